@@ -1,5 +1,5 @@
-// Commands a second that a server carries out for its administrators, beside bare exchanges of verbs on the same
-// sessions: the rest is what a command itself costs.
+// Commands of administrators per second, and bare exchanges of verbs on the same sessions. The difference is the cost
+// of the command itself.
 #include <cstdio>
 #include <thread>
 

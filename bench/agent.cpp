@@ -1,5 +1,5 @@
-// Rows that a storage agent writes and reads in its server's database, beside the same work in a server's own. A trip
-// is one question and its answer on a session that is open: what each row would cost without the queue.
+// Rows that a storage agent writes and reads in its server's database, compared with the same work in a server. A trip
+// is one question and its answer on an open session, which each row would cost without the queue.
 #include <cstdio>
 
 #include "bench.h"
@@ -32,8 +32,8 @@ static void demand(bool isGood)
 
 struct SecondsARow {
     double insert = 0, fetch = 0, scan = 0;
-    double atEnd = 0;    // of an insert: its part of the transaction's end, with the forced write to the log
-    double shortTxn = 0; // one that reads one row
+    double atEnd = 0;    // time per insert for the end of the transaction, with the write to the log
+    double shortTxn = 0; // a transaction that reads one row
 };
 
 static SecondsARow measure()

@@ -1,5 +1,4 @@
-// The audit of the inventory beside the time that it takes to read its tables: looking whether they agree must not cost
-// much more than that.
+// The audit of the inventory, compared with reading its tables: the checks themselves should cost little.
 #include "inventory.h"
 
 #include "inventory/imaudit.h"

@@ -1,4 +1,5 @@
-// What the benchmarks share: each prints Korb's figure beside that of a peer on the same work, and the ratio.
+// Common parts of the benchmarks. Each prints Korb's result, that of another program or method for the same work, and
+// the ratio.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +14,7 @@ inline double median(std::vector<double>& values)
     return *middle;
 }
 
-// Seconds that the work takes, as the median of several runs.
+// The median of several runs.
 template <typename Work> double medianSeconds(int runs, Work work)
 {
     std::vector<double> seconds;

@@ -1,4 +1,4 @@
-// What benchmarks share that give commands to a whole server in their own process.
+// Common parts of benchmarks that give commands to a whole server in their own process.
 #pragma once
 
 #include <cstdio>
@@ -23,7 +23,7 @@ inline void command(const std::string& text)
     must(rc == RC_OK, text + "\n" + answer);
 }
 
-inline void run(const std::string& line) // of the shell; what it says is shown when it fails
+inline void run(const std::string& line) // runs a shell command; shows its output if it fails
 {
     std::string said;
     FILE* const shell = popen((line + " 2>&1").c_str(), "r");

@@ -1,14 +1,14 @@
-// The database next to three embedded transactional stores, on the same work in one run:
+// The database compared with three embedded transactional stores, with the same work in one run:
 //
 //     bench-db FOLDER [rows] [store]
 //
-// A table with a key of two numbers and 100 bytes of data gets its rows in transactions of 100, each of them on the
-// disk when it is answered: in the order of the keys, and spread over 100 places of the range, as many clients at once
-// would write them. Then every row is fetched by its key, and the table is read from its beginning to its end. All of
-// it from one thread and from eight; and after a kill in the middle of the load, the time until the first fetch is
-// answered. With "undo" for a store: how long the database needs to start when it was killed in a single transaction
-// with all these rows, and has to take them back. With "scattered": how many pages a second a scan reads that finds
-// none in memory and all of them spread over the volume, beside what the disk gives.
+// A table with a key of two numbers and 100 bytes of data is filled in transactions of 100 rows, each synced before its
+// answer: first in the order of the keys, then at 100 places of the range in turn, as many clients would write. Then
+// every row is read by its key, and the whole table in a scan. All this is done with one thread and with eight. The
+// time to the first read after a kill during the load is measured, too. With "undo" as store: the time that the
+// database needs to start when it was killed in a single transaction with all these rows, and must roll it back. With
+// "scattered": the pages per second of a scan when none is in memory and all are spread over the volume, compared with
+// the disk itself.
 #include <db.h>
 #include <lmdb.h>
 #include <sqlite3.h>
@@ -50,7 +50,7 @@ static void must(bool ok, const char* what)
     if (!ok) fail(what);
 }
 
-struct Session { // one thread's
+struct Session { // of one thread
     virtual ~Session() = default;
     virtual void begin(bool writes) = 0;
     virtual void put(std::uint32_t a, std::uint64_t b, const Data& data) = 0;
@@ -69,7 +69,7 @@ struct Store {
     const char* const name;
 };
 
-struct Key { // in the order of memcmp, for the stores that know bytes only
+struct Key { // for stores that compare keys with memcmp
     Key(std::uint32_t a, std::uint64_t b)
     {
         putBe32(bytes, a);
@@ -78,8 +78,7 @@ struct Key { // in the order of memcmp, for the stores that know bytes only
     unsigned char bytes[12];
 };
 
-// ---- Korb
-// ---------------------------------------------------------------------------------------------------------------
+// ---- Korb -----------------------------------------------------------------------------------------------------------
 
 struct KorbSession final : Session {
     void begin(bool) override
@@ -139,8 +138,7 @@ struct Korb final : Store {
     static inline std::uint64_t databaseMB = 0, logMB = 1025;
 };
 
-// ---- SQLite: a table that is the b-tree of its key; write-ahead log, synced at each commit
-// --------------------------------
+// ---- SQLite: a table that is the b-tree of its key; write-ahead log, synced at each commit --------------------------
 
 struct SqliteSession final : Session {
     SqliteSession()
@@ -196,8 +194,7 @@ struct Sqlite final : Store {
     void close() override {}
 };
 
-// ---- LMDB, every commit synced
-// --------------------------------------------------------------------------------------------
+// ---- LMDB, synced at each commit ------------------------------------------------------------------------------------
 
 struct Lmdb final : Store {
     Lmdb() : Store("lmdb") {}
@@ -250,12 +247,11 @@ struct Lmdb final : Store {
     MDB_dbi table = 0;
 };
 
-// ---- Berkeley DB, transactional b-tree, log synced at each commit
-// -----------------------------------------------------------
+// ---- Berkeley DB: transactional b-tree, log synced at each commit ---------------------------------------------------
 
 struct Berkeley final : Store {
     Berkeley() : Store("berkeley") {}
-    bool takesThreads() const override { return false; } // writers that wait for each other's pages need a detector
+    bool takesThreads() const override { return false; } // they would need its deadlock detector
     struct Mine final : Session {
         explicit Mine(Berkeley& store) : store(store) {}
         void begin(bool writes) override
@@ -329,13 +325,12 @@ struct Berkeley final : Store {
     std::atomic<unsigned> commits{0};
 };
 
-// ---- The work
-// -------------------------------------------------------------------------------------------------------------
+// ---- Work -----------------------------------------------------------------------------------------------------------
 
 struct Work {
     bool spread;
     std::uint64_t rows;
-    // The i-th row's key.
+    // Returns the key of row number i.
     std::pair<std::uint32_t, std::uint64_t> key(std::uint64_t i) const
     {
         if (spread) return {static_cast<std::uint32_t>(i % parts), i / parts};
@@ -344,7 +339,7 @@ struct Work {
     }
 };
 
-// Each thread does a stretch of the rows, in whole transactions.
+// Each thread gets a part of the rows, and uses whole transactions.
 static double perSecond(Store& store, int threads, std::uint64_t rows,
                         const std::function<void(Session&, std::uint64_t, std::uint64_t)>& routine)
 {
@@ -397,7 +392,7 @@ struct Figures {
     double insert = 0, fetch = 0, scan = 0, restartMs = 0;
 };
 
-// Kills a process that works with the store when it has done so many rows.
+// Kills a process after it has handled so many rows.
 static std::uint64_t killAt(std::uint64_t rows, Store& store,
                             const std::function<void(Session&, volatile std::uint64_t* done)>& task)
 {
@@ -461,7 +456,7 @@ static void emptyFolder(const std::string& folder)
          folder.c_str());
 }
 
-static double randomReads(const std::string& volume, std::uint64_t pages, unsigned threads) // a second
+static double randomReads(const std::string& volume, std::uint64_t pages, unsigned threads) // per second
 {
     std::vector<std::thread> running;
     const std::uint64_t begin = clockMonotonicNs();
@@ -497,7 +492,7 @@ static void scanScattered(Korb& korb, const Work& work, const std::string& folde
                 randomReads("db", pages, 1), randomReads("db", pages, 16));
 }
 
-// In a process of its own, so that each store begins with nothing of the others.
+// Measures in another process, so that the stores do not affect each other.
 static Figures measure(Store& store, const Work& work, int threads, const std::string& folder)
 {
     auto* const figures =

@@ -1,12 +1,12 @@
-// Backup and restore of the database next to dd, which copies as much between the same files, with the same blocks; and
-// what clients lose while a backup runs, and while dd does:
+// Backup and restore of the database compared with dd, which copies as much between the same files with the same block
+// size; and the speed of clients during a backup and during the work of dd:
 //
 //     bench-dbbackup [megabytes]
 //
-// The restore reads and checks all of the backup before it begins to write. dd writes over the same volume of the
-// database: where a file lies on a disk counts as much as who writes it. The clients store ten files in each
-// transaction, as many as their server can take. The log is large enough for what they log during a backup, since a
-// backup must hurry when it is not.
+// The restore reads and checks the whole backup before it writes. dd writes to the same volume of the database, since
+// the place of a file on a disk affects its speed. The clients store ten files in each transaction, as fast as the
+// server can. The log has space for all their records during a backup, since a backup that is short of log space is
+// made faster.
 #include <filesystem>
 
 #include "buildfolder.h"
@@ -32,7 +32,7 @@ static void store(std::uint32_t node, std::uint64_t first, int count)
     must(txn.end() == tmOk, "commit");
 }
 
-static void runTogether(int count, const std::function<void(std::uint32_t)>& work) // with numbers from 1 on
+static void runTogether(int count, const std::function<void(std::uint32_t)>& work) // `work` gets a number from 1 on
 {
     std::vector<ThreadIndex> threads;
     for (int i = 1; i <= count; i++) {
@@ -54,7 +54,7 @@ static void fill(std::uint32_t megabytes)
     });
 }
 
-// Transactions a second, of several clients at once.
+// Returns the transactions per second of several clients.
 static double storeForSeconds(double seconds)
 {
     static std::atomic<std::uint64_t> next{std::uint64_t{1} << 40};
@@ -67,7 +67,7 @@ static double storeForSeconds(double seconds)
     return done * 1e9 / static_cast<double>(clockMonotonicNs() - start);
 }
 
-// The same while this is done again and again.
+// The same while `work` is repeated in another thread.
 static double storeBeside(double seconds, const std::function<void()>& work)
 {
     std::atomic<bool> ends{false};
@@ -83,7 +83,7 @@ static double storeBeside(double seconds, const std::function<void()>& work)
     return stored;
 }
 
-// In turns, since the same disk is not always as fast.
+// Measures both in turns, since the speed of a disk varies.
 static void measureBesideDd(const char* what, std::uint64_t bytes, const std::function<void()>& prepare,
                             const std::function<void()>& korb, const std::function<void()>& dd)
 {
@@ -116,7 +116,7 @@ static void measureClients(const std::string& database, const std::string& copie
 
 int main(int count, char** arguments)
 {
-    std::setvbuf(stdout, nullptr, _IOLBF, 0); // each line as it comes
+    std::setvbuf(stdout, nullptr, _IOLBF, 0); // shows each line at once
     must(outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt").empty(), "load the messages");
     const std::uint32_t megabytes = count > 1 ? static_cast<std::uint32_t>(std::atoi(arguments[1])) : 2048;
     const std::uint32_t size = (megabytes + 1536) / 4 * 4;
@@ -137,7 +137,7 @@ int main(int count, char** arguments)
     command("BACKUP DB DEVCLASS=FILES TYPE=FULL VOLUMENAMES=backup WAIT=YES");
     const std::uint64_t bytes = std::filesystem::file_size(backup);
     const std::string blocks = " bs=256k count=" + std::to_string(bytes / 262'144);
-    const auto clear = [&] { // the database is on the disk only, and its copies are nowhere
+    const auto clear = [&] { // writes the database to the disk and empties the caches
         forgetSnapshots();
         run("rm -f " + copied + "; dd if=" + database + " iflag=nocache count=0");
     };

@@ -1,10 +1,10 @@
-// How many objects a second expiration deletes:
+// Objects that expiration deletes per second:
 //
 //     bench-expire [thousands of files]
 //
-// Nodes store each of their files four times, in transactions of 200 as their clients would. Policy keeps two versions,
-// so that two of each are to go; a hundred days later another one. Then the same with 100 bytes of data in each. One
-// node has all files first, then four of them have as many together: each filespace can have a thread of its own.
+// Each file is stored four times, in transactions of 200 as by clients. Policy keeps two versions, so two are deleted,
+// and another one a hundred days later. The same is measured with 100 bytes of data in each. First one node has all
+// files, then they are spread over four nodes, since each filespace can have its own thread.
 #include <cstdlib>
 
 #include "inventory.h"
@@ -107,7 +107,7 @@ int main(int count, char** arguments)
     TestEngine engine({.megabytes = 2000, .databaseMegabytes = 3000});
     engine.halt();
     options.bufPoolSizeKB = 1024 * 1024;
-    options.logPoolSizeKB = 16384; // as a server has it
+    options.logPoolSizeKB = 16384; // as in a server
     engine.start();
     must(admInit() == 0 && pmInit() == 0 && imInit() == 0 && ssInit() == 0 && bfInitVars() == 0, "no start");
     VolumeRequest volume{engine.makeVolume("pool", 2000), "BACKUPPOOL", "ADMIN"};

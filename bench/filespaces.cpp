@@ -1,5 +1,5 @@
-// What a filespace costs in a node with a thousand of them and in one with a million: the price must not grow with
-// their number. All of them are added by the inventory's own routines.
+// The cost of a filespace in a node with a thousand of them and in one with a million, which should be the same. All
+// are added by the inventory's own routines.
 #include "inventory.h"
 
 #include "inventory/imfs.h"

@@ -1,5 +1,5 @@
-// What the benchmarks of the inventory share: a server's inventory on volumes that hold a million of what is measured,
-// with a buffer pool that keeps them in memory.
+// Common parts of the inventory's benchmarks: an inventory with volumes for a million objects, and a buffer pool that
+// holds them.
 #pragma once
 
 #include <cstdio>
@@ -21,7 +21,7 @@ inline void must(bool holds, const char* what)
     std::_Exit(1);
 }
 
-// Measures a new node with a thousand, one with many, and once more one with a thousand.
+// Measures a new node with a thousand, one with many, and another one with a thousand.
 inline int measureInventory(const EngineVolumes& volumes, int poolMegabytes,
                             void (*measure)(const char*, std::uint32_t), std::uint32_t many = 1'000'000)
 {

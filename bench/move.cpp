@@ -1,10 +1,11 @@
-// Data that moves by itself next to dd, which copies as much between the same file systems, with the same blocks:
+// Movement of data between pools compared with dd, which copies as much between the same file systems with the same
+// block size:
 //
 //     bench-move [megabytes] [folder] [folder] [megabytes of a volume]
 //
-// A disk pool in the first folder migrates to FILE volumes in the second one, of which the first one gets copies. Then
-// half of the files are deleted, and the volumes reclaimed. All this by one process and by four, with files of 32 MB
-// and of 10 KB, of four nodes. What the end of a volume costs does not depend on its size: with small ones it counts.
+// A disk pool in the first folder migrates to FILE volumes in the second folder, and these are copied to volumes in the
+// first one. Then half of the files are deleted and the volumes reclaimed. This is done by one process and by four,
+// with files of 32 MB and of 10 KB, of four nodes. Small volumes show the fixed cost at the end of each volume.
 #include <cstring>
 #include <filesystem>
 
@@ -98,7 +99,7 @@ void Bench::remove(std::size_t each)
     for (std::size_t i = 0; i < stored.size();) {
         tmTxn txn(HERE);
         for (int some = 0; some < 1000 && i < stored.size(); some++, i++)
-            if (i / nodes % each) // of all nodes alike
+            if (i / nodes % each) // the same share of all nodes
                 left.push_back(stored[i]);
             else
                 must(bfDestroy(txn, stored[i], false) == bfOk, "delete");

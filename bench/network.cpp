@@ -1,4 +1,4 @@
-// One session's data through a connection of the server, beside a plain copy between two TCP sockets.
+// The data of one session over a connection of the server, compared with a plain copy between two TCP sockets.
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -16,7 +16,7 @@
 
 static constexpr std::size_t headerSize = 4;
 
-// Pieces with a header before each, as sessions send them.
+// Sends pieces with a header before each, as sessions do.
 static void sendPieces(smConnection& connection, std::size_t size)
 {
     const std::vector<std::byte> data(size);
@@ -57,7 +57,7 @@ static double tcpSeconds(std::size_t size)
     });
 }
 
-// Within this machine: the server's session receives everything and says so.
+// For connections on this machine: the server's session receives all data, and confirms the end.
 static std::size_t localSize;
 
 static int receiveLocally(const Connection& connection)
@@ -95,7 +95,7 @@ static void sendThrough(const TlsContext& context, const Socket& socket, std::si
     for (std::size_t sent = 0; sent < total; sent += size) require(tls.write(data).empty());
 }
 
-// Through the crypto library alone, or through a connection of the server.
+// Measures the crypto library alone, or a connection of the server.
 static double tlsSeconds(const TlsContext& forClients, const TcpPortKind& kind, std::size_t size, bool isPlain)
 {
     return medianSeconds(5, [&] {

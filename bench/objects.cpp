@@ -1,6 +1,6 @@
-// What a stored object costs in a filespace with a thousand of them and in one with ten million: the price of storing,
-// finding, listing and deleting must not grow with their number. One in a hundred of those that are stored here has a
-// long name. Eight sessions at once show how many files a server takes in.
+// The cost of an object in a filespace with a thousand of them and in one with ten million: storing, finding, listing
+// and deleting should not depend on their number. One in a hundred of the new objects has a long name. Then eight
+// sessions store at the same time.
 #include <thread>
 
 #include "inventory.h"
@@ -25,7 +25,7 @@ static ImObjectDesc file(std::uint32_t node, std::uint32_t number, std::uint32_t
     return object;
 }
 
-// Microseconds for each, in transactions of a hundred: as in most of them, whatever else the disk had to do.
+// Returns the median time for one, in transactions of a hundred, so that other work of the disk hardly counts.
 template <typename Work> static double microsecondsEach(std::uint32_t times, Work work)
 {
     constexpr std::uint32_t together = 100;
@@ -54,7 +54,7 @@ template <typename Number> static double store(std::uint32_t node, std::uint32_t
 }
 static std::uint32_t inOrder(std::uint32_t number) { return number; }
 
-// The rows alone, as many clients have left them over the years.
+// Inserts only the rows, in place of the work of many clients.
 static void fill(std::uint32_t node, std::uint32_t first, std::uint32_t last)
 {
     const Date date = AddDays(LocalDate(), -100);
@@ -131,7 +131,7 @@ static void measure(const char* name, std::uint32_t count)
     };
     const double again = store(node, std::min(count, 20'000u), 1, anyFile);
     const double byId = onAny(10'000, [&](tmTxnDesc* txn, std::uint32_t number) {
-        BackupObject row; // names of the tree have ids, too
+        BackupObject row; // some ids belong to rows of the tree
         const ImRc rc = ImGetBackupRow(txn, number < stored ? before + 1 + number : firstFilledId + number, row);
         must(rc == imOk || number < stored, "an object is not found");
     });
@@ -159,7 +159,7 @@ static void measure(const char* name, std::uint32_t count)
     std::fflush(stdout);
 }
 
-// Arguments: how many files the large filespace has.
+// Argument: number of files in the large filespace.
 int main(int argc, char** argv)
 {
     const std::uint32_t many = argc > 1 ? static_cast<std::uint32_t>(std::atoi(argv[1])) : 10'000'000;

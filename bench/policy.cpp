@@ -1,6 +1,6 @@
-// Opening the policy of a node's domain, as every session does, on a server with one domain and on one with many. The
-// steps are the same; what grows is that the processor's cache no longer holds all domains. Then how long the start
-// takes to read them.
+// Opening the policy of a node's domain, as each session does, on a server with one domain and on one with many. The
+// work is the same, but the processor's cache cannot hold many domains. Then the time to read them at the start is
+// measured.
 #include "policy/policy.h"
 
 #include <cstdio>

@@ -1,6 +1,6 @@
-// A restore without a query over a million files: how soon it begins and how fast it goes. The server is killed in the
-// midst of it, and then three sessions share what is left. In the end no file may be missing, and of restores that were
-// given up at any moment nothing may be left.
+// A restore without a query of a million files: the time until it begins, and its speed. The server is killed during
+// the restore, and then three sessions share the rest. At the end no file may be missing, and interrupted restores must
+// have left nothing.
 //
 //     build/bench/bench-restore [FILES]
 #include <sys/wait.h>
@@ -35,7 +35,7 @@ static void must(bool holds, const char* what)
 
 // ---- The server ----------------------------------------------------------------------------------------------------
 
-static void command(const std::string& text) // and the process that it begins
+static void command(const std::string& text) // also waits for its process
 {
     std::string answer;
     const int rc = smExecuteCommand({serverConsole, text, 200, [&](std::string_view line) { answer += line; }});
@@ -66,12 +66,12 @@ static void fill(std::uint32_t node, std::uint32_t fs)
     }
 }
 
-class KilledServer // runs in a process of its own, and never ends in peace
+class KilledServer // runs in another process, and is always killed
 {
 public:
     KilledServer()
     {
-        const int megabytes = 4 * (4 + static_cast<int>(files / 8000)); // a database grows in steps of 4
+        const int megabytes = 4 * (4 + static_cast<int>(files / 8000)); // a database grows in steps of 4 MB
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});
         command("define dbvolume db2 formatsize=" + std::to_string(megabytes + 1));
         command("extend db " + std::to_string(megabytes));
@@ -103,7 +103,7 @@ public:
         waitpid(process, nullptr, 0);
     }
     Connection connect() const { return server.connect(); }
-    std::size_t countRestores() // what is known of them
+    std::size_t countRestores() // number of unfinished restores
     {
         server.start();
         std::size_t rows = 0;
@@ -149,7 +149,7 @@ public:
         verb.set(restartMode, ends ? 2 : 1).set(txnByteLimit, 1 << 30).set(confirmSize, 1 << 30);
         return send(std::move(verb));
     }
-    // Until so many files have come; the server's result, or -1.
+    // Receives up to so many files. Returns the server's result, or -1.
     int receiveFiles(std::uint32_t most = UINT32_MAX)
     {
         for (Verb verb = receive(); verb; verb = receive()) {
@@ -173,7 +173,7 @@ public:
 
 static double secondsOf(const std::function<void()>& work) { return medianSeconds(1, work); }
 
-// ---- What is measured ----------------------------------------------------------------------------------------------
+// ---- Measurements --------------------------------------------------------------------------------------------------
 
 static void interrupt(KilledServer& server)
 {

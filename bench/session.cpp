@@ -1,6 +1,6 @@
-// What a session costs: sign-ons and small verbs a second, and the data of objects beside a plain copy between two
-// sockets, or beside what the processor enciphers. The other side is a plain socket too, so that only one session
-// works. Both of a pair run in turns.
+// The costs of a session: sign-ons and small verbs per second, and the data of objects compared with a plain copy
+// between two sockets, or with the encryption alone. The other side is always a plain socket, so that only one session
+// works. The two are measured in turns.
 #include <atomic>
 #include <cstdio>
 
@@ -39,7 +39,7 @@ static void print(const char* what, const char* peer, const Pair& seconds)
 
 // ---- Data ----------------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t storagePiece = 262'144; // what the storage reads and writes at once
+static constexpr std::size_t storagePiece = 262'144; // size of the storage's reads and writes
 
 struct Mode {
     const char* name;
@@ -66,7 +66,7 @@ static void append(std::vector<std::byte>& bytes, std::span<const std::byte> mor
     bytes.insert(bytes.end(), more.begin(), more.end());
 }
 
-// Verbs as a client sends them, again and again, and at last something else.
+// Sends the same verb many times as a client does, and at the end another one.
 static void sendVerbs(Socket& socket, const Mode& mode, std::vector<std::byte> verb, std::size_t count)
 {
     std::vector<std::byte> bytes;
@@ -91,7 +91,7 @@ static std::vector<std::byte> dataVerb(const Mode& mode)
     return verb;
 }
 
-// The client does the same for both of a pair.
+// The client does the same in both cases.
 static void receiveObject(const Mode& mode, bool isPlain)
 {
     Ends ends = connect();
@@ -145,7 +145,7 @@ static void compareData()
     }
 }
 
-// ---- Enciphered verbs ----------------------------------------------------------------------------------------------
+// ---- Encrypted verbs -----------------------------------------------------------------------------------------------
 
 static constexpr Mode enciphered{"enciphered", VB_TbOp, storagePiece, CrcMode::off};
 
@@ -154,7 +154,7 @@ static void compareCipher()
     SecretKey key;
     require(smRandomKey(true, key));
     std::vector<std::byte> clear(storagePiece), cipher, body;
-    require(smEncrypt(key, std::span(clear).first(storagePiece - 1), cipher)); // the same size with its padding
+    require(smEncrypt(key, std::span(clear).first(storagePiece - 1), cipher)); // the padding makes it the same size
     std::vector<std::byte> verb(longVerbHeader + cipher.size());
     verbWriteHeader(verb.data(), VB_TbOp, verb.size());
     std::copy(cipher.begin(), cipher.end(), verb.begin() + longVerbHeader);

@@ -1,5 +1,5 @@
-// A restore without a query of many small files, from a disk pool, from FILE volumes and from virtual tapes, next to
-// tar, which reads the same files. Beside the speed it shows how much is read for what is sent:
+// A restore without a query of many small files from a disk pool, FILE volumes and virtual tapes, compared with tar,
+// which reads the same files. It also shows how many bytes are read for those that are sent:
 //
 //     bench-smallfiles [files]
 #include <filesystem>
@@ -23,7 +23,7 @@ static std::vector<std::byte> dataOf(std::size_t number)
     return std::vector<std::byte>(1 + number * 7919 % mostBytes, static_cast<std::byte>(number));
 }
 
-// A file system gives the names of a folder in an order of its own.
+// The files of a folder are stored in the order of the file system, not of their names.
 static std::size_t stored(std::size_t number)
 {
     return number / inFolder * inFolder + number % inFolder * 211 % inFolder;
@@ -32,7 +32,7 @@ static std::size_t stored(std::size_t number)
 static std::string nameOf(std::size_t number) { return "/" + std::to_string(number); }
 static std::string folderOf(std::size_t number) { return "/folder" + std::to_string(number / inFolder); }
 
-static std::uint64_t bytesRead() // from files, by this process; what connections bring is not among them
+static std::uint64_t bytesRead() // from files by this process, without data from connections
 {
     std::ifstream counters("/proc/self/io");
     std::string name;
@@ -68,7 +68,7 @@ public:
             if (i % together == together - 1 || i == files - 1) must(endTxn() == 0, "commit");
         }
     }
-    std::uint64_t restore(std::uint32_t fs) // the bytes that came
+    std::uint64_t restore(std::uint32_t fs) // returns the number of bytes received
     {
         namespace V = vb::NoQueryRestore;
         const std::string any = EncodePattern("*");

@@ -1,4 +1,4 @@
-// A plain copy between two sockets, which the server's connections and sessions are measured against.
+// A plain copy between two sockets, as a measure for the server's connections and sessions.
 #pragma once
 
 #include <unistd.h>

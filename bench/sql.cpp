@@ -1,5 +1,5 @@
-// What SELECT takes for a million rows in memory and for the backups of an inventory, beside SQLite on the same rows
-// and statements.
+// The time of SELECT for a million rows in memory and for the backups of an inventory, compared with SQLite on the same
+// rows and statements.
 #include "sql/sql.h"
 
 #include <cstring>
@@ -177,7 +177,7 @@ static void compareBackups(const char* wanted)
     admHaltSettings();
 }
 
-int main(int count, char** words) // a word: only the statements with this in their titles
+int main(int count, char** words) // argument: only statements with this word in their titles
 {
     const char* const wanted = count > 1 ? words[1] : "";
     std::setbuf(stdout, nullptr);

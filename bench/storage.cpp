@@ -1,9 +1,9 @@
-// Disk pools and pools of FILE volumes next to dd, with the same blocks, on the same disk:
+// Disk pools and pools of FILE volumes compared with dd, with the same block size on the same disk:
 //
 //     bench-storage [megabytes]
 //
-// One object is stored and committed, then read back, all of it tested by its checksums; dd writes as much with a sync
-// at its end, and reads it. Disk pools are read past the system's cache, so dd does that, too.
+// One object is stored and committed, and then read with all its checksums. dd writes as much with a sync at the end,
+// and reads it. Disk pools do not use the system's cache, so dd does not use it either.
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -104,7 +104,7 @@ int main(int count, char** arguments)
     const auto dd = [&](const std::string& operands) {
         must(std::system(("dd status=none bs=256k count=" + blocks + " " + operands).c_str()) == 0, "dd");
     };
-    const std::string source = engine.makeVolume("source", megabytes); // some disks are faster with zeros
+    const std::string source = engine.makeVolume("source", megabytes); // some disks write zeros faster
     must(std::system(
              ("yes korb | dd status=none iflag=fullblock bs=256k count=" + blocks + " of='" + source + "'").c_str()) ==
              0,
@@ -125,7 +125,7 @@ int main(int count, char** arguments)
         print(name, "read", megabytes, read, ddRead);
     };
     measure("DISK", makeDiskPool(engine, megabytes), "conv=notrunc,fdatasync", "iflag=direct");
-    measure("FILE", makeFilePool(engine), "conv=fdatasync", ""); // a new file, too
+    measure("FILE", makeFilePool(engine), "conv=fdatasync", ""); // also a new file
     ssHalt();
     return 0;
 }

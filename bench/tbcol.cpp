@@ -1,5 +1,5 @@
-// What a comparison of two keys costs, the step of every search, beside a memcmp of the same bytes: a million pairs of
-// keys of two numbers and a text of 20 bytes.
+// The cost of comparing two keys, which is the main work of a search, compared with a memcmp of the same bytes: a
+// million pairs of keys with two numbers and a text of 20 bytes.
 #include "db/tbcol.h"
 
 #include <cstdio>
@@ -21,7 +21,7 @@ static int compare(const Key& a, const Key& b) { return tbCompareKeys(a.span(), 
 
 static int compareBytes(const Key& a, const Key& b) { return std::memcmp(a.bytes, b.bytes, std::min(a.size, b.size)); }
 
-// As an inventory has them: 20 nodes with two filespaces each, whose files lie in 40 directories.
+// Keys as in an inventory: 20 nodes with two filespaces each, and files in 40 directories.
 static Key randomKey(std::mt19937& random)
 {
     char name[30];
@@ -34,9 +34,9 @@ static Key randomKey(std::mt19937& random)
     return key;
 }
 
-using Pairs = std::vector<std::pair<std::uint16_t, std::uint16_t>>; // places of keys: these stay in the cache
+using Pairs = std::vector<std::pair<std::uint16_t, std::uint16_t>>; // numbers of keys, so that they stay in the cache
 
-// All pairs that binary searches for random keys compare.
+// Returns all pairs that binary searches for random keys compare.
 static Pairs searchSteps(std::mt19937& random)
 {
     Pairs pairs;
@@ -67,7 +67,7 @@ static Pairs neighbours(std::mt19937& random)
 template <typename Compare>
 static double nanoseconds(const std::vector<Key>& keys, const Pairs& pairs, Compare comparison)
 {
-    [[maybe_unused]] volatile int below = 0; // keeps the compiler from leaving the work out
+    [[maybe_unused]] volatile int below = 0; // so that the compiler does not remove the work
     const double seconds = medianSeconds(15, [&] {
         int count = 0;
         for (const auto& [a, b] : pairs) count += comparison(keys[a], keys[b]) < 0;

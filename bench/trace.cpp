@@ -1,5 +1,5 @@
-// What a trace call costs while its class is off, beside the same loop without it, and how many lines a second eight
-// threads write while it is on. There must be at least 100,000.
+// The cost of a trace call while its class is off, compared with the same loop without it; and the number of lines per
+// second that eight threads write while it is on. It must be at least 100,000.
 #include "output/trace.h"
 
 #include <cstdio>
@@ -11,7 +11,7 @@
 #include "output/tracecontrol.h"
 #include "platform/file.h"
 
-// The kind of work that stands between two trace calls on a hot path.
+// Some work as between two trace calls in fast code.
 static std::uint64_t step(std::uint64_t value) { return (value ^ value >> 29) * 0x9E3779B97F4A7C15u; }
 
 static constexpr std::uint64_t rounds = 200'000'000;

@@ -1,5 +1,5 @@
-// Backing up: first the client looks at everything, then the server tells what it has, then what differs is sent. So
-// the server never waits for a long look, and what changes meanwhile is sent as it is when its turn comes.
+// A backup has three steps: the client looks at all files, asks the server which versions it has, and sends the files
+// that differ. So the server need not wait for the first step. A file that changes meanwhile is sent as it is then.
 #include "client/backup.h"
 
 #include <fcntl.h>
@@ -25,7 +25,7 @@ public:
     Outcome run();
 
 private:
-    enum Note : std::uint16_t { begins = 8, isComplete = 16 }; // the server shows when each folder was backed up
+    enum Note : std::uint16_t { begins = 8, isComplete = 16 }; // flags of VB_FSUpd about a backup
     enum Vote : std::uint8_t { commits = 1, undoes = 2 };
 
     void tell(const std::string& name, const std::string& what);
@@ -46,11 +46,11 @@ private:
     ClientSession& session;
     Folder folder;
     Outcome outcome;
-    std::map<std::string, Attributes> files; // by names within the folder; in the end only those that the server lacks
-    std::set<std::string> unseen;            // nobody knows what they are now, or what is in them
+    std::map<std::string, Attributes> files; // by path within the folder; compare() leaves those to send
+    std::set<std::string> unseen;            // paths that could not be read: the server keeps what it has of them
     std::set<std::string> told;
     std::vector<Version> gone;
-    std::vector<std::string> inTxn, awaited, alone; // in the open transaction, in the one before it, in one each
+    std::vector<std::string> inTxn, awaited, alone; // in the open transaction, in the last one, in one each
     std::uint64_t bytesInTxn = 0;
     int readError = 0;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
@@ -58,21 +58,21 @@ private:
 
 void Backup::tell(const std::string& name, const std::string& what)
 {
-    if (!told.insert(name).second) return; // it is sent once more
+    if (!told.insert(name).second) return; // a file that is sent twice is reported once
     std::fprintf(stderr, "%s: %s.\n", (folder.root() + name).c_str(), what.c_str());
     outcome.troubles++;
 }
 
 // ---- Looking -------------------------------------------------------------------------------------------------------
 
-bool canComeBack(std::uint32_t mode) // sockets and devices belong to who has made them
+bool canComeBack(std::uint32_t mode) // sockets and devices are not backed up
 {
     return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
 }
 
 void Backup::look(const std::string& name, dev_t device)
 {
-    static constexpr std::size_t mostAttributes = 1536; // that the server takes; a link can lead further
+    static constexpr std::size_t mostAttributes = 1536; // limit of the server; the target of a link can be longer
     std::error_code error;
     for (fs::directory_iterator entry(folder.root() + name + "/", error), end; !error && entry != end;
          entry.increment(error)) {
@@ -165,7 +165,7 @@ int Backup::open(const std::string& name, Attributes& attributes)
     return file;
 }
 
-// The server has been told the size. False: the rest cannot be read.
+// Sends exactly as many bytes as the server was told; zeros replace what a shortened file lacks. False: a read error.
 bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
 {
     bool isShort = false;
@@ -186,7 +186,8 @@ bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
     return true;
 }
 
-// False: its data cannot be read to the end. What has come of it must not take the place of a good version.
+// False: the file's data could not be read to the end. The transaction must then be undone, so that the incomplete
+// version does not replace a good one.
 bool Backup::store(const std::string& name)
 {
     Attributes attributes = files.at(name);
@@ -223,7 +224,7 @@ void Backup::send(const std::string& name)
         endTxn(commits);
 }
 
-// The next files are on their way while the server commits these.
+// Does not wait for the server's answer: awaitAnswer() takes it before the next transaction ends.
 void Backup::endTxn(Vote vote)
 {
     if (inTxn.empty()) return;
@@ -234,8 +235,8 @@ void Backup::endTxn(Vote vote)
     outcome.bytes += std::exchange(bytesInTxn, 0);
 }
 
-// When one file spoils a transaction, each of its files gets one of its own. So the spoilt one is found, and the others
-// are stored.
+// Takes the server's answer to the last transaction. When one file has made it fail, its files are sent again in one
+// transaction each.
 void Backup::awaitAnswer()
 {
     if (awaited.empty()) return;

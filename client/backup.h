@@ -1,4 +1,4 @@
-// The two ways of a file. Whatever goes wrong with one of them is named, and the others go on; the counts tell.
+// Backing up and restoring files. A file that fails is reported and counted, and the others go on.
 #pragma once
 
 #include "client/kept.h"
@@ -9,5 +9,6 @@ struct Outcome {
 };
 
 Outcome backUp(ClientSession& session, const std::string& folder);
-// What the server keeps of a file or of what is in a folder, into another folder.
+// Restores a file, or the contents of a folder, into the folder `to`, as they were at a date; without one, as stored
+// last.
 Outcome restore(ClientSession& session, const std::string& path, const std::string& to, Date at);

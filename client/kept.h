@@ -1,5 +1,5 @@
-// What the server keeps of a node's files. A folder that was backed up is a filespace there; the names of what lies in
-// it begin with a slash.
+// What the server keeps of a node's files. Each folder that was backed up is a filespace; the names in it begin with a
+// slash.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@ struct Attributes { // kept with each version; the server does not look at them
     std::uint32_t mode = 0, owner = 0, group = 0;
     std::int64_t changedNs = 0;
     std::uint64_t size = 0;
-    std::string more{}; // where a link leads; of a file, when anything of it was changed last: its time can be set back
+    std::string more{}; // a link's target, or a file's last change of any kind (its mtime can be set back)
 
     std::string text() const;
     static Attributes of(std::string_view text);
@@ -22,7 +22,7 @@ struct Attributes { // kept with each version; the server does not look at them
 struct Folder {
     std::string name;
     std::uint32_t number = 0;
-    std::string root() const { return name == "/" ? "" : name; } // in front of the names in it
+    std::string root() const { return name == "/" ? "" : name; } // the path before the names in it
 };
 std::vector<Folder> keptFolders(ClientSession& session);
 
@@ -30,7 +30,7 @@ struct Version {
     std::string name;
     bool isFolder = false;
     std::uint64_t id = 0;
-    std::array<std::uint64_t, 3> place{}; // in its order they are read fastest
+    std::array<std::uint64_t, 3> place{}; // on the server's volumes: versions are read fastest in this order
     std::uint32_t copyGroup = 0;
     Date stored, until;
     std::string attributes;
@@ -38,8 +38,8 @@ struct Version {
 struct VersionsWanted {
     std::string high{anyCharacters}, low{anyCharacters}; // patterns
     bool all = false;                                    // also those that were replaced or deleted
-    Date at{};                                           // as it was then; none: now
-    bool hasPlaces = false;                              // which the server has to look up
+    Date at{};                                           // the versions of that time; none: the present ones
+    bool hasPlaces = false;                              // fills in Version::place, which costs the server a search
 };
 void keptVersions(ClientSession& session, const Folder& folder, const VersionsWanted& wanted,
                   const std::function<void(Version)>& take);

@@ -1,5 +1,5 @@
-// Restoring: one thread reads what the server sends, others make the files. Each is made under a name of its own and
-// takes its place when it is complete, so that what stands there is replaced whole or not at all.
+// Restoring: one thread reads what the server sends, others write the files. Each file is written under a temporary
+// name and renamed when it is complete, so an existing file is replaced whole or not at all.
 #include "client/backup.h"
 
 #include <fcntl.h>
@@ -24,12 +24,12 @@ struct Restored {
     Attributes as{};
     std::vector<std::byte> data{};
 
-    std::string temporary() const // beside its place
+    std::string temporary() const // in the same folder
     {
         return path.substr(0, path.rfind('/')) + "/.korb-" + std::to_string(id);
     }
 };
-struct Batch { // for one of the threads, since handing over takes as long as making a small file
+struct Batch { // files for one writer thread: handing over each by itself would take as long as writing it
     std::vector<Restored> files{};
     std::size_t size = 0;
 };
@@ -72,7 +72,8 @@ void Restore::tell(const std::string& path, const std::string& what)
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// The name is empty for the whole folder. What is in another one comes without its name, a file with it.
+// Adds the versions of a file, or of everything in a folder, to `versions`, named by their paths from there. An empty
+// name stands for the whole filespace.
 void Restore::find(const Folder& folder, const std::string& name, Date at)
 {
     const auto take = [&](Version version) {
@@ -103,7 +104,7 @@ void Restore::find(const std::string& path, Date at)
 
 // ---- Making --------------------------------------------------------------------------------------------------------
 
-// Also those of which no version is kept any more. A link in the place of a folder could lead anywhere.
+// Makes the folders of all files. Whatever else has the name of a folder is removed: a link could lead anywhere.
 void Restore::makeFolders()
 {
     std::set<std::string> names;
@@ -127,11 +128,11 @@ void Restore::setAttributes(const std::string& path, const Attributes& as)
     const timespec changed{(as.changedNs - ns) / second, ns}, times[] = {changed, changed};
     const bool hasOwner = lchown(path.c_str(), as.owner, as.group) == 0;
     if (!hasOwner && geteuid() == 0) tell(path, "its owner cannot be set");
-    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 0777)); // no rights of another owner
+    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 0777)); // no set-user-ID for a wrong owner
     utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
-void Restore::finish(const Restored& file, bool isMade) // errno tells why it is not
+void Restore::finish(const Restored& file, bool isMade) // errno: why not
 {
     const std::string made = file.temporary();
     if (isMade) setAttributes(made, file.as);
@@ -158,7 +159,7 @@ bool writeAll(int file, std::span<const std::byte> data)
 void Restore::make(const Restored& file)
 {
     const std::string made = file.temporary();
-    if (!S_ISREG(file.as.mode)) unlink(made.c_str()); // of a restore that was interrupted
+    if (!S_ISREG(file.as.mode)) unlink(made.c_str()); // left by an interrupted restore
     if (S_ISLNK(file.as.mode)) return finish(file, symlink(file.as.more.c_str(), made.c_str()) == 0);
     if (S_ISFIFO(file.as.mode)) return finish(file, mkfifo(made.c_str(), 0600) == 0);
     const int handle = openNew(made);

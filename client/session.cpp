@@ -127,7 +127,7 @@ void ClientSession::sendData(std::span<const std::byte> data)
     sent.clear();
 }
 
-void ClientSession::fill(std::size_t size) // until so many bytes have come that were not looked at yet
+void ClientSession::fill(std::size_t size) // reads until so many unread bytes are in the buffer
 {
     if (begin + size > received.size()) {
         std::memmove(received.data(), &received[begin], end - begin);

@@ -1,5 +1,5 @@
-// A node's session with a server, from the client's side. Whatever ends it is thrown as a Failure, with a sentence for
-// the person who waits.
+// The client's side of a node's session with a server. Errors that end the session are thrown as a Failure, with a text
+// for the user.
 #pragma once
 
 #include <optional>
@@ -19,21 +19,20 @@ struct Failure : std::runtime_error {
 class ClientSession
 {
 public:
-    // The certificate is a file with the one that the server shows, or with that of whoever vouches for it. With one
-    // the connection is enciphered or does not come about; without one everything but the password travels in clear
-    // text.
+    // `certificate` names a file with the certificate of the server or of its issuer. With it the connection is
+    // enciphered or refused; without it everything but the password travels in clear text.
     ClientSession(const std::string& host, const std::string& port, const std::string& certificate);
     void signOn(const std::string& node, const std::string& password);
 
     void send(VerbBuilder& verb); // goes out with the next receive() at the latest
     void send(VerbCode code);
     void sendData(std::span<const std::byte> data); // as one verb
-    Verb receive();                                 // it is valid until the next one
-    void stayAwake();                               // between transactions, when the client has much else to do
+    Verb receive();                                 // valid until the next receive()
+    void stayAwake();                               // keeps the session open during long work between transactions
 
     void ask(VerbBuilder& question); // in a transaction of its own
-    Verb answer();                   // to that; none: there are no more
-    int endTxn();                    // the reason for which the server has undone the transaction; 0: it is stored
+    Verb answer();                   // the next answer to ask(); none: there are no more
+    int endTxn();                    // 0: stored; else the reason for which the server has undone the transaction
 
     void flush();
 
@@ -49,9 +48,9 @@ private:
     Socket socket;
     TlsContext context;
     std::optional<TlsConnection> tls;
-    std::vector<std::byte> sent, received;        // the first one is still to go out
-    std::size_t begin = 0, end = 0, lastVerb = 0; // of what has come
+    std::vector<std::byte> sent, received;        // sent: not yet flushed
+    std::size_t begin = 0, end = 0, lastVerb = 0; // offsets in `received`
     std::uint64_t lastHeardNs = 0;
 };
 
-std::string wordsFor(int reason); // for which the server refuses something
+std::string wordsFor(int reason); // the text for a reason code of the server

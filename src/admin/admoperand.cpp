@@ -1,4 +1,4 @@
-// Checks of operands, without a word of a password in any message.
+// Checks of operands. No message contains any part of a password.
 #include "admin/admoperand.h"
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 
 AdmRc admOneWordAtMost(const admCmdDesc& cmd)
 {
-    constexpr std::size_t allowed = 4; // verb, object, name, password
+    constexpr std::size_t allowed = 4; // verb, object, name and password
     const bool isTooLong = cmd.tokens.size() > allowed && !cmd.tokens[allowed].isKeyword &&
                            std::none_of(cmd.tokens.begin(), cmd.tokens.begin() + allowed,
                                         [](const admToken& token) { return token.isKeyword; });

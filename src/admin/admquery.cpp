@@ -1,4 +1,4 @@
-// Cells of tables, as the queries of these commands show them alike.
+// Table cells that several queries have in common.
 #include "admin/admquery.h"
 
 #include "command/admsettings.h"
@@ -17,7 +17,7 @@ Cell admNameList(const std::vector<std::string>& names)
 static int daysSince(Date date)
 {
     const Date today = LocalDate();
-    return date < today ? DaysBetween(today, date) : 0; // the clock can have been ahead
+    return date < today ? DaysBetween(today, date) : 0; // the clock may have been ahead
 }
 
 Cell admDaysSince(const std::optional<Date>& date)

@@ -1,5 +1,5 @@
-// The tables that queries of these commands answer with. A query lists its columns once, with the formats that show
-// them; the table begins with its first row, so that an empty one is no table at all.
+// The result tables of queries. A query defines its columns once, with the formats that include them. A table is only
+// begun with its first row, so an empty result shows no table.
 #pragma once
 
 #include <optional>
@@ -27,7 +27,7 @@ public:
             if (column.shownIn & formats[static_cast<int>(format)]) columns.push_back(&column);
     }
 
-    bool put(const Item& item) // false: nobody reads the rest
+    bool put(const Item& item) // false: the reader needs no more rows
     {
         if (!table) begin();
         std::vector<Cell> cells;
@@ -50,12 +50,12 @@ private:
     std::optional<OutputTable> table;
 };
 
-// ---- Values that several tables show -------------------------------------------------------------------------------
+// ---- Common values -------------------------------------------------------------------------------------------------
 
 Cell admYesNo(bool value);
-Message<> admSessionsAllowed();              // which kinds of sessions the server takes
-Cell admTextOrNone(const std::string& text); // an empty one: an empty cell
+Message<> admSessionsAllowed();              // the kinds of sessions that are enabled
+Cell admTextOrNone(const std::string& text); // empty cell for an empty text
 Cell admNameList(const std::vector<std::string>& names);
 Cell admDaysSince(const std::optional<Date>& date);         // for people: "<1" for today
 Cell admDaysSinceNumber(const std::optional<Date>& date);   // for programs
-Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // after which passwords expire: its own, or the server's
+Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // until a password expires: its own value, or the server's

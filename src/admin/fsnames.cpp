@@ -1,4 +1,4 @@
-// Filespaces as commands name them.
+// Names of filespaces in commands.
 #include "admin/fsnames.h"
 
 #include "command/admchange.h"

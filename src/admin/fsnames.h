@@ -1,4 +1,4 @@
-// How commands name filespaces: by a name or a pattern, which can be meant in Unicode, or by their numbers.
+// Names of filespaces in commands: a name or a pattern, which may be in Unicode, or the filespaces' ids.
 //
 //     AdmFsNames names;
 //     admOperands(cmd, 1, {aText(names.text, SIZE_MAX)}, {{"NAMETYPE", aFsNameType(names)}, ...});
@@ -19,9 +19,9 @@ enum class FsCodeType { both, unicode, nonUnicode };
 struct AdmFsNames {
     std::string text = "*";
     FsNameType nameType = FsNameType::server;
-    FsCodeType codeType = FsCodeType::both; // among all filespaces only
+    FsCodeType codeType = FsCodeType::both; // only with NAMETYPE for all filespaces
 
-    // What it means, after admReadFsNames:
+    // valid after admReadFsNames:
     ImPattern pattern{};
     std::vector<std::uint32_t> ids{};
 };
@@ -29,17 +29,18 @@ AdmValue aFsNameType(AdmFsNames& names);
 AdmValue aFsCodeType(AdmFsNames& names);
 [[nodiscard]] AdmRc admReadFsNames(const admCmdDesc& cmd, AdmFsNames& names);
 
-// Of a filespace with a name in Unicode: its bytes; of others nothing.
+// The bytes of a Unicode name as hexadecimal digits; empty for other names.
 std::string admFsHexName(const Filespace& fs);
 double admFsPercentUsed(const Filespace& fs);
 
-// A name as it is stored. Says so when it has no form in Unicode; the keyword is where that was asked for.
+// Converts a name to its stored form. Reports a name that cannot be converted to Unicode; `keyword`: the operand that
+// requires it.
 [[nodiscard]] AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name);
 
-// Gives the work each filespace of the node that they name, until it answers false.
+// Calls `work` for each filespace of the node that matches, until it answers false.
 [[nodiscard]] ImRc admForEachFs(tmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
                                 const std::function<bool(const Filespace&)>& work);
 
-// Like admReply, for answers of the inventory.
+// As admReply, for answers of the inventory.
 AdmRc admReplyIm(const admCmdDesc& cmd, ImRc answer, std::initializer_list<AdmReply> replies = {},
                  std::string_view object = {});

@@ -1,4 +1,4 @@
-// The column "Managing profile" of queries.
+// The query column "Managing profile".
 #pragma once
 
 #include <string>
@@ -6,4 +6,4 @@
 #include "config/cctables.h"
 #include "output/table.h"
 
-Cell ccProfilesOf(CcType type, const std::string& name); // empty: the object is this server's own
+Cell ccProfilesOf(CcType type, const std::string& name); // empty: defined on this server

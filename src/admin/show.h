@@ -1,4 +1,4 @@
-// Commands without operands that show something, such as SHOW LOCKS.
+// SHOW commands without operands, such as SHOW LOCKS.
 #pragma once
 
 #include "command/operands.h"

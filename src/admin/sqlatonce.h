@@ -1,4 +1,4 @@
-// SQL tables whose few rows are read together when a statement begins with them.
+// SQL tables with few rows, which are all read when a scan begins.
 #pragma once
 
 #include "admin/sqlcatalog.h"

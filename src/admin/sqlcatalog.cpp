@@ -1,4 +1,4 @@
-// Fills the catalogue of SELECT at the start, once the components that own the tables stand.
+// Fills the catalogue of SELECT at the start, after the components that own the tables.
 #include "admin/sqlcatalog.h"
 
 #include <cmath>
@@ -15,7 +15,7 @@ namespace
 {
 struct EnumRow {
     const char* name;
-    std::string_view values; // divided by "|"
+    std::string_view values; // separated by "|"
     int remark;
 };
 struct ColumnRow {
@@ -27,7 +27,7 @@ struct ColumnRow {
 struct TableRow {
     std::string_view name;
     std::span<const ColumnRow> columns;
-    std::string_view key; // names of columns, divided by blanks
+    std::string_view key; // names of columns, separated by blanks
     bool isUnique;
     int sizeClass;
     int remark;
@@ -55,7 +55,7 @@ std::string sqlNameList(const std::vector<std::string>& names, std::size_t room)
 {
     static constexpr std::string_view more = "**more**";
     std::string text;
-    std::size_t whole = 0; // so much of it leaves room for that
+    std::size_t whole = 0; // length that leaves room for `more`
     for (const std::string& name : names) {
         text += (text.empty() ? "" : ",") + name;
         if (text.size() > room) return text.substr(0, whole).append(more);
@@ -109,7 +109,7 @@ int sqlTableFault(int rc, const char* table)
     return sqlTableFailed;
 }
 
-// ---- Declaring -----------------------------------------------------------------------------------------------------
+// ---- Declaring tables ----------------------------------------------------------------------------------------------
 
 static std::vector<std::string> split(std::string_view text, char divider)
 {
@@ -150,7 +150,7 @@ bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fiel
 
 bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered)
 {
-    const auto isSought = [&table](std::size_t column) { // see SqlTableKey
+    const auto isSought = [&table](std::size_t column) { // the types that SqlTableKey can search for
         const SqlType& type = table.columns[table.key[column]].type;
         return type.isText() || type.code == SqlTypeCode::timestamp;
     };

@@ -6,8 +6,8 @@
 //         ...}};
 //     return sets.declare(db);
 //
-// An empty text and a date that is none are null in a column that can be null; a bool is a value of YESNO_TYPE. Only
-// columns that somebody asks for are made. No column shows a password, enciphered or not.
+// An empty text and an empty date are null in columns that can be null; a bool is a value of YESNO_TYPE. Only the
+// requested columns are computed. No column shows a password, enciphered or not.
 #pragma once
 
 #include <functional>
@@ -25,12 +25,12 @@ void admSqlHalt();
 
 // ---- Values of columns ---------------------------------------------------------------------------------------------
 
-struct SqlExact { // 12.5 is {125, 1}
+struct SqlExact { // the number 12.5 is {125, 1}
     std::int64_t number;
     int scale;
 };
 SqlExact sqlRounded(double number, int scale);
-struct SqlOrdinal { // of the column's enumerated type
+struct SqlOrdinal { // a value of the column's enumerated type
     int ordinal;
 };
 
@@ -58,14 +58,14 @@ template <typename T> void sqlGive(SqlValue& value, const std::optional<T>& fiel
         value.setNull();
 }
 
-// Divided by commas. What a column of so many characters has no room for is left out, and "**more**" says so.
+// Joins the names with commas. If the column is too narrow for all, the text ends with "**more**".
 std::string sqlNameList(const std::vector<std::string>& names, std::size_t room);
 
-// A column whose component does not exist yet.
+// For columns whose component does not exist yet.
 inline constexpr auto sqlNothingYet = [](const auto&) { return nullptr; };
 
-// Some columns stand in other tables. Their fields get this, too: a transaction for this row alone, so that a long
-// SELECT holds nothing, and where they say that the reading failed.
+// For fields that need other tables. The transaction is only for the current row, so that a long SELECT holds no locks.
+// A field sets `hasFailed` if it cannot read a table.
 struct SqlMore {
     tmTxnDesc* txn;
     bool hasFailed = false;
@@ -73,32 +73,34 @@ struct SqlMore {
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-struct SqlFrom { // where a scan begins: at these values of the first key columns, or behind them
+struct SqlFrom { // start of a scan: at or after these values of the first key columns
     std::span<const SqlValue> key;
     bool isInclusive = true;
-    const SqlValue* last = nullptr;      // rows whose first column is above it are not wanted; null: all are
-    std::span<const SqlLimits> limits{}; // the same for the other columns that the table names
+    const SqlValue* last = nullptr;      // no row with a higher first column is needed
+    std::span<const SqlLimits> limits{}; // limits on other columns
 
-    SqlFrom inFirst(std::size_t columns) const // for the rows in which the others lie
+    SqlFrom inFirst(std::size_t columns) const // the same start in a table whose key has only these columns
     {
         return {key.first(std::min(key.size(), columns)), isInclusive || key.size() > columns, last};
     }
 };
 
-// Delivers rows in the order of the table's key. Both give sqlOk or a code below 0; no row is left: sqlEnd.
+// Delivers rows in the order of the SQL table's key. Both functions return sqlOk or a code below 0; after the last row:
+// sqlEnd.
 template <typename Row> class SqlReader
 {
 public:
     virtual ~SqlReader() = default;
-    virtual int reset(const SqlFrom& from) = 0; // goes before the first row
-    virtual int next(const Row*& row) = 0;      // which stays until the next call
-    virtual void readOnly(std::uint64_t) {} // said before the first row: what of the store nobody needs can be missing
+    virtual int reset(const SqlFrom& from) = 0; // positions before the first row
+    virtual int next(const Row*& row) = 0;      // valid until the next call
+    virtual void readOnly(std::uint64_t) {}     // called before the first row: other stored columns may be left out
 };
 
-class SqlTableKey // the part of a key that a table of the database finds
+class SqlTableKey // the search key for a table of the database
 {
 public:
-    // Refers to its texts. Numbers are sought only where the types of the table's columns are given.
+    // Refers to the texts in `from`. Numbers can only be searched for if the types of the table's key columns are
+    // given.
     explicit SqlTableKey(const SqlFrom& from, std::span<const tbColType> types = {});
     operator tbBounds() const { return {low, {}, isExclusive}; }
 
@@ -107,7 +109,7 @@ private:
     std::vector<tbColValue> low;
     bool isExclusive;
 };
-int sqlTableFault(int rc, const char* table); // says so
+int sqlTableFault(int rc, const char* table); // reports the error
 
 template <typename Row> class SqlTableReader final : public SqlReader<Row>
 {
@@ -142,7 +144,7 @@ private:
     std::optional<typename TableScan<Row>::Iterator> at;
 };
 
-// The entries of a directory in pieces, which grow: most questions are about one of them.
+// Reads the entries of a directory in portions of growing size, since most queries need a single entry.
 template <typename Entry> class SqlDirectoryReader final : public SqlReader<Entry>
 {
 public:
@@ -179,7 +181,7 @@ private:
     std::size_t place = 0;
 };
 
-template <typename Row> class SqlListReader final : public SqlReader<Row> // of few rows that lie in memory
+template <typename Row> class SqlListReader final : public SqlReader<Row> // for few rows in memory
 {
 public:
     explicit SqlListReader(std::vector<Row> (*list)()) : list(list) {}
@@ -202,15 +204,16 @@ private:
     std::size_t place = 0;
 };
 
-// ---- Declaring -----------------------------------------------------------------------------------------------------
+// ---- Declaring tables ----------------------------------------------------------------------------------------------
 
-// The table as the list has it, without its rows. Empty name: it is not there.
+// Returns the table's description from the list, without a source of rows. Its name is empty if the list lacks the
+// table.
 SqlTableDesc sqlListedTable(std::string_view name);
-bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // one for each column
-// The rows come from a store whose own key begins with so many columns of this one's: no bound goes beyond these.
-// False: they do not come in the order of this key. Where only certain rows are shown, nobody can tell.
+bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // one field for each column
+// For rows from a store that shares the first `commonColumns` key columns with the SQL table: limits searches to these.
+// False: the rows do not come in the order of the SQL table's key. This cannot be checked if the rows are filtered.
 bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered);
-int sqlDeclareListed(SqlDb& db, SqlTableDesc table); // 0, or its code after a diagnostic
+int sqlDeclareListed(SqlDb& db, SqlTableDesc table); // 0, or an error after a diagnostic
 
 template <typename Row> class SqlRecords
 {
@@ -228,12 +231,12 @@ public:
                 give = [get](const Row& row, SqlMore*, SqlValue& value) { sqlGive(value, std::invoke(get, row)); };
         }
         const char* column;
-        std::uint64_t reads; // of the columns of the store
+        std::uint64_t reads; // the stored columns that it needs
         bool readsMore;
         std::function<void(const Row&, SqlMore*, SqlValue&)> give;
-        std::function<const void*(const Row&)> placeIn{}; // empty: the column shows no field as it is
+        std::function<const void*(const Row&)> placeIn{}; // set if the column shows a field unchanged
     };
-    using Fields = std::vector<Field>; // in the order of the table's columns
+    using Fields = std::vector<Field>; // in the order of the columns
     using Open = std::function<std::unique_ptr<SqlReader<Row>>(tmTxnDesc*)>;
 
     using MayRead = bool(std::string_view administrator);
@@ -268,13 +271,13 @@ public:
     {
         seeks = false;
     }
-    // Made of other rows, by a reader that finds where it shall begin.
+    // For rows that a special reader composes. The reader must support a start at any key.
     SqlRecords(const char* name, Open open, Fields fields, std::vector<int> limited = {})
         : name(name), open(std::move(open)), fields(std::move(fields)), limited(std::move(limited))
     {
     }
 
-    int declare(SqlDb& db) const // this must stay as long as the catalogue
+    int declare(SqlDb& db) const // must exist as long as the catalogue
     {
         SqlTableDesc table = sqlListedTable(name);
         std::vector<const char*> columns;
@@ -359,10 +362,10 @@ private:
     const char* const name;
     const Open open;
     const Fields fields;
-    const std::vector<int> limited{};                     // columns between whose limits the reader can stay
-    bool (*isWanted)(const Row&) = nullptr;               // null: all are
-    MayRead* mayRead = nullptr;                           // null: everybody may
-    std::function<bool(const Field&, int)> isKeyColumn{}; // this one of the store's own key; empty: it has none
+    const std::vector<int> limited{};                     // columns whose limits the reader observes
+    bool (*isWanted)(const Row&) = nullptr;               // null: all rows
+    MayRead* mayRead = nullptr;                           // null: everybody
+    std::function<bool(const Field&, int)> isKeyColumn{}; // whether the field is this key column; empty: no key
     bool seeks = true;
 };
 

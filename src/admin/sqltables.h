@@ -1,4 +1,4 @@
-// Who declares SQL tables: one routine for each group of them. Each gives 0, or a code after a diagnostic.
+// Functions that declare the SQL tables, one for each group of tables. They return 0, or an error after a diagnostic.
 #pragma once
 
 class SqlDb;
@@ -39,4 +39,4 @@ int sqlDeclareStoragePools(SqlDb& db);
 int sqlDeclareSystem(SqlDb& db);
 int sqlDeclareVolumes(SqlDb& db);
 
-void sqlForgetMappedTables(); // those of CREATE SQLTABLE, when the catalogue ends
+void sqlForgetMappedTables(); // the tables of CREATE SQLTABLE

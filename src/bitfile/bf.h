@@ -1,5 +1,5 @@
-// Bitfiles: the data of stored objects, found by the object's id, wherever storage pools keep its copies. Small objects
-// that a transaction stores lie together in one bitfile, an aggregate; who stores or reads them need not know.
+// Bitfiles: the data of stored objects. An object's data is found by its id in whichever storage pools have copies.
+// Small objects of one transaction share a bitfile, an aggregate; callers need not know.
 //
 //     BfSession storage(BfWork::client);
 //     BfRc rc = bfCreate(storage, txn, {id, size, node, fs, "BACKUPPOOL"}, source);  // for each object
@@ -21,30 +21,30 @@ class tmTxnDesc;
 enum BfRc : int { // fixed: storage agents get these numbers
     bfOk = 0,
     bfNotFound = 1,
-    bfNoSpace = 2,  // in any pool that could take it
-    bfTooLarge = 3, // for all these pools
-    bfMoved = 4,    // while it was read
+    bfNoSpace = 2,  // no pool that could take the object has room
+    bfTooLarge = 3, // for every pool that could take it
+    bfMoved = 4,    // the bitfile, while it was read
     bfReadFailed = 5,
     bfBadSource = 6,
     bfWriteFailed = 7,
     bfCancelled = 8,
-    bfSourceFailed = 9, // whoever sends the data
-    bfSinkFailed = 10,  // whoever gets it
+    bfSourceFailed = 9, // the caller's source of the data
+    bfSinkFailed = 10,  // the caller's sink for the data
     bfDamaged = 11,
     bfNoData = 12,
     bfNotWritable = 13,
     bfNoMountPoint = 14,
     bfUnavailable = 15,
     bfNoDrive = 16,
-    bfAggregateFull = 24, // the object is stored, and no further one fits into its aggregate
+    bfAggregateFull = 24, // the object is stored, but the aggregate takes no more
     bfBeyondEnd = 25,
     bfPastEnd = 26,
-    bfCopying = 30,   // the pool into the same other one
-    bfRestoring = 31, // somebody restores the pool already
-    bfMigrating = 32, // somebody migrates the pool already
+    bfCopying = 30,   // the pool is being copied to the same pool already
+    bfRestoring = 31, // the pool is being restored already
+    bfMigrating = 32, // the pool is being migrated already
     bfReclaiming = 33,
     bfNoPool = 40,
-    bfInUse = 43, // a volume, by somebody who works through it
+    bfInUse = 43, // the volume, by another process
     bfLockConflict = 82,
     bfNoMemory = 83,
     bfNoThread = 84,
@@ -52,22 +52,22 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfNoDbSpace = 86,
     bfInternal = 87,
     bfAborted = 88,
-    bfMovingNodes = 120, // somebody moves data of nodes from the pool already
-    bfCopyFailed = 130,  // a copy pool without which the pool does not go on: see bfFailedCopyPool
+    bfMovingNodes = 120, // data of nodes is being moved from the pool already
+    bfCopyFailed = 130,  // a copy pool that must not be left out: see bfFailedCopyPool
     bfNoNextPool = 213,
-    bfNotRequired = 214, // so little is in the pool
+    bfNotRequired = 214, // the pool has too little data for it
     bfTimeOver = 215,
-    bfNotReclaimed = 216, // the pool never is
-    bfDeleting = 217,     // a filespace
-    bfRetained = 250,     // archives that must be kept
+    bfNotReclaimed = 216, // this pool never is
+    bfDeleting = 217,     // the filespace is being deleted
+    bfRetained = 250,     // archives that must still be kept
 };
 
 int bfInitVars(); // start step, after the storage; 0, or the cause has been told
 void bfHalt();
 
-// ---- Who stores or reads -------------------------------------------------------------------------------------------
+// ---- Sessions ------------------------------------------------------------------------------------------------------
 
-enum class BfWork : std::uint8_t { // fixed: shown, and says who gives way to whom
+enum class BfWork : std::uint8_t { // fixed: shown to users; decides which work yields to which
     exchange = 0,
     databaseDump = 1,
     migration = 2,
@@ -84,14 +84,14 @@ enum class BfWork : std::uint8_t { // fixed: shown, and says who gives way to wh
     shredding = 14,
 };
 
-class BfSession // of one thread; only cancel() may come from others
+class BfSession // used by one thread; only cancel() may be called by others
 {
 public:
     explicit BfSession(BfWork work);
     ~BfSession();
     BfSession(const BfSession&) = delete;
     BfSession& operator=(const BfSession&) = delete;
-    void cancel(); // for good: what is being stored or read ends with bfCancelled
+    void cancel(); // permanent: storing and reading end with bfCancelled
 
     struct State;
     const std::unique_ptr<State> state;
@@ -101,26 +101,26 @@ public:
 
 struct BfNewObject {
     std::uint64_t id = 0;
-    std::uint64_t size = 0;                      // as its client announces it
-    std::uint32_t node = 0, group = 0;           // pools keep together what has both of these in common
-    std::string_view pool{};                     // or the next ones after it; one for the whole transaction
-    bool joinsOthers = true;                     // it may lie in an aggregate
-    std::span<const std::int32_t> activePools{}; // the active-data pools that are for it
+    std::uint64_t size = 0;                      // as the client announces it
+    std::uint32_t node = 0, group = 0;           // pools collocate by node and group
+    std::string_view pool{};                     // or one of its next pools; the same for the whole transaction
+    bool joinsOthers = true;                     // may be stored in an aggregate
+    std::span<const std::int32_t> activePools{}; // the active-data pools that get a copy
 };
-// Fills the buffer; fewer bytes are the object's end. Another answer than 0: it cannot be had.
+// Fills the buffer; fewer bytes mean the end of the object. An answer other than 0 is a failure of the source.
 using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& received)>;
 
-// It is stored in the copy pools of its pool as well, with the same transaction. One that fails is left out by the
-// session from then on, if the pool can go on without it.
-// An object without data is not stored: bfNoData. A refusal before the first byte was asked for leaves the transaction
-// as it was: bfNoSpace, bfTooLarge, bfNoPool; after any other failure it can only be aborted.
+// Stores an object, and in the same transaction its copies in the pool's copy pools. When a copy pool fails and the
+// pool may continue without it, the session no longer uses that copy pool.
+// bfNoData: the object is empty and was not stored. After bfNoSpace, bfTooLarge or bfNoPool, answered before the first
+// byte is requested, the transaction is unchanged; after any other failure it can only be aborted.
 [[nodiscard]] BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
-// So much will come together: where there is room for all of it, it goes there. Without that the session expects what
-// came before.
+// Announces how many bytes will be stored together, so that a pool with room for all of them is preferred. Without it
+// the session estimates from what it stored before.
 void bfExpect(BfSession& session, std::uint64_t bytes);
-// What comes next does not belong with the objects before.
+// Ends a group of objects: the next object is not stored together with the earlier ones.
 [[nodiscard]] BfRc BfEndObject(BfSession& session, tmTxnDesc* txn);
-const std::string& bfFailedCopyPool(const BfSession& session); // its name
+const std::string& bfFailedCopyPool(const BfSession& session); // the copy pool that caused bfCopyFailed
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
@@ -128,42 +128,44 @@ struct BfRange {
     std::uint64_t offset = 0, length = 0; // 0: up to the end
 };
 struct SsStored;
-struct BfPlace { // of data that is wanted, in one copy of the bitfile that has it
+struct BfPlace { // the wanted range, in one copy of its bitfile
     tmTxnDesc* txn = nullptr;
     std::uint64_t bitfile = 0;
     const SsStored& stored;
     std::uint64_t offset = 0, length = 0;
 };
 struct BfSink {
-    std::function<int(std::span<const std::byte> piece)> take; // another answer than 0 ends it: bfSinkFailed
-    std::function<int(std::uint64_t size)> begin = nullptr;    // before the first piece: so many bytes will come
-    // Who can read volumes by himself gets it from there. He counts how many bytes he got; no answer: he wants them
-    // here, too.
+    std::function<int(std::span<const std::byte> piece)> take; // an answer other than 0 ends it with bfSinkFailed
+    std::function<int(std::uint64_t size)> begin = nullptr;    // called before the first piece with the total size
+    // For callers that can read the volumes themselves: reads the range from there and counts the bytes in `taken`.
+    // Without an answer the data is delivered through `take`.
     std::function<std::optional<BfRc>(const BfPlace& place, std::uint64_t& taken)> fetch = nullptr;
 };
-// Every byte once and tested, from as many copies as it takes. In a transaction of its own. What was read last stays
-// open, and its volume online, for the objects that lie beside it; until bfEndRtrv.
+// Delivers the object's data, checked, each byte once; when one copy fails, the next one continues. Runs in its own
+// transaction. The bitfile stays open and its volume mounted for the next objects in it, until bfEndRtrv.
 [[nodiscard]] BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const BfSink& sink);
 void bfEndRtrv(BfSession& session);
 
 // ---- Where objects lie ---------------------------------------------------------------------------------------------
 
-struct BfOrder {                            // whoever reads many objects is fastest when he reads them in this order
+struct BfOrder {                            // objects are read fastest in this order
     std::uint32_t volume = 0;               // 0: on disk
-    std::uint64_t position = 0, offset = 0; // on the volume, on disk the bitfile itself; and in the aggregate
+    std::uint64_t position = 0, offset = 0; // place on the volume (disk: the bitfile's id); offset in the aggregate
 };
 [[nodiscard]] BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order); // bfNotFound
 
-// The bitfile that has an object; for one without data the object's own id.
+// The bitfile that contains an object; for an object without data, the object's own id.
 [[nodiscard]] BfRc bfGetPhysicalBitfile(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& physical);
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 
-// They are for backups that are active. This one is so no longer, also when it is going to be deleted; or it is again.
+// The backup version becomes inactive, or is about to be deleted: active-data pools no longer need it.
+// AfIncrActiveLogOcc undoes that when the version becomes active again.
 [[nodiscard]] BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 [[nodiscard]] BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 
-// With all copies. Forced: it goes on where rows are missing or do not fit; for the audit of a database.
+// Deletes an object with all its copies. Forced, for the audit of the database: missing or inconsistent rows are
+// ignored.
 [[nodiscard]] BfRc bfDestroy(tmTxnDesc* txn, std::uint64_t id, bool isForced);

@@ -1,4 +1,4 @@
-// What the files of the bitfile services share: the part of a transaction, and what the pools of each strategy do.
+// Shared by the files of the bitfile services: the transaction's participant, and the operations of each pool strategy.
 #pragma once
 
 #include <atomic>
@@ -19,37 +19,37 @@ class AsAgentStore;
 class BfAgent;
 struct BfLost;
 struct BfObjectNames;
-struct BfReads;      // what is open for reading
-struct BfCopyPools { // how a session gets on with the pools into which it stores copies
-    std::set<std::pair<std::int32_t, std::int32_t>> lost{}; // a pool, and the copy pool without which it goes on
-    std::string failed{};                                   // the name of the last one without which a store did not
+struct BfReads;      // the bitfile that is open for reading
+struct BfCopyPools { // the state of a session's simultaneous writes to copy pools
+    std::set<std::pair<std::int32_t, std::int32_t>> lost{}; // a pool, and a copy pool that failed and is left out
+    std::string failed{};                                   // the copy pool whose failure made a store fail
     bool toldNextPool = false;
 };
 struct BfSession::State {
     explicit State(BfWork work) : work(work) {}
     const BfWork work;
     std::atomic<bool> isCancelled{false};
-    std::uint64_t together = 0; // bytes that will probably be stored with the next object; 0: nobody knows
+    std::uint64_t together = 0; // expected bytes of the next group of objects; 0: unknown
     std::shared_ptr<BfReads> reads{};
     const std::shared_ptr<BfCopyPools> copyPools = std::make_shared<BfCopyPools>();
 };
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-struct BfCluster { // what a pool keeps together
+struct BfCluster { // data that a pool keeps together
     Strategy strategy = Strategy::disk;
     std::int32_t pool = 0;
     std::uint32_t node = 0, group = 0;
     friend auto operator<=>(const BfCluster&, const BfCluster&) = default;
 };
 
-struct BfCopy { // of a bitfile, in one pool
+struct BfCopy { // one copy of a bitfile, in one pool
     std::uint64_t id = 0;
     BfCluster cluster{};
     SsStored stored{};
-    bool isCached = false; // its bytes count for the pool to which it has migrated
+    bool isCached = false; // its bytes are counted in the pool to which it has migrated
     bool isDamaged = false;
-    std::uint64_t takes() const // bytes
+    std::uint64_t takes() const // bytes on the volumes
     {
         std::uint64_t sum = 0;
         for (const SsSegment& segment : stored.segments) sum += segment.size;
@@ -59,12 +59,12 @@ struct BfCopy { // of a bitfile, in one pool
 
 struct BfUsage { // of a cluster
     std::uint64_t files = 0, bytes = 0;
-    std::uint64_t logicalBytes = 0; // without what has been deleted from aggregates
+    std::uint64_t logicalBytes = 0; // without the deleted objects in aggregates
 };
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-class DfNewcomers // of a transaction: what it has put into disk pools; for the backups of these pools
+class DfNewcomers // the bitfiles that a transaction adds to disk pools, for the pools' backups
 {
 public:
     DfNewcomers() = default;
@@ -87,13 +87,13 @@ public:
     void beforeAbort(tmTxnDesc*) override { open = {}; }
 
     tmTxnDesc* const txn;
-    bool hasFailed = false; // half of a change is made: it must not commit
+    bool hasFailed = false; // a change was made only in part: the transaction must not commit
     bool leavesToShred = false;
-    std::uint32_t shredCount = 0;          // at least, also in a pool that no longer shreds
-    std::set<std::int32_t> lessCopiedTo{}; // pools that have lost copies which the next backup must make again
+    std::uint32_t shredCount = 0;          // a minimum, used even when the pool no longer shreds
+    std::set<std::int32_t> lessCopiedTo{}; // pools that lost copies, which the next backup must make again
 
     struct Open {                                // the bitfile that is being stored
-        std::unique_ptr<SsStore> store{};        // null: there is none,
+        std::unique_ptr<SsStore> store{};        // null: none is open,
         std::shared_ptr<AsAgentStore> byAgent{}; // or a storage agent writes it
         BfAgent* agent = nullptr;
         explicit operator bool() const { return store || byAgent; }
@@ -102,27 +102,27 @@ public:
         bool takesMore = false;
         std::vector<AggregatedFile> files{};
         std::shared_ptr<BfCopyPools> copyPools{};
-        bool needsCopies = false; // without one of them it fails
-        bool isActive = false;    // active-data pools have it, too
+        bool needsCopies = false; // fails when a copy pool fails
+        bool isActive = false;    // active-data pools get a copy
     } open;
 
-    std::map<std::uint64_t, BfUsage> deletedFrom{}; // aggregates that still have others
+    std::map<std::uint64_t, BfUsage> deletedFrom{}; // aggregates that still contain other objects
     struct Change {
         BfUsage more{}, less{};
-        std::map<std::uint32_t, std::int64_t> bytesOnVolumes{}; // sequential ones
+        std::map<std::uint32_t, std::int64_t> bytesOnVolumes{}; // on sequential volumes
         std::uint32_t lastVolume = 0;
     };
     std::map<BfCluster, Change> clusters{};
     DfNewcomers newOnDisk{};
 };
-BfTxn* BfParticipate(tmTxnDesc* txn); // null: the transaction is at its end already; that is bfNoMemory
+BfTxn* BfParticipate(tmTxnDesc* txn); // null, for bfNoMemory: the transaction is already ending
 
 [[nodiscard]] BfRc BfCloseOpenAggr(BfTxn& part);
-[[nodiscard]] BfRc BfUpdateAggrAttributes(BfTxn& part); // of what was deleted from aggregates
+[[nodiscard]] BfRc BfUpdateAggrAttributes(BfTxn& part); // after objects in aggregates were deleted
 
-// The open bitfile goes to the copy pools of its pool as well.
+// Opens a copy of the open bitfile in each copy pool of its pool.
 [[nodiscard]] BfRc OpenCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open);
-// After some have failed: bfOk when it goes on without them.
+// Leaves out copy pools that have failed. bfOk: the store may continue without them.
 [[nodiscard]] BfRc RemoveFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open);
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
@@ -135,14 +135,15 @@ enum class BfLock : std::uint32_t { // fixed
     sequentialPool = 48001,
     sequentialCluster = 48002,
 };
-// Until the transaction ends, or as often unlocked as locked; bfLockConflict.
+// Locks until the transaction ends or bfUnlockId was called as often as bfLockId. bfLockConflict.
 [[nodiscard]] BfRc bfLockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits = true);
 void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id);
 [[nodiscard]] BfRc bfLockCluster(tmTxnDesc* txn, const BfCluster& cluster);
 
 // ---- Collocation ---------------------------------------------------------------------------------------------------
 
-// Before data of the cluster is stored in the pool: so it goes where the pool has more of what belongs together.
+// Called before data of the cluster is stored: the pool then prefers volumes that have data of the same collocation
+// unit.
 void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in);
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
@@ -165,25 +166,25 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 
 // ---- Objects in aggregates -----------------------------------------------------------------------------------------
 
-// The aggregates that have an object, with its place in them. bfNotFound: it lies alone, and the place is itself. With
-// an exclusive lock they all stay locked, else none.
+// The aggregates that contain an object, with its place in each. bfNotFound: the object is a bitfile of its own, and
+// `places` has just that. An exclusive lock on these bitfiles is kept; a shared one is released.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
-// Where its data lies, without a lock: in the aggregates that still have it, or alone.
+// The places of an object's data, without locks: in the aggregates that still contain it, or in a bitfile of its own.
 [[nodiscard]] BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places);
-// Of an object that lies in none. bfNotFound: it is gone, for the bitfile of that id is an aggregate, which has the id
-// of its first object and outlives it.
+// Checks an object that is in no aggregate. bfNotFound: the object was deleted; the bitfile with its id is an
+// aggregate, which has the id of its first object and outlives it.
 [[nodiscard]] BfRc BfCheckAlone(tmTxnDesc* txn, std::uint64_t id);
 bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<AggregatedFile>& others);
-// Those that an aggregate still has, in the order of their places.
+// The objects that an aggregate still contains, in the order of their places.
 [[nodiscard]] BfRc bfReadAggregate(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files);
 [[nodiscard]] BfRc bfRecordAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files);
 [[nodiscard]] BfRc bfForgetAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files);
-double bfDeadPart(const Aggregate& row); // how much of its data belongs to deleted objects, of 1
+double bfDeadPart(const Aggregate& row); // the deleted objects' part of its data, 0 to 1
 
 // ---- Rows of copies ------------------------------------------------------------------------------------------------
 
-// How both strategies record where a copy lies.
+// The rows of a strategy that record where copies lie.
 class BfPlaces
 {
 public:
@@ -192,14 +193,16 @@ public:
     const Table<DamagedCopy>& damaged;
 
     BfRc add(tmTxnDesc* txn, const BfCopy& copy) const;
-    // So many segments, and whether it is damaged: also when one is missing, unless others may change it: bfNotFound.
+    // Reads the copy's segments and its damage mark. With fewer segments than `count`: bfNotFound if the copy may be
+    // changing at this moment, else a damaged copy.
     BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange = false) const;
-    // All copies of the bitfile that have rows there. Whoever has no lock looks again at one that is being replaced.
+    // Adds all copies of the bitfile that have a row in `rows`. A copy that is being replaced is read again, since the
+    // caller may hold no lock.
     template <typename Row>
     BfRc find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id, std::optional<BfCopy> (*copyOf)(const Row& row),
               std::vector<BfCopy>& copies) const;
-    BfRc forget(tmTxnDesc* txn, const BfCopy& copy) const; // its data stays where it is
-    BfRc erase(tmTxnDesc* txn, const BfCopy& copy) const;  // and what they take
+    BfRc forget(tmTxnDesc* txn, const BfCopy& copy) const; // deletes the rows; the data keeps its space
+    BfRc erase(tmTxnDesc* txn, const BfCopy& copy) const;  // deletes the rows and frees the space
     BfRc setDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged) const;
     BfRc eraseByForce(tmTxnDesc* txn, std::uint64_t id, bool& found) const;
 };
@@ -225,7 +228,7 @@ BfRc BfPlaces::find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, rows);
 }
 
-// Reads all of a table: for databases that are being repaired.
+// Deletes the bitfile's rows by reading the whole table: for the audit of a damaged database.
 template <typename Row> BfRc bfEraseByForce(tmTxnDesc* txn, const Table<Row>& table, std::uint64_t id, bool& found)
 {
     int rc;
@@ -239,41 +242,42 @@ template <typename Row> BfRc bfEraseByForce(tmTxnDesc* txn, const Table<Row>& ta
     return bfOk;
 }
 
-// What a cluster has afterwards. False: more would go than there is.
+// Adds a change to a cluster's usage. False: more would be subtracted than is recorded.
 bool bfApply(const BfTxn::Change& change, const BfCluster& cluster, BfUsage& usage);
 
 // ---- When disk copies were read last -------------------------------------------------------------------------------
 
 int dfStartLastRtrv(); // 0, or -1 after a message
 void dfHaltLastRtrv();
-void DfQueueLastRtrv(const BfCopy& copy); // soon its row tells
+void DfQueueLastRtrv(const BfCopy& copy); // the row is updated later, by another thread
 
 // ---- Strategies ----------------------------------------------------------------------------------------------------
 
-struct BfLayer { // how the pools of a strategy keep their copies
+struct BfLayer { // the operations on copies in pools of one strategy
     Strategy strategy;
-    // The copy's own row comes last and goes first, for those who look without a lock.
+    // The copy's own row is inserted last and deleted first, for readers without a lock.
     BfRc (*add)(tmTxnDesc* txn, const BfCopy& copy);
-    BfRc (*find)(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds those that it has
+    BfRc (*find)(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds the strategy's copies
     BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy,
-                  bool keepsData); // it stays where it is, for whoever adds it again
+                  bool keepsData); // the data keeps its space, for a later add()
     BfRc (*setDamaged)(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged);
     BfRc (*changeCluster)(tmTxnDesc* txn, const BfCluster& cluster, const BfTxn::Change& change);
-    BfRc (*eraseByForce)(tmTxnDesc* txn, std::uint64_t id); // every row that names it
-    // The part of its data that belongs to deleted files was `before`, and is `now`, of 1.
+    BfRc (*eraseByForce)(tmTxnDesc* txn, std::uint64_t id); // all rows with this id
+    // The deleted files' part of the copy changes from `before` to `now`, both 0 to 1.
     BfRc (*changeDeadPart)(tmTxnDesc* txn, const BfCopy& copy, double before, double now);
 };
-// Volumes of active-data pools want what is active. The copy comes to one, or leaves it.
-// Backups of pools into these look at all volumes again. Any active-data pool is one, too.
+// AfNoteInactive: a copy is added to, or leaves, an active-data pool; its inactive files do not count as wanted on its
+// volumes. bfAnyActivePool, for AfResetBackupOptimization: all active-data pools, into which the next copy examines all
+// volumes again.
 inline constexpr std::int32_t bfAnyActivePool = INT32_MIN;
 [[nodiscard]] BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
-bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is a backup, and the newest one
+bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
 [[nodiscard]] BfRc AfNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes);
 
 extern const BfLayer dfLayer, afLayer;
 inline constexpr const BfLayer* bfLayers[] = {&dfLayer, &afLayer};
-const BfLayer* bfLayerOf(Strategy strategy); // null: pools of this kind cannot be used
-// For whoever has locked the bitfile, or does not mind changes that are not committed.
+const BfLayer* bfLayerOf(Strategy strategy); // null: the server does not support such pools
+// The caller holds a lock on the bitfile, or accepts uncommitted changes.
 [[nodiscard]] BfRc bfFindCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies);
 
 struct BfCandidate {
@@ -283,61 +287,63 @@ struct BfCandidate {
 // All copies that have an object, in the order in which they should be read.
 [[nodiscard]] BfRc bfFindCandidates(tmTxnDesc* txn, const std::vector<AggregatedFile>& places,
                                     std::vector<BfCandidate>& found, bool waits = true);
-// When nobody changes them at the moment; else it waits for that, or answers bfLockConflict.
+// The committed copies: waits for a transaction that is changing the bitfile, or answers bfLockConflict.
 [[nodiscard]] BfRc bfFindCommitted(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits = true);
-bool BfMeansDamage(BfRc rc); // of a copy that was read; unless it has moved or was deleted meanwhile:
-// With a mark that says so, in a transaction of its own. False: that copy is there no longer.
+bool BfMeansDamage(BfRc rc); // the copy is damaged, unless it was moved or deleted meanwhile
+// Marks the copy as damaged, in its own transaction. False: the copy no longer exists.
 bool BfMarkDamaged(const BfCopy& copy);
-void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names); // of an object in that pool
-// The volumes that have this part of it; all of them for a length of 0.
+void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names); // reports the damaged object
+// The volumes that have this part of the copy; for a length of 0, of the whole copy.
 std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
-bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {}); // they can be read now
-bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);                               // all of it, and it has no mark
-// For who erases a cached or active copy, with the bitfile locked: whether lasting pools give each object in it.
+bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {}); // these volumes can be read now
+bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);                               // all of it; no if marked damaged
+// Whether primary and copy pools have every object of a cached or active-data copy, so that it can be deleted. The
+// caller has locked the bitfile.
 [[nodiscard]] BfRc BfIsSpare(tmTxnDesc* txn, std::uint64_t id, bool& is);
 
 // ---- Copies that come and go ---------------------------------------------------------------------------------------
 
-// With what their pools count. Those of an aggregate have its row.
+// Adds a copy and updates the usage of its pool. `aggregate`: the bitfile's row if it is an aggregate, else null.
 [[nodiscard]] BfRc BfAddCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate);
 [[nodiscard]] BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bool keepsData = false);
 BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate);
 void bfAdd(BfUsage& sum, const BfUsage& more);
 
 struct BfPlaceWanted {
-    std::string_view pool{}; // or the next ones after it
-    std::int32_t source = 0; // where it lies already: the last one that is asked. 0: nowhere
+    std::string_view pool{}; // or one of its next pools
+    std::int32_t source = 0; // the pool that has the bitfile now: the last one that is tried; 0: none
     std::uint64_t id = 0, size = 0;
-    std::uint64_t copied = 0;                        // the bitfile from which it is made, if any
-    std::uint64_t together = 0;                      // a wish: room for so much
-    const std::set<std::int32_t>* without = nullptr; // pools that have had no room after all
+    std::uint64_t copied = 0;                        // the bitfile that is copied, if any
+    std::uint64_t together = 0;                      // preferred free space
+    const std::set<std::int32_t>* without = nullptr; // pools that ran out of space during the transfer
 };
-// The cluster gets the pool that takes it. bfNoSpace, bfTooLarge: none does.
+// Opens a store in the first pool that takes the bitfile, and names that pool in the cluster. bfNoSpace, bfTooLarge: no
+// pool takes it.
 [[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
-[[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile); // where that is for a time
+[[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile); // extends the retention of the target's volumes
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 
-using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and the bitfile that it has
-bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // what is lost may be read from this one
-// A good copy of all of a lost bitfile. bfNotFound: there is none. Nothing waits here: bfLockConflict.
+using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and the bitfile it cannot read
+bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // a lost copy may be restored from this one
+// Finds an undamaged copy of the whole bitfile. bfNotFound: there is none. Never waits for a lock: bfLockConflict.
 [[nodiscard]] BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
-// An active-data pool gives back what it is for. Older versions stay behind when their volume is lost.
+// Whether a restore may leave out this file: active-data pools have active versions only.
 bool BfMayStayBehind(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
 bool BfIsLost(const BfCopy& copy, const BfLost& lost);
-bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost); // volumes
-// The one that counts as the pool's own; null: it has none.
+bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost); // on a lost volume
+// The pool's own copy, not a cached one; null: it has none.
 const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool);
 
 // ---- Disk pools ----------------------------------------------------------------------------------------------------
 
 [[nodiscard]] BfRc dfStart();
-void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by); // that has committed
+void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by); // after the commit
 void dfTellWatch(std::int32_t pool, std::uint64_t bytes);
-[[nodiscard]] BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy); // of what has migrated
-// The row by which it gives way, which depends on its own.
+[[nodiscard]] BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy); // the bitfile's copy, after its migration
+// The row that determines the order in which cached copies are deleted.
 CachedBitfile dfCachedRowOf(const DiskBitfile& row);
 [[nodiscard]] BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row);
 [[nodiscard]] BfRc dfRankCached(tmTxnDesc* txn, const DiskBitfile& row);
@@ -347,11 +353,10 @@ bool dfGiveWay(std::int32_t pool, std::uint64_t bytes); // see ssOnNoRoom
 
 extern const BfPlaces dfPlaces;
 DiskBitfile dfRowOf(const BfCopy& copy);
-// How often a pool overwrites what is deleted from it; 0: it does not.
+// How often the pool overwrites deleted data; 0: the pool does not shred.
 [[nodiscard]] BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t pool, std::uint32_t& times);
-// The copy is known no longer, but for its places. It waits there under an id of its own, so that the bitfile can come
-// back to the pool meanwhile.
+// Puts the copy on the shred list under an id of its own, so that the bitfile can return to the pool meanwhile.
 [[nodiscard]] BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times);
-void dfNoteLostCopies(const std::set<std::int32_t>& pools); // when that has committed
-void dfTellShredder();                                      // that something waits
+void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after the commit
+void dfTellShredder();                                      // called when the list has new entries
 [[nodiscard]] BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now);

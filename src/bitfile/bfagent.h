@@ -1,5 +1,5 @@
-// Objects that a storage agent writes or reads for its client, on volumes that this server reaches, too. The server
-// decides where they lie and keeps their rows as those of all others; what moves the data fills this interface.
+// Objects that a storage agent writes or reads for its client, on volumes that this server can access, too. The server
+// chooses the place and keeps the rows as usual; this interface transfers the data.
 #pragma once
 
 #include <string>
@@ -10,11 +10,11 @@
 class AsAgentStore;
 struct StoragePool;
 
-struct BfAgentObject {                  // on its way into a bitfile
+struct BfAgentObject {                  // an object that is added to a bitfile
     std::uint64_t bitfile = 0;          // the id of its first object
-    bool isFirst = true, isLast = true; // there
+    bool isFirst = true, isLast = true; // in the bitfile
     std::uint32_t node = 0, group = 0;
-    std::span<const std::byte> header{}; // what is stored in front of the client's data
+    std::span<const std::byte> header{}; // stored in front of the client's data
 };
 
 class BfAgent
@@ -22,21 +22,21 @@ class BfAgent
 public:
     virtual ~BfAgent() = default;
     virtual const std::string& name() const = 0;
-    virtual bool canWrite() const = 0; // false: it did not get to the volumes, whatever its paths say
-    // It takes the object from its client and writes it behind those that are in the bitfile already; so many bytes
-    // with its header. After a failure the transaction can only be aborted.
+    virtual bool canWrite() const = 0; // false: the agent could not access the volumes, although paths are defined
+    // Receives the object from the client and appends it to the bitfile; `length` counts its bytes with the header.
+    // After a failure the transaction can only be aborted.
     [[nodiscard]] virtual BfRc store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes) = 0;
-    // All of the bitfile is on its volumes: so many bytes of data.
+    // Ends the bitfile, which has `bytes` bytes of data: everything is on the volumes.
     [[nodiscard]] virtual BfRc close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored) = 0;
 };
 
 enum class BfObstacle { none, noPool, disk, retention, copies, noPath };
-// Why agents cannot write to a pool by themselves: only to the one that policy names, and only if nobody else has to
-// write, too. The pool has its name.
+// Why a storage agent cannot write to a pool itself: it can only write to the pool that the policy names, and not when
+// copy pools are written at the same time. `pool` gets its name.
 [[nodiscard]] BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools,
                                         StoragePool& pool);
 
-// As bfCreate. None: the agent cannot write where the object belongs, and has ended what it was writing. `isTaken`
-// tells whether it was asked to store the object.
+// As bfCreate. Without an answer the agent cannot write where the object belongs, and has closed its open bitfile.
+// `isTaken`: the agent was asked to store the object.
 [[nodiscard]] std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const BfNewObject& object,
                                                   std::span<const std::byte> header, BfAgent& agent, bool& isTaken);

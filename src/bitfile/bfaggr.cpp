@@ -1,4 +1,4 @@
-// Which bitfiles have an object, and what is left of an aggregate when objects are deleted from it.
+// Objects in aggregates: which aggregates contain an object, and what remains of an aggregate when objects are deleted.
 #include "bitfile/bf_private.h"
 
 static BfRc readPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
@@ -26,7 +26,8 @@ bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<
                       [](const auto& one, const auto& other) { return one.aggregate == other.aggregate; });
 }
 
-// The bitfiles can only be locked when they are known, and may have changed until then.
+// The aggregates of an object are only known after a read without locks, so their list is compared again once they are
+// locked.
 static BfRc lockBitfiles(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     if (places.empty()) return bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);

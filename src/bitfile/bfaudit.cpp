@@ -1,5 +1,5 @@
-// Each object is read for itself, in the order in which they lie there: behind a damaged place the others are good, and
-// nothing is read twice.
+// Objects are read one by one in the order of their places: objects behind a damaged part are still found to be good,
+// and nothing is read twice.
 #include "bitfile/bfaudit.h"
 
 #include "bitfile/bf_private.h"
@@ -7,7 +7,7 @@
 #include "session/data/smobjaudit.h"
 #include "storage/ssaudit.h"
 
-// The objects of a bitfile that have data, in the order in which they lie there.
+// The objects of a bitfile that have data, in the order of their places.
 static BfRc findPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     std::vector<std::uint64_t> files;
@@ -18,7 +18,7 @@ static BfRc findPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedF
         AggregatedFile place{file, id};
         const BfRc rc = bfFetch(txn, aggregatedFiles, place);
         if (rc && rc != bfNotFound) return rc;
-        if (!rc && place.length) places.push_back(place); // else it was deleted
+        if (!rc && place.length) places.push_back(place); // deleted objects have no length
     }
     std::sort(places.begin(), places.end(), [](const auto& one, const auto& next) { return one.offset < next.offset; });
     return bfOk;
@@ -59,7 +59,7 @@ private:
 BfRc CopyAudit::findCopy(const BfContent& content, BfCopy& copy) const
 {
     std::vector<BfCopy> copies;
-    if (const BfRc rc = bfFindCommitted(txn, content.id, copies)) return rc; // else its data may still be on its way
+    if (const BfRc rc = bfFindCommitted(txn, content.id, copies)) return rc; // waits for a transaction storing it
     for (BfCopy& one : copies) {
         if (one.cluster.pool != content.pool) continue;
         copy = std::move(one);
@@ -86,7 +86,7 @@ BfRc CopyAudit::read(SsReader& reader, const AggregatedFile& place, BfAudited& o
         if (!hasBadHeader) return bfCancelled;
         [[fallthrough]];
     case ssDamaged:
-    case ssSegmentMoved: // or its row is lost
+    case ssSegmentMoved: // or the segment's row is missing
     case ssBeyondEnd:
     case ssPastEnd:
         object.health = BfHealth::damaged;
@@ -132,7 +132,7 @@ BfRc CopyAudit::run(const BfContent& content, std::vector<BfAudited>& objects)
     if (std::any_of(objects.begin(), objects.end(), [](const BfAudited& object) { return object.isBad(); })) {
         BfCopy now;
         const BfRc rc = findCopy(content, now);
-        return rc || now.stored.segments == copy.stored.segments ? rc : bfNotFound; // it has moved meanwhile
+        return rc || now.stored.segments == copy.stored.segments ? rc : bfNotFound; // the copy was moved meanwhile
     }
     return depth.readsGaps ? readGaps(copy) : bfOk;
 }
@@ -194,7 +194,7 @@ BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
     return bfOk;
 }
 
-// Whoever stores it has it locked until then.
+// The lock waits for a transaction that is just storing the object.
 BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<AggregatedFile> places;
@@ -208,7 +208,7 @@ BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 
 // ---- Space without files -------------------------------------------------------------------------------------------
 
-// What cannot be said counts as owned: nothing is removed for it.
+// Space whose owner cannot be determined is treated as owned.
 BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed)
 {
     tmTxn txn(HERE);

@@ -1,5 +1,5 @@
-// The audit of volumes: copies are read object by object and judged. A copy in which something is damaged bears a mark,
-// so that whoever reads takes another one first.
+// The audit of volumes: reads copies object by object. A copy with damaged objects is marked, and readers prefer other
+// copies.
 #pragma once
 
 #include <vector>
@@ -11,29 +11,29 @@ enum class BfHealth : std::uint8_t { good, wrongHeaderSize, damaged, unreadable,
 struct BfAudited { // an object
     std::uint64_t id = 0;
     BfHealth health = BfHealth::good;
-    std::uint16_t headerSize = 0;                              // the right one, where the inventory has another
-    bool isBad() const { return health >= BfHealth::damaged; } // unknown: the inventory does not have it
+    std::uint16_t headerSize = 0;                              // the correct one, if the inventory's is wrong
+    bool isBad() const { return health >= BfHealth::damaged; } // `unknown`: not in the inventory
 };
 struct BfAuditDepth {
-    bool asksInventory = false; // whether it has the objects
+    bool asksInventory = false; // whether the inventory has the objects
     bool readsData = true;
-    bool readsGaps = false; // what is left of deleted objects, too; damage there is only told
-    bool reports = false;   // bad headers
+    bool readsGaps = false; // also reads the space of deleted objects; damage there is only reported
+    bool reports = false;   // wrong headers
 };
-// bfNotFound: the copy was deleted, perhaps meanwhile. What is said of the objects then means nothing.
+// bfNotFound: the copy was deleted, perhaps during the audit; what was found about its objects is void.
 [[nodiscard]] BfRc bfAuditCopy(BfSession& session, const BfContent& copy, const BfAuditDepth& depth,
                                std::vector<BfAudited>& objects);
 
-// The mark of a pool's copy. bfNotFound: it has none of this bitfile.
+// Whether the pool's copy is marked as damaged. bfNotFound: the pool has no copy of this bitfile.
 [[nodiscard]] BfRc bfIsBitfileDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool& isDamaged);
 [[nodiscard]] BfRc bfSetDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDamaged, bool& hasChanged);
 [[nodiscard]] BfRc bfSetAllDamaged(tmTxnDesc* txn, std::uint64_t id); // in every pool
 
-// Whether the aggregate is as large as the files in it need it to be.
+// Whether the aggregate has the size that its files need.
 [[nodiscard]] BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits);
 
-// The data of an object that the inventory does not have. What is just being stored, and is there in a moment, stays.
+// Deletes the data of an object that the inventory does not have. An object that is just being stored is kept.
 [[nodiscard]] BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t object);
 
-// Removes from a volume what belongs to no file. bfOk also when there was nothing.
+// Frees space on a volume that belongs to no file; bfOk also when there was none.
 [[nodiscard]] BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed);

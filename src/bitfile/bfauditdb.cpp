@@ -1,4 +1,4 @@
-// Aggregates: their files are found by the file and by the aggregate, and each has the sum of them.
+// Aggregates: each file has a row by file and one by aggregate, and the aggregate's row has their totals.
 #include "bitfile/bfauditdb.h"
 
 #include "bitfile/bfauditdb_private.h"
@@ -21,7 +21,7 @@ namespace
 {
 using Places = std::vector<AggregatedFile>;
 
-class AggregateAudit // of one
+class AggregateAudit
 {
 public:
     AggregateAudit(AuditControl& control, AuditTables& tables, AuditOwners& owners, const RemoveCopies& removeCopies,
@@ -29,7 +29,7 @@ public:
         : control(control), tables(tables), owners(owners), removeCopies(removeCopies), id(id)
     {
     }
-    // Its files as the aggregate knows them, and places that it does not know.
+    // `members`: the aggregate's files by its own rows. `strangers`: places that have no such row.
     void run(const std::vector<AggregateMember>& members, const Places& strangers);
 
 private:
@@ -57,9 +57,9 @@ private:
     const std::uint64_t id;
     Aggregate attributes{};
     bool hasAttributes = false;
-    BfCopy copy{};                       // one of them, in any pool
+    BfCopy copy{};                       // a copy of the aggregate, in any pool
     Places places{};                     // by offset
-    std::vector<AggregateMember> lost{}; // that have none
+    std::vector<AggregateMember> lost{}; // files without a place
 };
 } // namespace
 
@@ -90,7 +90,7 @@ bool AggregateAudit::findCopy(std::uint64_t bitfile, BfCopy& found)
     return !copies.empty();
 }
 
-// So it need not lie here.
+// Whether the file need not be in this aggregate: the inventory does not have it, or it also lies elsewhere.
 bool AggregateAudit::isElsewhere(std::uint64_t file)
 {
     BfCopy alone;
@@ -100,8 +100,8 @@ bool AggregateAudit::isElsewhere(std::uint64_t file)
     return std::any_of(all.begin(), all.end(), [this](const AggregatedFile& place) { return place.aggregate != id; });
 }
 
-// One file without a place, and one place of another file: one of the two rows names the wrong file. False: nobody can
-// tell which.
+// Exactly one file has no place, and exactly one place belongs to a file that the aggregate does not list: one of these
+// two rows has a wrong file id, and is corrected. False: it cannot be told which.
 bool AggregateAudit::exchange(const AggregatedFile& stranger)
 {
     const AggregateMember member = lost.front();
@@ -137,7 +137,7 @@ bool AggregateAudit::admit(const Places& strangers)
     return true;
 }
 
-// The only gap that these leave in so many bytes. False: there is none, or there are several.
+// Finds the only gap between the places. False: there is none, or there are several.
 static bool findGap(const Places& places, std::uint64_t size, AggregatedFile& gap)
 {
     std::uint64_t end = 0;
@@ -156,7 +156,7 @@ static bool findGap(const Places& places, std::uint64_t size, AggregatedFile& ga
     return look(size) && gap.length;
 }
 
-// From which nothing has been deleted, so that its files lie side by side.
+// No file was deleted from the aggregate, so its files lie side by side.
 bool AggregateAudit::isWhole() const
 {
     return hasAttributes && attributes.logicalSize == copy.stored.bytes &&
@@ -164,7 +164,7 @@ bool AggregateAudit::isWhole() const
            std::all_of(places.begin(), places.end(), [](const AggregatedFile& place) { return place.length > 0; });
 }
 
-// A place in an aggregate that does not exist, which can only mean this one.
+// Assigns to this aggregate a place whose own aggregate has no copy any more.
 bool AggregateAudit::adopt(std::uint64_t file)
 {
     for (const AggregatedFile& place : tables.all(aggregatedFiles, file)) {
@@ -192,7 +192,7 @@ void AggregateAudit::restorePlace()
     }
     for (const AggregateMember& member : lost) {
         if (adopt(member.file)) continue;
-        place = {member.file, id, 0, 0}; // as of one that the aggregate has no longer: it can be deleted, not read
+        place = {member.file, id, 0, 0}; // length 0, as for a deleted file: it can be deleted, but not read
         bfAuditTellLost(tables, member.file, copy.cluster.pool);
         if (!isBad()) continue;
         tables.insert(aggregatedFiles, place);
@@ -201,7 +201,7 @@ void AggregateAudit::restorePlace()
     if (control.fix) lost.clear();
 }
 
-// ---- Files that nobody has any more --------------------------------------------------------------------------------
+// ---- Files without an object ---------------------------------------------------------------------------------------
 
 void AggregateAudit::removeUnknown()
 {
@@ -226,7 +226,7 @@ void AggregateAudit::remove()
 
 // ---- Where they lie ------------------------------------------------------------------------------------------------
 
-// One place has a wrong offset or length, if all others leave room for just this file.
+// Corrects one place with a wrong offset or length, if the other places leave a gap of just this file's size.
 bool AggregateAudit::correctPlace()
 {
     std::vector<std::pair<std::size_t, AggregatedFile>> candidates;
@@ -245,7 +245,7 @@ bool AggregateAudit::correctPlace()
     return true;
 }
 
-// Two files in the same place: nobody can tell which one is there.
+// Two files at the same place: the audit cannot tell which one is there.
 bool AggregateAudit::checkPlaces()
 {
     std::uint64_t end = 0;

@@ -1,5 +1,5 @@
-// The part of stored files in the audit of the database. Nothing else works with the database meanwhile. It never
-// deletes objects: what has lost its data is told by name.
+// The audit of stored files in the database, with the server not running otherwise. It never deletes objects: those
+// that lost their data are reported by name.
 #pragma once
 
 #include "db/audit.h"

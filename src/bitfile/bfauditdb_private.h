@@ -1,4 +1,4 @@
-// The parts of the audit of stored files, in the order in which they build on each other: see bfAudit.
+// The steps of the audit of stored files, in the order in which they depend on each other: see bfAudit.
 #pragma once
 
 #include <functional>
@@ -9,16 +9,16 @@
 #include "db/audittables.h"
 #include "storage/ssaudit.h"
 
-// That an object has no data any more in this pool; nothing when the inventory does not have it.
+// Reports that an object has lost its data in this pool, unless the inventory does not have the object.
 void bfAuditTellLost(const AuditTables& tables, std::uint64_t id, std::int32_t pool);
 void bfAuditServers(AuditControl& control, AuditTables& tables);
-using RemoveCopies = std::function<void(std::uint64_t id)>; // of a bitfile, in all pools
+using RemoveCopies = std::function<void(std::uint64_t id)>; // removes a bitfile's copies in all pools
 void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
                        const RemoveCopies& removeCopies);
 void bfAuditCollocation(AuditControl& control, AuditTables& tables);
-void dfAuditShredList(AuditControl& control, AuditTables& tables); // whether all that waits for it is on the list
+void dfAuditShredList(AuditControl& control, AuditTables& tables); // checks that deleted data to be shredded is listed
 
-template <typename Row> struct FileTables { // of the pools of one strategy
+template <typename Row> struct FileTables { // the tables of one strategy
     Strategy strategy;
     const Table<Row>& files;
     const Table<BitfileSegment>& segments;
@@ -33,11 +33,11 @@ public:
         : control(control), tables(tables), owners(owners), in(in)
     {
     }
-    void restore();       // rows of files and their segments, from each other
+    void restore();       // restores rows of files and of segments from each other
     void checkFiles();    // each with its segments
-    void checkClusters(); // what the pools say they have, when the aggregates are in order
+    void checkClusters(); // the pools' totals; needs correct aggregates
     void checkReferences();
-    void removeRows(const Row& row); // all of a copy's
+    void removeRows(const Row& row); // all rows of the copy
 
 private:
     struct File {
@@ -77,7 +77,8 @@ template <> void SequentialFileAudit::checkClusters();
 template <> void SequentialFileAudit::checkReferences();
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments);
-// Segments that their volumes do not have where the rows of files say, but in another place.
+// Corrects segments whose volume has them at another place than their row says.
 void afRestoreSegments(AuditControl& control, AuditTables& tables);
-// How far volumes have copies, of volumes and pools that are gone.
+// Checks the rows that record how far volumes are backed up, and deletes those of volumes and pools that no longer
+// exist.
 void afAuditBackupOptimization(AuditControl& control, AuditTables& tables);

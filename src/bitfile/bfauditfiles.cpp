@@ -1,5 +1,5 @@
-// Files in storage pools. Each has a row, one for each of its segments, and one for the place of each; any of these can
-// be made from the others.
+// Files in storage pools. A file has a row of its own, one per segment, and one per segment's place on a volume; each
+// of these can be restored from the others.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
@@ -102,7 +102,8 @@ static void setDate(SequentialBitfile& row) { row.created = LocalDate(); }
 
 // ---- Rows of other servers -----------------------------------------------------------------------------------------
 
-// There are none. The number is wrong, or the row is one too many. Fields do not show it.
+// Every row has a server number, which is always 0 and has no field in the row's struct. A row with another number is
+// corrected, or deleted if the correct row exists already.
 static int correctServer(tmTxnDesc* txn, const TableBase& table, tbRow& row, std::size_t column)
 {
     tbHandle* handle;
@@ -147,15 +148,15 @@ template <typename Row> bool FileAudit<Row>::isExpected(std::int32_t pool, std::
     return tables.find(in.files, file) && number < file.segments;
 }
 
-// Whether both rows say that the segment lies where this one says.
+// Whether both rows of the segment name the place that this one names.
 template <typename Row> bool FileAudit<Row>::isThere(const BitfileSegment& segment)
 {
     VolumeContent place = placeOf(segment);
     return tables.find(in.contents, place) && isSame(place, segment);
 }
 
-// The place of a segment. Where its row and that of the place differ, files tell which of them is wrong; if it is the
-// segment's, see checkPlace.
+// Checks the place that belongs to a segment's row. When both rows differ, the files tell which one is wrong; a wrong
+// segment row is left to checkPlace.
 template <typename Row> void FileAudit<Row>::checkSegmentRow(const BitfileSegment& segment)
 {
     SsKnownSegment known;
@@ -246,7 +247,7 @@ template <typename Row> void FileAudit<Row>::tellObjects(const Row& row)
     if (members.empty()) bfAuditTellLost(tables, row.id, row.pool);
 }
 
-// Whoever reads takes another copy first. What can be read of it all the same AUDIT VOLUME finds out.
+// Marks the copy as damaged, so that readers prefer another one. AUDIT VOLUME finds what can still be read of it.
 template <typename Row> void FileAudit<Row>::mark(const File& file)
 {
     DamagedCopy damage{file.row.id, file.row.pool};
@@ -267,13 +268,13 @@ template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, cons
     if (!ssAuditSegment(control, tables, {segment.pool, segment.volume, segment.start, segment.offset, segment.size},
                         static_cast<SsFormat>(file.row.format), in.strategy))
         return false;
-    VolumeContent place = placeOf(segment); // lost with the volume's own row, it could not be made again before
+    VolumeContent place = placeOf(segment); // missing since the volume's own row was lost, which has been restored now
     if (!tables.find(in.contents, place) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
         tables.insert(in.contents, place);
     return true;
 }
 
-// Behind a missing segment nothing can be found any more.
+// A missing segment makes all data behind it unreadable.
 template <typename Row> void FileAudit<Row>::checkNumbers(File& file)
 {
     std::size_t good = 0;
@@ -299,7 +300,7 @@ template <typename Row> void FileAudit<Row>::correctValues(const File& file)
     if (control.fix && !isSame) tables.replace(in.files, right);
 }
 
-// The volumes and the file's own row agree on the sizes against those of the segments.
+// Corrects the segments' sizes when the volumes and the file's own row agree on them.
 template <typename Row> void FileAudit<Row>::correctSizes(File& file)
 {
     std::vector<BitfileSegment> right = file.segments;
@@ -329,7 +330,7 @@ template <typename Row> bool FileAudit<Row>::correctFormat(File& file)
     return true;
 }
 
-// False: nobody needs it.
+// False: the file can be deleted.
 template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
 {
     const Row& row = file.row;
@@ -340,7 +341,7 @@ template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
         return false;
     if (!file.segments.empty()) return true;
     const std::size_t copies = tables.all(diskBitfiles, row.id).size() + tables.all(sequentialBitfiles, row.id).size();
-    return copies < 2; // else it lies in another pool
+    return copies < 2; // a second copy lies in another pool
 }
 
 template <typename Row> void FileAudit<Row>::checkFile(const Row& row)

@@ -1,4 +1,4 @@
-// How far a pool has copies in another pool: what lies before the place on a volume needs none.
+// How far a volume's data has been copied to another pool: the next backup continues at that place.
 #pragma once
 
 #include "bitfile/bf.h"
@@ -10,16 +10,17 @@ struct BfVolumePlace { // on a sequential volume
 };
 struct BackupOptimization { // of a volume
     std::uint32_t volume = 0;
-    std::int32_t pool = 0; // that has the copies
+    std::int32_t pool = 0; // the pool with the copies
     std::uint32_t start = 1, offset = 0;
 };
 extern const Table<BackupOptimization> backupOptimizations;
 
-// For one backup of the pool at a time. What it finds out counts only if no copy was lost since it has asked.
+// Called by one backup of the pool at a time. A new place is only recorded if no copy was lost since
+// AfGetBackupOptimization.
 [[nodiscard]] BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
 [[nodiscard]] BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
-// The same for disk pools, until the server ends. It begins before the backup looks for what it has to copy; one that
-// is refused, or does not end well, changes nothing for the others.
+// The same for a disk pool, kept in memory only. Must be constructed before the backup looks for bitfiles to copy. If
+// succeeded() is not called, nothing changes.
 class DfBackup
 {
 public:
@@ -27,11 +28,11 @@ public:
     ~DfBackup();
     DfBackup(const DfBackup&) = delete;
     DfBackup& operator=(const DfBackup&) = delete;
-    void succeeded(std::uint64_t missing) const; // the first one that could not be copied
+    void succeeded(std::uint64_t missing) const; // `missing`: the first bitfile that could not be copied
 
     const std::pair<std::int32_t, std::int32_t> pools;
-    std::uint64_t first = 0;             // bitfile that may lack a copy
-    std::uint64_t newcomer = UINT64_MAX; // the first one since; guarded with all that is known of copies
+    std::uint64_t first = 0;             // the first bitfile that may lack a copy
+    std::uint64_t newcomer = UINT64_MAX; // the first bitfile added since; guarded by the mutex of dfcopied.cpp
 };
-// The next backup looks at all of the volume again. 0: into whatever pool.
+// The next backup examines the whole volume again. `pool` 0: backups into any pool.
 [[nodiscard]] BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool);

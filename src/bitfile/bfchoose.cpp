@@ -1,6 +1,6 @@
-// Which copy is read when there are several: first that of an active-data pool in files, then that on disk, then the
-// one whose volumes are nearest, then that on the fewest. Whatever is offline, elsewhere or destroyed is tried after
-// all others, and the damaged ones last: of an aggregate most objects can still be read.
+// The order in which copies are tried: those of active-data pools in files, those on disk, then those with the nearest
+// and the fewest volumes. Copies on unavailable or destroyed volumes follow, and damaged copies come last: most objects
+// of a damaged aggregate can still be read.
 #include <tuple>
 
 #include "bitfile/bf_private.h"
@@ -11,7 +11,7 @@ namespace
 {
 struct Rank {
     bool isDamaged = false;
-    VolumeAccess access = VolumeAccess::readWrite; // of the worst of its volumes, or of its pool
+    VolumeAccess access = VolumeAccess::readWrite; // the worst of its volumes and its pool
     int speed = 0;
     std::size_t volumes = 0;
     bool isInCopyPool = false;
@@ -26,7 +26,7 @@ static VolumeAccess asRead(VolumeAccess access)
 
 static constexpr int speedOfDisks = 1;
 
-// Active-data pools are made to be read from. `distance`: of the furthest volume.
+// `distance`: of the farthest volume.
 static int speedOf(PoolType type, AsDistance distance)
 {
     const bool isActive = type == PoolType::activeData;

@@ -1,4 +1,4 @@
-// The rows of collocation groups. The last id that was given stands in the bitfile services' own row.
+// The rows of collocation groups. The last assigned id is kept in the attributes row of the bitfile services.
 #include "bitfile/bfcollgrp.h"
 
 #include "bitfile/bf_private.h"
@@ -36,7 +36,7 @@ static BfRc lock(tmTxnDesc* txn, GroupLock type, LockMode mode)
 
 BfRc bfLockCollGrpUniverse(tmTxnDesc* txn, LockMode mode) { return lock(txn, allGroups, mode); }
 
-// In a transaction of its own, so that nobody gets it again when the definition fails.
+// Commits in a transaction of its own, so that an id is never assigned twice, even if the definition fails.
 BfRc bfAssignCollGrpId(std::uint32_t& id)
 {
     tmTxn txn(HERE);

@@ -1,5 +1,5 @@
-// Collocation groups: nodes whose data pools on tapes and the like keep together on the same volumes. A node belongs to
-// one at most.
+// Collocation groups: nodes whose data sequential pools keep together on the same volumes. A node belongs to at most
+// one group.
 #pragma once
 
 #include <cstdint>
@@ -32,18 +32,18 @@ struct CollocatedNode {
 };
 extern const Table<CollocatedNode> collocatedNodes;
 
-struct CollocationMember { // the same, found by the group
+struct CollocationMember { // the same membership, found by the group
     std::uint32_t group = 0, node = 0;
 };
 extern const Table<CollocationMember> collocationMembers;
 
-struct LastCollocationGroup {    // one row: ids are given once
+struct LastCollocationGroup {    // one row: ids are never reused
     std::string key = "BFGAKEY"; // fixed
     std::uint32_t id = 0;
 };
 extern const Table<LastCollocationGroup> lastCollocationGroups;
 
-// Whoever reads or changes several of these rows has locked all groups, until his transaction ends. bfLockConflict.
+// Locks all groups until the transaction ends, for callers that read or change several of these rows. bfLockConflict.
 [[nodiscard]] BfRc bfLockCollGrpUniverse(tmTxnDesc* txn, LockMode mode);
-[[nodiscard]] BfRc bfAssignCollGrpId(std::uint32_t& id);                        // given once
-[[nodiscard]] BfRc bfRemoveNodeFromCollGrp(tmTxnDesc* txn, std::uint32_t node); // also when it is in none
+[[nodiscard]] BfRc bfAssignCollGrpId(std::uint32_t& id);                        // never reused
+[[nodiscard]] BfRc bfRemoveNodeFromCollGrp(tmTxnDesc* txn, std::uint32_t node); // bfOk also for a node without group

@@ -1,5 +1,5 @@
-// Collocation groups are few, and each of their rows is told by another one. What is lost is made again; a group whose
-// name nobody knows any more gets one.
+// The audit of collocation groups. Each row can be restored from another one; a group whose name is lost gets a new
+// one.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcollgrp.h"
 #include "command/admadmin.h"

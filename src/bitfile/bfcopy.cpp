@@ -1,5 +1,5 @@
-// Copies of bitfiles come into pools and leave them, here with all that they count for. One that moves is locked only
-// when its data is in the new place, so that nobody waits for a transfer.
+// Adds, deletes and moves copies of bitfiles, and keeps the pools' usage. A bitfile that moves is locked only after its
+// data was transferred.
 #include "bitfile/bfcopy.h"
 
 #include <atomic>
@@ -57,7 +57,8 @@ static bool isRefusal(SsRc rc)
     return std::find(std::begin(refusals), std::end(refusals), rc) != std::end(refusals);
 }
 
-// MAXSIZE is about files as clients store them. What came together stays together, and what was in a pool may return.
+// MAXSIZE limits the files as clients store them. A larger aggregate is accepted if each of its files is small enough,
+// and so is a bitfile that returns to the pool it came from.
 static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
                    SsStore& store)
 {
@@ -73,7 +74,7 @@ static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted&
     return store.open(txn, pool.id, group, wanted.size, allowed);
 }
 
-// In the first pool that takes it.
+// Opens the store in the first pool that takes the bitfile.
 static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish& wish, BfCluster& cluster,
                       std::unique_ptr<SsStore>& store)
 {
@@ -96,13 +97,14 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
         const bool isLast =
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
         if (!isLast) continue;
-        if (wish.insists && pool.next == 0) // else there are others that could take it
+        if (wish.insists && pool.next == 0) // not the last resort: other pools may take it
             for (const std::string& one : full) BfCheckTrigger(one, spcNoRoom);
         return refusal;
     }
 }
 
-// Where all has room that will come together, else where it has room itself; and only then where others are in its way.
+// Tries pools with room for the whole group of objects, then pools with room for this one, and finally insists on space
+// that others have reserved.
 BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
 {
     BfRc rc = bfNoSpace;
@@ -119,7 +121,8 @@ static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAs
                        [&](const BfCopy& copy) { return isAsked(copy) && !copy.isDamaged; });
 }
 
-// Also when it was copied before it went into the aggregate in which it lies now.
+// Whether any bitfile with this file has such a copy: the file may have been copied before it was put into its present
+// aggregate.
 static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
 {
     int rc;
@@ -155,7 +158,7 @@ static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
 
 BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
 {
-    SequentialBitfile own{id, pool}; // most have one, and nothing else must be read for these
+    SequentialBitfile own{id, pool}; // the usual case, without further reads
     DamagedCopy damaged{id, pool};
     if (sequentialBitfiles.fetch(txn, own) == tbOk && damagedSequentialCopies.fetch(txn, damaged) == tbNotFound) {
         has = true;
@@ -166,7 +169,7 @@ BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
         txn, id, [pool](const BfCopy& copy) { return copy.cluster.pool == pool; }, onlyActive, has);
 }
 
-// A copy that can be read, in a pool that gives up none by itself.
+// Accepts a readable copy in a pool that does not delete copies by itself.
 static BfIsAsked staysAnyway(tmTxnDesc* txn)
 {
     return [txn](const BfCopy& copy) {
@@ -186,21 +189,21 @@ BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is)
 
 namespace
 {
-struct BfPart { // of what a bitfile is written from
+struct BfPart { // a copy from which data is read
     BfCopy copy{};
-    std::vector<BfRange> ranges{}; // none: all of it
+    std::vector<BfRange> ranges{}; // none: the whole copy
 };
 struct Made {
     BfCopy from{}, to{};
-    std::vector<BfPart> parts{};          // what is read
-    std::vector<AggregatedFile> files{};  // of an aggregate that is rebuilt, as they lay in the old one
-    bool isUnwanted = false;              // none of them is left to go there
-    std::vector<AggregatedFile> unread{}; // of the old one, that no copy gives
-    std::set<std::uint64_t> staying{};    // in the old one: these, and what the other pool has already
-    std::size_t copies = 0;               // of the old one
-    bool hasCached = false;               // among these
+    std::vector<BfPart> parts{};          // the sources
+    std::vector<AggregatedFile> files{};  // the files of a rebuilt aggregate, with their places in the old one
+    bool isUnwanted = false;              // no file remains to be written
+    std::vector<AggregatedFile> unread{}; // files of the old aggregate that no copy gives
+    std::set<std::uint64_t> staying{};    // of the old aggregate: unread, or already in the target pool
+    std::size_t copies = 0;               // number of copies of the old bitfile
+    bool hasCached = false;               // one of them is cached
     bool isRebuilt() const { return isUnwanted || !files.empty(); }
-    std::uint64_t size() const // of the new one
+    std::uint64_t size() const // of the new bitfile
     {
         std::uint64_t sum = 0;
         for (const AggregatedFile& file : files) sum += file.length;
@@ -215,12 +218,12 @@ struct BfMover::State {
     BfTxn* const part;
     const BfMoveOrder order;
     const std::string pool;        // its name
-    std::deque<Made> made{};       // each stays where it is while its last data is being written
-    BfUnreadable unreadable{};     // copies from which all of something was to be restored
-    std::set<std::int32_t> full{}; // pools that had no room in the end
+    std::deque<Made> made{};       // a deque, since closeLater() writes to its elements until the end
+    BfUnreadable unreadable{};     // copies that could not be read during a restore
+    std::set<std::int32_t> full{}; // pools that ran out of space
     bool isBroken = false;
-    const bool isRemote;            // this server can read neither pool
-    std::vector<BfUnread> unread{}; // of what was not copied
+    const bool isRemote;            // the data is on tapes of file servers, which this server cannot read
+    std::vector<BfUnread> unread{}; // objects that were not copied
 
     BfRc find(std::uint64_t id, Made& one) const;
     BfRc findGood(std::uint64_t id, Made& one) const;
@@ -262,7 +265,7 @@ static bool isOfFilers(tmTxnDesc* txn, const std::string& pool)
     return !ssFindPool(txn, row) && !ssIsNative(row);
 }
 
-// What was deleted from a pool that shreds must not leave it.
+// Aggregates of a shredding pool are always rebuilt, so that deleted data is not copied elsewhere.
 static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
 {
     std::uint32_t times = 0;
@@ -292,8 +295,8 @@ static BfRc liesElsewhere(tmTxnDesc* txn, const AggregatedFile& file, bool& does
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-// Versions that are active no longer do not come into active-data pools. One that no other pool gives counts as wanted,
-// so that a copy with it is not replaced by one without.
+// Removes inactive versions from the list of files for an active-data pool. An inactive version that no other pool has
+// is kept, since the new copy may replace the last one.
 BfRc BfMover::State::dropInactive(std::vector<AggregatedFile>& files) const
 {
     const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
@@ -308,7 +311,7 @@ BfRc BfMover::State::dropInactive(std::vector<AggregatedFile>& files) const
     return bfOk;
 }
 
-// Those of an aggregate that go on, unless it goes on as it is.
+// Lists the files that a rebuilt aggregate gets. The list is empty if the aggregate is copied unchanged.
 BfRc BfMover::State::chooseFiles(Made& one) const
 {
     const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
@@ -380,7 +383,7 @@ BfRc BfMover::State::prepare(Made& one) const
 
 // ---- File by file --------------------------------------------------------------------------------------------------
 
-// Those that should go on; of what is no aggregate, itself.
+// The files that should be moved; for a bitfile that is no aggregate, the object itself.
 BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) const
 {
     const std::uint64_t id = one.from.id;
@@ -398,7 +401,7 @@ BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) co
     return bfOk;
 }
 
-// For a damaged copy whose files all have good ones beside it in its pool: whether lasting pools give them without it.
+// Whether a damaged copy can be deleted: primary and copy pools have good copies of all its files elsewhere.
 BfRc BfMover::State::isReplaced(std::uint64_t id, bool& is) const
 {
     const auto isOther = [this, id, stays = staysAnyway(txn)](const BfCopy& copy) {
@@ -407,8 +410,8 @@ BfRc BfMover::State::isReplaced(std::uint64_t id, bool& is) const
     return hasCopy(txn, id, isOther, false, is);
 }
 
-// Nothing is given up because of what others in the aggregate have lost; also a copy with a mark gives most of them.
-// Damage where files were deleted is none.
+// Looks for each file of a damaged bitfile for a copy that gives it. Copies marked as damaged are tried, too, since
+// most of their files are intact, and damage in the space of deleted files does not matter.
 BfRc BfMover::State::findReadable(Made& one) const
 {
     std::vector<AggregatedFile> files;
@@ -425,9 +428,9 @@ BfRc BfMover::State::findReadable(Made& one) const
     for (const AggregatedFile& file : files) {
         BfCandidate good;
         const BfRc found = trial.find(file.file, good);
-        const BfRc rc = BfMeansDamage(found) ? bfDamaged : found; // others go on
+        const BfRc rc = BfMeansDamage(found) ? bfDamaged : found; // the next file may be readable
         if (rc == bfCancelled || rc == bfLockConflict) return rc;
-        if (rc == bfNotFound && !order.lost) return bfLockConflict; // it has moved, or was deleted
+        if (rc == bfNotFound && !order.lost) return bfLockConflict; // the file was moved or deleted
         if (rc == bfNotFound && BfMayStayBehind(txn, one.from, *order.lost, file)) continue;
         if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
         if (rc) {
@@ -438,7 +441,7 @@ BfRc BfMover::State::findReadable(Made& one) const
         const bool isSame = !one.parts.empty() && one.parts.back().copy.id == good.copy.id &&
                             one.parts.back().copy.cluster.pool == good.copy.cluster.pool;
         if (!isSame) one.parts.push_back({std::move(good.copy)});
-        if (file.length == 0) return bfOk; // all of it
+        if (file.length == 0) return bfOk; // no aggregate: the whole bitfile
         one.files.push_back(file);
         one.parts.back().ranges.push_back({good.place.offset, good.place.length});
     }
@@ -446,8 +449,8 @@ BfRc BfMover::State::findReadable(Made& one) const
     return canGo && !one.files.empty() ? bfOk : answer;
 }
 
-// What stays must not be worse off there. On an offsite volume it can be well, and so it can tomorrow where it cannot
-// be read today; what is cached belongs to the whole aggregate.
+// Whether the readable files may leave the aggregate while the others stay. Not if the others may be readable later,
+// and not if a disk pool still has a cached copy, which belongs to the whole aggregate.
 bool BfMover::State::maySplit(const Made& one, BfRc why) const
 {
     if (mayStay()) return !order.lost;
@@ -491,7 +494,7 @@ BfRc BfMover::State::transfer(Made& one, SsStore& store)
     return BfMeansDamage(bfStorageRc(read)) ? bfDamaged : bfStorageRc(read);
 }
 
-// What is lost is read from the next copy when one fails.
+// Repeated with the next copy as long as a restore finds copies unreadable.
 BfRc BfMover::State::copy(std::uint64_t id)
 {
     Made& one = made.emplace_back();
@@ -563,8 +566,8 @@ BfRc BfMover::copy(std::uint64_t id)
 
 BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssGiveBack(txn, copy.stored.segments)); }
 
-// What an aggregate has that is not in the new one: nothing, but where only active versions are wanted, or to be had.
-// bfNotFound: it has changed since it was copied.
+// The files that the old aggregate has and the new one does not. bfNotFound: files were added or deleted since it was
+// copied. Only files that the target pool does not need may be missing.
 BfRc BfMover::State::findBehind(const Made& one, std::vector<AggregatedFile>& behind) const
 {
     std::vector<AggregatedFile> now;
@@ -586,7 +589,7 @@ BfRc BfMover::State::findBehind(const Made& one, std::vector<AggregatedFile>& be
     return taken.empty() && missed.empty() ? bfOk : bfNotFound;
 }
 
-// The files can still lie in the old one as well, of which other pools have copies.
+// If other copies of the old aggregate remain, the files are in both aggregates.
 BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, const std::vector<AggregatedFile>& behind,
                                       bool isLast) const
 {
@@ -609,19 +612,20 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     return bfForgetAggregate(txn, old, files);
 }
 
-// Versions of which nothing is left anywhere are deleted; the others only leave the aggregate.
+// Removes the files that were not copied from the old aggregate. During a restore from active-data pools a version
+// without any other copy is deleted.
 BfRc BfMover::State::leaveBehind(const std::vector<AggregatedFile>& behind, std::vector<AggregatedFile>& leaving) const
 {
     const bool isRestore = order.lost && order.lost->isInActivePools;
     for (const AggregatedFile& file : behind) {
         bool isElsewhere = false;
         if (const BfRc rc = liesElsewhere(txn, file, isElsewhere)) return rc;
-        if (!isElsewhere && !isRestore) return bfAborted; // its other copy has gone meanwhile
+        if (!isElsewhere && !isRestore) return bfAborted; // the file's other copy was deleted meanwhile
         const BfRc gone = isElsewhere ? bfNotFound : bfInventory().remove(txn, file.file);
         if (gone == bfNotFound)
             leaving.push_back(file);
         else if (gone)
-            return gone == bfLockConflict ? bfAborted : gone; // all of it can be tried again
+            return gone == bfLockConflict ? bfAborted : gone; // the caller can repeat the transaction
     }
     return bfOk;
 }
@@ -631,9 +635,9 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
 {
     std::size_t left = copies.size();
     for (const BfCopy& copy : copies) {
-        if (!one.staying.empty() && !one.isUnwanted) break; // these need them all
+        if (!one.staying.empty() && !one.isUnwanted) break; // the copies still have the files that stay
         const bool isOld = copy.cluster.pool == order.from && !copy.isCached;
-        // Where it goes can be a copy that was left there when it migrated, or a damaged one that it replaces.
+        // a cached copy in the target pool, or a damaged copy that is replaced there
         const bool isInTheWay =
             !isOld && (copy.cluster.pool == one.to.cluster.pool || (copy.isCached && one.isRebuilt()));
         if (isOld && order.oldCopy == BfOldCopy::isCached && !one.isRebuilt()) {
@@ -647,8 +651,9 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
     return one.isRebuilt() ? replaceAggregate(one, *aggregate, behind, left == 0) : BfAddCopy(*part, one.to, aggregate);
 }
 
-// What no copy gives stays in its place. The others leave the aggregate; but where further pools have it, too, they
-// stay in it for these, and what is left in this pool becomes an aggregate of its own.
+// Leaves the files that no copy gives in their place. The other files are removed from the aggregate. But if other
+// pools have copies of the aggregate, it remains complete for them, and what is left in this pool becomes an aggregate
+// of its own.
 BfRc BfMover::State::leaveUnread(const Made& one, const BfCopy& old, const Aggregate& aggregate, bool isElsewhere,
                                  std::uint64_t& bitfile) const
 {
@@ -677,7 +682,7 @@ BfRc BfMover::State::leaveUnread(const Made& one, const BfCopy& old, const Aggre
     return bfLayerOf(rest.cluster.strategy)->setDamaged(txn, rest, true);
 }
 
-// bfNotFound, bfLockConflict: nothing has changed yet.
+// After bfNotFound and bfLockConflict nothing has been changed.
 BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
 {
     const std::uint64_t id = one.from.id;
@@ -693,14 +698,14 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     if (found && found != bfNotFound) return found;
     std::vector<AggregatedFile> behind;
     const bool takesAll = !order.lost && poolTypeOf(order.to) != PoolType::activeData;
-    const bool hasAll = takesAll && row.files == one.files.size(); // files only ever leave an aggregate
+    const bool hasAll = takesAll && row.files == one.files.size(); // sufficient: aggregates never get new files
     if (one.isRebuilt() && (found || !hasAll))
         if (const BfRc rc = found ? found : findBehind(one, behind)) return rc;
 
     std::uint64_t unreadIn = id;
     BfRc rc = change(one, copies, found ? nullptr : &row, behind);
     if (!rc && !one.unread.empty() && !mayStay()) rc = leaveUnread(one, *old, row, copies.size() > 1, unreadIn);
-    if (rc) return rc == bfNotFound || rc == bfLockConflict ? bfInternal : rc; // half of it is done
+    if (rc) return rc == bfNotFound || rc == bfLockConflict ? bfInternal : rc; // some rows have been changed
     for (const AggregatedFile& file : one.unread) moved.unread.push_back({file.file, unreadIn, file.length});
     moved.bitfiles++;
     moved.files += one.isRebuilt() ? one.files.size() : found ? 1 : row.files;

@@ -1,6 +1,5 @@
-// Bitfiles that move to another place, mostly each as it is: an aggregate with all its files. The data is written
-// first, while everybody can still read and delete the bitfile; then the new copy takes the place of the old one, in
-// one transaction.
+// Moves bitfiles to other volumes or pools; an aggregate usually moves as a whole. The data is transferred first, while
+// the bitfile can still be read and deleted; then the new copy replaces the old one in one transaction.
 //
 //     BfMover mover(session, txn, {pool, nextPool});
 //     for (const std::uint64_t id : batch)
@@ -16,38 +15,38 @@
 
 struct SpaceStatus;
 
-struct BfLost {                            // what a primary pool gets back from copy pools: its damaged copies, and
-    BfVolumes volumes{};                   // all that lies on these
-    std::int32_t copyPool = 0;             // 0: any of them
-    bool isInActivePools = false;          // these are asked instead
-    std::set<std::int32_t> otherFormats{}; // pools whose data does not fit there
-    bool isOffsite = false; // the volumes are only away: what a copy pool has there is read from any other copy
+struct BfLost {                            // what a primary pool restores from copy pools: its damaged copies, and
+    BfVolumes volumes{};                   // everything on these volumes
+    std::int32_t copyPool = 0;             // 0: any copy pool
+    bool isInActivePools = false;          // restores from active-data pools instead
+    std::set<std::int32_t> otherFormats{}; // pools with another data format
+    bool isOffsite = false; // the volumes are not lost, but offsite: their data is read from any available copy
 };
 VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t volume); // unavailable: it can also be offline, or gone
 bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);    // it is there, and nothing forbids it
 
-enum class BfOldCopy { goes, isCached, stays }; // cached: until its room is needed; only of disk pools
+enum class BfOldCopy { goes, isCached, stays }; // cached: kept in a disk pool until the space is needed
 
 struct BfMoveOrder {
-    std::int32_t from = 0, to = 0; // pools; from itself: to other volumes of it. Else also a next pool takes it
+    std::int32_t from = 0, to = 0; // pools; equal: to other volumes of the pool. Else next pools of `to` are used, too
     BfOldCopy oldCopy = BfOldCopy::goes;
-    bool rebuilds = false;        // aggregates from which files were deleted: the others go into a new one. For
-                                  // active-data pools always, and without versions that are active no longer
-    const BfLost* lost = nullptr; // only that is written anew, from its copies; must outlive the order
-    bool endsEach = false;        // before the next one begins: what does not fit then spoils nothing else
+    bool rebuilds = false;        // aggregates are written without their deleted files; for active-data pools always,
+                                  // and also without inactive versions
+    const BfLost* lost = nullptr; // only moves lost copies, restored from others; must outlive the order
+    bool endsEach = false;        // closes each bitfile before the next one, so that a lack of space affects only one
 };
 
-struct BfUnread { // an object, and where it lies
+struct BfUnread { // an object that could not be read, and its bitfile
     std::uint64_t id = 0, bitfile = 0, bytes = 0;
 };
 struct BfMoved {
     std::uint64_t files = 0, bytes = 0, bitfiles = 0;
-    std::uint64_t rebuilt = 0, rebuiltFiles = 0, bytesBefore = 0, bytesAfter = 0; // aggregates without deleted files
-    std::vector<std::uint64_t> left{}; // bitfiles that somebody has changed since they were copied, or changes now
-    std::vector<BfUnread> unread{};    // that stay where they were, for no copy gives them
+    std::uint64_t rebuilt = 0, rebuiltFiles = 0, bytesBefore = 0, bytesAfter = 0; // of rebuilt aggregates
+    std::vector<std::uint64_t> left{}; // bitfiles that others changed during the transfer, or are changing now
+    std::vector<BfUnread> unread{};    // objects that no copy gives: they stay in their place
 };
 
-class BfMover // of one transaction
+class BfMover // used for one transaction
 {
 public:
     BfMover(BfSession& session, tmTxnDesc* txn, const BfMoveOrder& order);
@@ -55,11 +54,11 @@ public:
     BfMover(const BfMover&) = delete;
     BfMover& operator=(const BfMover&) = delete;
 
-    // bfNotFound: it lies there no longer, or is not lost. bfLockConflict: somebody changes it. bfDamaged: it has a
-    // mark now that says so, or no good copy is left of what is lost. Of a damaged aggregate those files go that can
-    // be read; the others stay.
+    // Transfers a bitfile. bfNotFound: it is no longer in the pool, or is not lost. bfLockConflict: another transaction
+    // is changing it. bfDamaged: it could not be read and is now marked as damaged, or a restore found no good copy.
+    // The readable files of a damaged aggregate are moved, the others stay.
     [[nodiscard]] BfRc copy(std::uint64_t id);
-    bool canGoOn() const; // with others, after one that was not copied
+    bool canGoOn() const; // after a failed copy(): whether other bitfiles can be copied
     [[nodiscard]] BfRc finish(BfMoved& moved);
 
 private:
@@ -67,19 +66,20 @@ private:
     const std::unique_ptr<State> state;
 };
 
-// Whether a pool has a good copy of the bitfile, or of all objects in it. An active-data pool needs active backups
-// only.
+// Whether a pool has an undamaged copy of the bitfile, or of all its objects. For an active-data pool active versions
+// are sufficient.
 [[nodiscard]] BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
-[[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // to any copy pools
+[[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // in copy pools
 
-// What a pool keeps together has the same number. It keeps nothing together: all has.
+// Numbers the pool's collocation units: data with the same number is kept together. Without collocation all data has
+// the same number.
 class BfClusters
 {
 public:
     BfClusters(tmTxnDesc* txn, std::int32_t pool);
     bool areKept() const { return how != Collocation::none; }
     std::uint64_t of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t group);
-    // What one process takes at a time: the node, or with it all nodes whose data lies together with its own.
+    // The unit that one process handles: the node, or its whole collocation group.
     std::uint64_t ofNode(tmTxnDesc* txn, std::uint32_t node) const;
 
 private:
@@ -91,36 +91,36 @@ struct BfRestorable {
     std::uint32_t node = 0, group = 0; // see BfNewObject
     std::uint64_t size = 0;
     std::uint32_t files = 0;
-    bool isCached = false; // the pool can do without it
-    BfVolumes volumes{};   // on which the pool has it
-    BfVolumes sources{};   // that must be read for it; none: it cannot be restored
-    BfVolumes away{};      // that have what nobody else has, and cannot be read
-    BfOrder order{};       // in which that is fastest
+    bool isCached = false; // a cached copy, which the pool does not need
+    BfVolumes volumes{};   // the pool's volumes with the bitfile
+    BfVolumes sources{};   // the volumes that a restore reads; none: it cannot be restored
+    BfVolumes away{};      // unreadable volumes that have the only copy
+    BfOrder order{};       // the fastest order of reading
 };
-// bfNotFound: it is not lost. bfLockConflict: somebody changes it.
+// bfNotFound: the bitfile is not lost. bfLockConflict: another transaction is changing it.
 [[nodiscard]] BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std::uint64_t id,
                                     BfRestorable& found);
 [[nodiscard]] BfRc bfFindDamaged(tmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>& bitfiles);
 
 // ---- Disk pools ----------------------------------------------------------------------------------------------------
 
-// What could move on, without cached copies.
+// Without cached copies.
 std::uint64_t bfMigratableBytes(std::int32_t pool);
-// How full a pool of any kind is for its migration. Tapes and the like count one by one: what is collocated can use
-// all of them long before they are full.
+// The fill level that decides about migration, for pools of any kind. For tapes it is the share of volumes in use,
+// since collocation can use all of them long before they are full.
 double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 
-// The nodes that have such data, from the one with the largest filespace on; a node can come several times. Until one
-// is taken; bfNotFound: none was.
+// Offers the nodes with data to migrate to `take`, those with the largest filespaces first, until it accepts one. A
+// node may be offered several times. bfNotFound: none was accepted.
 [[nodiscard]] BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take);
 
-// What a node has of it, filespace by filespace, from behind `last` on, which follows. Until one is not taken.
-// Those in front of `first` are passed over.
+// Reads a node's bitfiles in a disk pool, filespace by filespace, from behind `last` until `take` answers false; `last`
+// becomes the last bitfile taken. Ids below `first` are skipped.
 [[nodiscard]] BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last,
                                     const std::function<bool(const DiskBitfile&)>& take, std::uint64_t first = 0);
 
-// Hears of what has been stored in disk pools, and of what they had no room for; from any thread, which it must not
-// hold up.
+// A routine that is told how many bytes were stored in a disk pool, or bfNoRoom when it was full. It is called on any
+// thread and must not block.
 inline constexpr std::uint64_t bfNoRoom = UINT64_MAX;
 using BfPoolWatch = void (*)(std::int32_t pool, std::uint64_t bytes);
 void bfWatchPools(BfPoolWatch watch);

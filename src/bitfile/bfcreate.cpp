@@ -1,5 +1,5 @@
-// Storing. The data goes straight from its source into the storage's frames. An aggregate is a bitfile to which the
-// next objects are added as long as they belong to the same cluster and it has not grown too large.
+// Storing objects. The data is read directly into the storage's frames. An aggregate is a bitfile that takes further
+// objects of the same cluster until it is large enough.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfagent.h"
 #include "device/pvrlanfree.h"
@@ -20,11 +20,11 @@ BfRc BfCloseOpenAggr(BfTxn& part)
 {
     if (!part.open) return bfOk;
     BfTxn::Open open = std::exchange(part.open, {});
-    part.hasFailed = true; // until all is done
+    part.hasFailed = true; // cleared when all is done
     BfCopy copy{open.id, open.cluster};
     if (const BfRc rc = closeData(part.txn, open, copy.stored)) return rc;
     const Aggregate aggregate{open.id, open.size, open.size, static_cast<std::uint32_t>(open.files.size())};
-    const Aggregate* const row = aggregate.files > 1 ? &aggregate : nullptr; // an object alone is none
+    const Aggregate* const row = aggregate.files > 1 ? &aggregate : nullptr; // a single object is no aggregate
     if (const BfRc rc = BfAddCopy(part, copy, row)) return rc;
     const std::span<const SsCopied> copies = open.store ? open.store->copies() : std::span<const SsCopied>();
     for (const SsCopied& copied : copies) {
@@ -53,7 +53,7 @@ static BfRc beginBitfile(BfTxn& part, const BfNewObject& object, BfTxn::Open& op
 static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& object)
 {
     BfTxn::Open open;
-    bfEndRtrv(session); // what was read last may lie on the volume that is needed now
+    bfEndRtrv(session); // frees the drive: the last bitfile read may be on the volume that is needed now
     if (const BfRc rc = beginBitfile(part, object, open)) return rc;
     const std::uint64_t together = session.state->together;
     const BfPlaceWanted wanted{.pool = object.pool, .id = object.id, .size = object.size, .together = together};
@@ -103,11 +103,11 @@ static BfRc join(tmTxnDesc* txn, BfTxn*& part)
     return bfInternal;
 }
 
-// What came of the data of an object that is the next one in the open bitfile.
+// Adds the object to the open bitfile, depending on the result `rc` of its transfer.
 static BfRc addFile(BfTxn& part, const BfNewObject& object, BfRc rc, std::uint64_t length)
 {
     BfTxn::Open& open = part.open;
-    if (rc && (rc != bfNoData || open.files.empty())) { // an aggregate that got nothing is as it was
+    if (rc && (rc != bfNoData || open.files.empty())) { // an aggregate remains usable after an empty object
         part.hasFailed = true;
         open = {};
     }
@@ -143,7 +143,7 @@ BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActi
     return devClass && pvrReachesNewVolumes(agent, *devClass) ? BfObstacle::none : BfObstacle::noPath;
 }
 
-// None: it has no room for the object, say.
+// Without an answer the storage agent cannot store the object, for example for lack of space.
 static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, const StoragePool& pool, BfAgent& agent)
 {
     BfTxn::Open open;
@@ -172,7 +172,7 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
         return rc ? std::optional(rc) : std::nullopt;
     }
     if (!fits(part->open, object, &agent)) {
-        bfEndRtrv(session); // the agent may need the drive
+        bfEndRtrv(session); // frees the drive, which the agent may need
         if (const std::optional<BfRc> rc = openAtAgent(*part, object, pool, agent); rc != bfOk) return rc;
     }
     BfTxn::Open& open = part->open;
@@ -187,7 +187,7 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
 
 void bfExpect(BfSession& session, std::uint64_t bytes) { session.state->together = bytes; }
 
-// What a client sent together once, it will send again: large groups are expected to be of a middle size.
+// The next group of objects is expected to be as large as this one, but very large groups are not taken as typical.
 BfRc BfEndObject(BfSession& session, tmTxnDesc* txn)
 {
     static constexpr std::uint64_t large = 25 << 20, middle = 2 << 20;

@@ -22,7 +22,7 @@ BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, boo
     return goes ? bfLayerOf(copy->cluster.strategy)->erase(txn, *copy, false) : bfInUse;
 }
 
-// An aggregate of which this was the only copy is gone with it: its files lie in another one as well.
+// When the aggregate's last copy is deleted, its rows are deleted, too. Its files are still in other aggregates.
 static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
 {
     Aggregate row{copy.id};
@@ -35,7 +35,8 @@ static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
     return rc ? rc : bfForgetAggregate(part.txn, row, files);
 }
 
-// bfRetained: an archive in it must be kept, with all its copies, since each can become the last one.
+// bfRetained: the bitfile has an archive whose retention has not ended. All copies are kept, since any of them may be
+// needed.
 static BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<std::uint64_t> objects;
@@ -53,7 +54,7 @@ BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
     BfTxn* const part = BfParticipate(txn);
     std::vector<BfCopy> copies;
     if (!part) return bfNoMemory;
-    if (poolTypeOf(pool) == PoolType::primary) return bfInternal; // the objects would be without data
+    if (poolTypeOf(pool) == PoolType::primary) return bfInternal; // the only copy of the data
     if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
     if (const BfRc rc = checkRetention(txn, id)) return rc;
     for (const BfCopy& copy : copies)

@@ -1,10 +1,10 @@
-// Single copies of bitfiles, for whoever takes everything off a volume.
+// Deletes single copies of bitfiles, for commands that empty a volume.
 #pragma once
 
 #include "bitfile/bf.h"
 
-// The copy that a disk pool has kept of a migrated bitfile. bfNotFound; bfInUse: it is needed, since no other pool
-// gives all of its files. Ordered, it goes all the same.
+// Deletes the cached copy of a migrated bitfile. bfNotFound. bfInUse: other pools do not have all of its files;
+// `isOrdered` deletes it all the same.
 [[nodiscard]] BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isOrdered = false);
-// One in a copy pool; the objects stay. bfNotFound, bfRetained.
+// Deletes a copy in a copy pool or active-data pool; the objects remain. bfNotFound, bfRetained.
 [[nodiscard]] BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id);

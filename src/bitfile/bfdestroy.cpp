@@ -1,4 +1,5 @@
-// Deleting. An object leaves every aggregate that has it; the last one takes the aggregate's copies with it.
+// Deleting objects. An object is removed from every aggregate that contains it; an aggregate without objects is deleted
+// with its copies.
 #include "bitfile/bf_private.h"
 
 static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggregate)
@@ -10,7 +11,7 @@ static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggrega
     return copies.empty() ? bfNotFound : bfOk;
 }
 
-// What was deleted from it before in this transaction has not reached its row.
+// Earlier deletions of this transaction in the aggregate need not be written to its row any more.
 static BfRc eraseAggregate(BfTxn& part, std::uint64_t id)
 {
     Aggregate row{id};

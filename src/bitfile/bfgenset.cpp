@@ -1,5 +1,5 @@
-// The stream of a backup set. In each verb five bytes that clients do not know hold the checksum: 1, and the CRC-32 of
-// the stream up to the verb's end, in which they count as zeros. So they are again when a verb has been read.
+// The stream of a backup set. Five bytes of each verb, which clients ignore, hold the checksum: a 1, and the CRC-32 of
+// the stream up to the end of the verb, calculated with these bytes as zeros. Reading a verb sets them to zero again.
 #include "bitfile/bfgenset.h"
 
 #include "bitfile/bf_private.h"
@@ -10,9 +10,9 @@
 
 static constexpr std::size_t frameSize = 32'768, frameHead = vb::FramedData::data.offset;
 
-static constexpr std::size_t noRoom = 1; // for a checksum: the next verb's counts this one, too
+static constexpr std::size_t noRoom = 1; // the verb has no place for a checksum: the next verb's covers it
 
-static std::size_t checkPlace(std::uint32_t code) // 0: no verb of a set
+static std::size_t checkPlace(std::uint32_t code) // 0: the verb is not part of backup sets
 {
     switch (code) {
     case VB_ObjectSetInsNorm:
@@ -36,7 +36,7 @@ static std::size_t checkPlace(std::uint32_t code) // 0: no verb of a set
     }
 }
 
-// On each volume, so that those of two sets are told apart.
+// Written on each volume, to identify the set.
 static std::vector<std::byte> volumeHeader(std::uint64_t set)
 {
     static constexpr std::uint32_t mark = 0x5445534F, version = 1;
@@ -120,8 +120,8 @@ SsRc BfSetOutput::writeIndex(VerbCode code, std::uint64_t length)
     return put(verb);
 }
 
-// What an object's data begins with as it is stored, the verb with which it came, does not go into the set; but for
-// what its client wants to have in front of the data.
+// Writes the data of one object as frames. The stored data begins with the verb of the client's request, which is left
+// out of the set, except for a header that the client wants to have in front of the data.
 class BfSetFrames
 {
 public:
@@ -145,7 +145,7 @@ public:
     std::uint64_t bytes = 0;
 
 private:
-    std::size_t headerSize() const // 0: there is none
+    std::size_t headerSize() const // 0: no header
     {
         const bool isShort = start.size() >= shortVerbHeader && start[2] != std::byte{8};
         if (!isShort) return 0;
@@ -198,7 +198,7 @@ private:
     const std::uint64_t object;
     BfSetPlace* const place;
     bool hasBegun = false;
-    std::vector<std::byte> start; // until the stored verb is whole
+    std::vector<std::byte> start; // collected until the stored verb is complete
     std::vector<std::byte> frame;
     std::size_t filled = frameHead;
 };
@@ -253,7 +253,8 @@ static bool isOfSet(const VerbHeader& header)
     return header.size >= form->fixedSize && header.size <= longVerbLimit;
 }
 
-// By the checksum of all that comes before its end. Whatever has changed, the verb behind it can be checked, too.
+// Compares the verb's checksum, which covers the stream up to its end. On a mismatch the written checksum is used from
+// here on, so that the following verbs can be checked.
 static bool isSound(std::span<std::byte> verb, std::uint32_t& crc)
 {
     const std::size_t place = checkPlace(verbReadHeader(verb.data()).code);
@@ -267,8 +268,8 @@ static bool isSound(std::span<std::byte> verb, std::uint32_t& crc)
     return hasCheck && Crc32Update(before, verb) == written;
 }
 
-// A file can hold another set, and so verbs that are none of this one. Those lie in frames, which have no room for as
-// many as must be sound here behind the first one, unless the block ends with a verb.
+// Whether the block begins with verbs of the set. A stored file may itself contain another backup set; a frame has no
+// room for as many valid verbs as are required here, unless the block ends.
 static bool areVerbs(std::span<const std::byte> block)
 {
     std::uint32_t crc = 0;
@@ -284,10 +285,10 @@ static bool areVerbs(std::span<const std::byte> block)
     return sound >= frameSize || block.empty();
 }
 
-// Where a verb begins, when the one before it does not tell. It cannot be checked either, but those behind it can.
+// Finds the next verb after a damaged part. The first verb found cannot be checked, but those behind it can.
 SsRc BfSetInput::findVerb()
 {
-    static constexpr int mostBlocks = 64; // that cannot be read, one behind the other
+    static constexpr int mostBlocks = 64; // consecutive unreadable blocks
     std::span<const std::byte> block;
     for (int unread = 0; unread < mostBlocks;) {
         const SsRc rc = stream.peek(block);
@@ -352,13 +353,13 @@ SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetSpot& spot)
             spot = BfSetSpot::inObject;
             return give(endOf(*std::exchange(object, {}), bfSetObjectCut), verb);
         }
-        if (isOfObject && !object) continue; // more of one that has been ended
+        if (isOfObject && !object) continue; // the rest of an object that was already ended
         if (isEnd) object.reset();
         if (isOfObject) return ssOk;
         const bool isObject = read.code() == VB_ObjectInsNorm && read[vb::ObjectInsNorm::node] == node;
         const std::uint64_t before = std::exchange(number, isObject ? read[vb::ObjectInsNorm::sequence] : 0);
         if (std::exchange(mayLack, false) && number != before + 1) spot = BfSetSpot::ofObjects;
-        if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // also when the part's own end is lost
+        if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // also if the part's own end was lost
         object = read[vb::ObjectInsNorm::objId];
         return ssOk;
     }

@@ -1,5 +1,5 @@
-// Backup sets as they lie on their volumes: one stream of the verbs with which a client gets them. Every verb has a
-// checksum of all that comes before its end, so that no byte of the stream can change unnoticed.
+// Backup sets on their volumes: one stream of the verbs that a client receives. Every verb has a checksum of the whole
+// stream up to its end, so that any change is noticed.
 //
 //     BfSetOutput output(volumes, set);
 //     if (SsRc rc = output.open()) return rc;
@@ -16,13 +16,13 @@
 #include "session/verbs/verbs.h"
 #include "storage/sequential/assdstream.h"
 
-struct BfSetPlace { // where a verb begins; whoever knows it need not read what stands before
+struct BfSetPlace { // the place of a verb, at which reading can begin
     AsSdPlace at{};
-    std::uint32_t crc = 0;         // of all that
-    std::uint64_t bytesBefore = 0; // as many; not kept, only who writes the set knows it
+    std::uint32_t crc = 0;         // of the stream before it
+    std::uint64_t bytesBefore = 0; // length of the stream before it; known only while writing, not stored
 };
-std::string bfPutSetPlace(const BfSetPlace& place); // to be kept
-BfSetPlace bfTakeSetPlace(std::string_view kept);   // the set's begin when it is none
+std::string bfPutSetPlace(const BfSetPlace& place); // in the form that is stored
+BfSetPlace bfTakeSetPlace(std::string_view kept);   // the beginning of the set if `kept` is invalid
 
 inline constexpr std::uint8_t bfSetObjectWhole = 0, bfSetObjectCut = 1, bfSetNoData = 5; // fixed: stored
 inline constexpr auto bfSetEnd = static_cast<VerbCode>(0x1A00); // in the form of an ObjectSetTOCIndex
@@ -33,18 +33,18 @@ public:
     BfSetOutput(AsSdVolumes volumes, std::uint64_t set);
 
     [[nodiscard]] SsRc open() { return stream.open(); }
-    // That needs no data. Its place is known when the stream is settled or closed.
+    // Writes a verb without data. Its place is filled in by settle() or close().
     [[nodiscard]] SsRc write(VerbBuilder& verb, BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object,
-                                        BfSetPlace* place = nullptr); // a filespace, a directory
-    // Counts the object's bytes. bfSinkFailed: see failure(). After any other failure the stream is as sound as before,
-    // and says of the object that it is not whole.
+                                        BfSetPlace* place = nullptr); // for a filespace or a directory
+    // Writes an object and counts its bytes. bfSinkFailed: see failure(). After any other failure the stream is still
+    // valid and has the object marked as incomplete.
     [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes,
                                    BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc endNode() { return writeIndex(VB_ObjectSetTOCIndex, 0); }
-    [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // behind so many bytes; also bfSetEnd
+    [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // `length`: bytes written before it
     [[nodiscard]] SsRc settle() { return stream.endBlock(); }
-    [[nodiscard]] SsRc close() { return stream.close(); } // also when what was written since settle() found no room
+    [[nodiscard]] SsRc close() { return stream.close(); } // must also be called after an SsRc for lack of space
 
     SsRc failure() const { return failed; }
     const std::vector<std::string>& volumes() const { return stream.volumes(); }
@@ -61,22 +61,23 @@ private:
     SsRc failed = ssOk;
 };
 
-enum class BfSetSpot { none, inObject, ofObjects }; // damaged; the last one: objects are missing in front of the verb
+enum class BfSetSpot { none, inObject, ofObjects }; // damage; ofObjects: objects are missing in front of the verb
 
 class BfSetInput
 {
 public:
     BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
 
-    // As AsSdInput's; ssDamaged also for a verb that is not as it was written, after a message. The next one can be
-    // asked for all the same.
+    // As AsSdInput::open and read. ssDamaged, after a message, also for a verb whose checksum is wrong; the next verb
+    // can be read all the same.
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
-    BfSetPlace place() const { return {stream.place(), crc}; } // of the next verb
+    BfSetPlace place() const { return {stream.place(), crc}; } // the place of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
-    bool isWithinNode() const { return isInNode; } // where no set can end
-    // Passes over what stands before the node's part, whose header it gives.
+    bool isWithinNode() const { return isInNode; } // a set never ends here
+    // Skips to the part of the given node and reads its header.
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
-    // What follows there, but for what is damaged: an object in which that lies ends as one that is not whole.
+    // The next verb of that part. Damaged parts are skipped; an object with damaged data ends with the status of an
+    // incomplete object.
     [[nodiscard]] SsRc nextOfPart(std::vector<std::byte>& verb, BfSetSpot& spot);
 
 private:
@@ -87,16 +88,16 @@ private:
     const std::vector<std::byte> itsHeader;
     std::uint32_t crc = 0;
     bool isInNode = true;
-    bool isLost = false;                   // nobody knows where the next verb begins
-    std::string node{};                    // whose part is read
-    std::optional<std::uint64_t> object{}; // of which more is to come
-    std::uint64_t number = 0;              // of the last object
-    bool mayLack = false;                  // the next one may not be the one behind it
+    bool isLost = false;                   // the place of the next verb is unknown
+    std::string node{};                    // the node whose part is read
+    std::optional<std::uint64_t> object{}; // the object whose data is read
+    std::uint64_t number = 0;              // sequence number of the last object
+    bool mayLack = false;                  // after damage: objects may be missing
 };
 
-// The number of the set that the volume belongs to. ssDamaged: to none, after a message.
+// The id of the set on the volume. ssDamaged, after a message: the volume belongs to no set.
 [[nodiscard]] SsRc bfReadSetId(const DevClassPointer& devClass, const std::string& volume, std::uint64_t& set);
 
-// Pools whose deleted data is overwritten. Copies elsewhere would outlive that.
+// The pools that shred deleted data. Their data must not be copied to backup sets, which would outlive its deletion.
 [[nodiscard]] BfRc bfFindShreddingPools(tmTxnDesc* txn, std::vector<std::int32_t>& pools);
 [[nodiscard]] BfRc bfIsInPools(tmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is);

@@ -1,4 +1,4 @@
-// What the services for bitfiles ask of the inventory, which names the objects whose data they keep.
+// The interface through which the bitfile services use the inventory of objects.
 #pragma once
 
 #include <functional>
@@ -14,32 +14,32 @@ struct BfObjectNames { // as messages show them
     std::string node{}, filespace{}, object{}, kind{};
 };
 
-class AuditOwners // what the inventory knows of the objects, while the database is audited
+class AuditOwners // the inventory's answers during the audit of the database
 {
 public:
     virtual ~AuditOwners() = default;
-    // Whether it has one, which lies in this cluster; also when only its entry by id is lost.
+    // Whether the object exists and belongs to this cluster; also if only its entry by id is missing.
     virtual bool has(std::uint64_t id, std::uint32_t node, std::uint32_t group) = 0;
-    // Where a bitfile belongs. False: the inventory knows nothing that is in it.
+    // The cluster of a bitfile. False: the inventory has none of its objects.
     virtual bool findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group) = 0;
 };
 
-class BfInventory // bfNotFound: it has no such object
+class BfInventory // bfNotFound: the inventory has no such object
 {
 public:
     virtual ~BfInventory() = default;
-    // The size is that of its stored header, 0 when nobody has noted it.
+    // `headerSize`: size of the stored header; 0: not recorded
     virtual BfRc find(tmTxnDesc* txn, std::uint64_t id, std::uint16_t* headerSize = nullptr) = 0;
     virtual BfRc describe(tmTxnDesc* txn, std::uint64_t id, BfObjectNames& names) = 0;
-    virtual bool isActive(tmTxnDesc* txn, std::uint64_t id) = 0; // a backup, and the newest one
-    virtual BfRc remove(tmTxnDesc* txn, std::uint64_t id) = 0;   // one of which no data is left
+    virtual bool isActive(tmTxnDesc* txn, std::uint64_t id) = 0; // the active version of a backup
+    virtual BfRc remove(tmTxnDesc* txn, std::uint64_t id) = 0;   // the entry of an object that has lost its data
 
-    // bfRetained: it may not be deleted yet, or policy no longer tells.
+    // bfRetained: the object must not be deleted yet, or its policy no longer exists.
     virtual BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id) = 0;
-    // The most days for which one of these is to be kept from today on; 0 also when policy no longer tells.
+    // The longest remaining retention of these objects in days; 0 also when their policy no longer exists.
     virtual BfRc remainingDays(tmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days) = 0;
 
-    // The list of objects whose data may have been lost. Each in a transaction of its own.
+    // The list of objects that may have lost data. Each change is committed by itself.
     virtual BfRc addSuspect(std::uint64_t id, bool isPossible, bool isMarked) = 0;
     virtual BfRc clearSuspects(const std::function<bool()>& isCancelled) = 0; // bfCancelled
 

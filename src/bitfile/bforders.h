@@ -1,5 +1,4 @@
-// Where many objects lie, for one who reads them in that order, or tells others. Most lie together in aggregates, each
-// of which is looked up once.
+// Finds the places of many objects, for reading them in the fastest order. Each aggregate is looked up only once.
 #pragma once
 
 #include <array>
@@ -16,16 +15,16 @@ private:
     struct Place { // in an aggregate
         std::uint64_t aggregate = 0, offset = 0;
     };
-    // What is stored together has ids that follow each other, but is asked for in the order of names. Who asks for some
-    // of them asks for most.
+    // Objects stored together have consecutive ids, but are requested in the order of their names. After a few requests
+    // for neighbouring ids, the places of all of them are read at once.
     static constexpr std::uint64_t idsTogether = 64;
     struct Neighbours {
         std::uint32_t asked = 0;
-        std::array<Place, idsTogether> places{}; // no aggregate: it lies alone, or is not known yet
+        std::array<Place, idsTogether> places{}; // aggregate 0: the object is in none, or not read yet
     };
     static BfRc read(tmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours);
-    BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, Place& place); // bfNotFound: it lies alone
+    BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, Place& place); // bfNotFound: the object is in no aggregate
 
-    std::unordered_map<std::uint64_t, Neighbours> neighbours; // by their ids, without the last digits
-    std::unordered_map<std::uint64_t, BfOrder> known;         // aggregates
+    std::unordered_map<std::uint64_t, Neighbours> neighbours; // by the ids' leading digits
+    std::unordered_map<std::uint64_t, BfOrder> known;         // places of aggregates, by id
 };

@@ -1,5 +1,5 @@
-// All bitfiles of sequential pools are looked at, some of them in one transaction. What looks wrong is looked at again
-// when it is locked, and what somebody else changes just now is needed by him.
+// All bitfiles in sequential pools are examined, several per transaction. A suspicious bitfile is locked and examined
+// again; one that is locked by another transaction is in use and is skipped.
 #include "bitfile/bforphans.h"
 
 #include <array>
@@ -17,7 +17,7 @@ namespace
 {
 struct OrphanState {
     std::string key = "BFGAKEY"; // fixed
-    std::uint64_t last = 0;      // the bitfile that was looked at last
+    std::uint64_t last = 0;      // the last bitfile that was examined
 };
 } // namespace
 static const Table<OrphanState> orphanStates{
@@ -57,7 +57,7 @@ BfRc bfResetOrphans(std::uint64_t& last)
 
 namespace
 {
-struct Listed { // a bitfile as the rows of its copies have it
+struct Listed { // a bitfile with the rows of its copies
     std::uint64_t id = 0;
     std::vector<SequentialBitfile> copies{};
 };
@@ -88,7 +88,7 @@ template <typename Row> static BfRc removeRow(tmTxnDesc* txn, const Table<Row>& 
     return rc == bfNotFound ? bfOk : rc;
 }
 
-// Of a pool that is gone, and its volumes with it, these rows are all that is left.
+// Deletes the rows of a copy whose pool and volumes no longer exist.
 BfRc OrphanStep::forget(const SequentialBitfile& copy)
 {
     removed++;
@@ -128,7 +128,8 @@ BfRc OrphanStep::remove(const BfCopy& copy)
     return bfOk;
 }
 
-// An aggregate that was rebuilt has another id than before, and other pools can still have the old one.
+// The other aggregates with the files of this one. A rebuilt aggregate gets a new id, while other pools keep the old
+// one.
 static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;
@@ -149,14 +150,14 @@ BfRc OrphanStep::lockAll(const std::vector<std::uint64_t>& bitfiles) const
     return bfOk;
 }
 
-// All files of one aggregate lie in the other as well.
+// Whether the other aggregate also has all files of this one.
 static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, bool& is)
 {
     std::vector<AggregatedFile> files;
     if (const BfRc rc = bfReadAggregate(txn, one, files)) return rc;
     is = !files.empty();
     for (AggregatedFile& file : files) {
-        if (file.length == 0) continue; // it is no longer there
+        if (file.length == 0) continue; // the file was deleted
         file.aggregate = other;
         const BfRc rc = bfFetch(txn, aggregatedFiles, file);
         if (rc && rc != bfNotFound) return rc;
@@ -165,7 +166,7 @@ static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, boo
     return bfOk;
 }
 
-// One in the same copy pool that has all of its data. Of two that are alike the younger one stays.
+// A better copy in the same pool with all of the data: an undamaged one, or the newer one of two.
 BfRc OrphanStep::findBetter(const BfCopy& copy, const std::vector<BfCopy>& copies, const BfCopy*& better) const
 {
     const auto worth = [](const BfCopy& one) { return std::pair(!one.isDamaged, one.id); };
@@ -197,7 +198,7 @@ static bool isPrimary(const BfCopy& copy)
     return poolTypeOf(copy.cluster.pool) == PoolType::primary && !copy.isCached && copy.stored.bytes;
 }
 
-// The copies are those of all aliases. What the inventory has can still be restored from a copy pool.
+// `copies`: those of all aliases. A copy of an object in the inventory is kept, since it can still be restored.
 BfRc OrphanStep::checkCopies(std::uint64_t id, const std::vector<BfCopy>& copies)
 {
     bool isNeeded = std::any_of(copies.begin(), copies.end(), isPrimary);

@@ -1,5 +1,5 @@
-// Copies that sequential pools keep for nobody: in a pool that is gone, a second one in the same copy pool, or of data
-// that neither a primary pool nor the inventory has any more. Interrupted repairs and old databases leave such behind.
+// Finds superfluous copies in sequential pools: in a deleted pool, a duplicate in the same copy pool, or data that
+// neither a primary pool nor the inventory has. Interrupted repairs and old databases leave such copies behind.
 #pragma once
 
 #include <atomic>
@@ -8,11 +8,11 @@
 #include "bitfile/bf.h"
 
 struct BfOrphanSearch {
-    bool repairs = false;                    // else it only tells what it would do
-    std::function<bool()> mustEnd = nullptr; // asked between two steps
+    bool repairs = false;                    // false: only reports what it would do
+    std::function<bool()> mustEnd = nullptr; // asked between steps
     std::atomic<std::uint32_t> removed{0};
 };
-// Tells on the console what it finds. A repair goes on behind the bitfile where the last one has stopped. bfCancelled.
+// Reports on the console. A repair continues behind the bitfile where the last one stopped. bfCancelled.
 [[nodiscard]] BfRc bfRepairOrphans(BfOrphanSearch& search);
-// The next repair begins with the first bitfile again; `last` is the one behind which it would have begun.
+// The next repair starts at the first bitfile; `last` tells where it would have continued.
 [[nodiscard]] BfRc bfResetOrphans(std::uint64_t& last);

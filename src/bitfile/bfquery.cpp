@@ -1,4 +1,4 @@
-// Answers from the rows of bitfiles. They are read without locks: what goes or comes meanwhile is there or not.
+// Queries on bitfiles. They read without locks: concurrent changes may or may not be seen.
 #include "bitfile/bfquery.h"
 
 #include <array>
@@ -127,7 +127,7 @@ BfContents::BfContents(tmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace
 {
 }
 
-// A bitfile with several segments on the volume is there with the first one of them.
+// A bitfile with several segments on the volume is reported once, at the first of them.
 BfRc BfContents::look(const VolumeContent& row, BfContent& content, bool& isWanted) const
 {
     std::vector<BfCopy> copies;

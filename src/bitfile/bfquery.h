@@ -1,4 +1,4 @@
-// Questions about stored data: how much whose data takes, what lies on a volume, and on which volumes an object lies.
+// Queries on stored data: how much a node occupies, the contents of a volume, and the volumes of an object.
 #pragma once
 
 #include <map>
@@ -13,15 +13,14 @@
 struct BfOccupancy {
     std::int32_t pool = 0;
     std::uint32_t files = 0;
-    std::uint64_t bytes = 0, logicalBytes = 0; // logical: without what has been deleted from aggregates
+    std::uint64_t bytes = 0, logicalBytes = 0; // logicalBytes: without deleted objects in aggregates
 };
 using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by group, in the order of the pools
-// What a node has in these pools.
+// The space that a node's data occupies in the given pools.
 [[nodiscard]] BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools,
                                     BfOccupancies& found);
 
-// How much of what a pool's files take is still wanted; the rest are deleted files in aggregates. 100 for an empty
-// pool.
+// The percentage of a pool's data that is not deleted files in aggregates. 100 for an empty pool.
 double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
@@ -29,9 +28,9 @@ double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool);
 using BfVolumes = std::set<std::uint32_t>; // ids
 [[nodiscard]] BfRc bfQueryGroupVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
                                        BfVolumes& found);
-// The other volumes that have parts of what lies on this one.
+// The other volumes on which bitfiles of this volume begin or continue.
 [[nodiscard]] BfRc AfGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found);
-// All of an object's copies; also when it lies in aggregates.
+// The volumes of all copies of an object, also of those in aggregates.
 [[nodiscard]] BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found);
 
 // ---- Contents ------------------------------------------------------------------------------------------------------
@@ -40,17 +39,17 @@ struct BfContent {
     std::uint64_t id = 0; // of the bitfile
     std::int32_t pool = 0;
     std::uint64_t size = 0;                  // of all its data
-    std::uint32_t segment = 0, segments = 0; // the first one on this volume, from 0, and how many there are
+    std::uint32_t segment = 0, segments = 0; // the first segment on this volume, from 0, and the number of segments
     bool isCached = false, isDamaged = false, isOnDisk = false;
     std::uint32_t node = 0, group = 0; // see BfNewObject
     BfVolumePlace place{};
 };
-class BfContents // the bitfiles on a volume, each once, in the order of their places
+class BfContents // the bitfiles on a volume, each once, by their places
 {
 public:
     BfContents(tmTxnDesc* txn, std::uint32_t volume, bool backwards = false);
     BfContents(tmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace& from);
-    [[nodiscard]] BfRc next(BfContent& content); // bfNotFound: the end
+    [[nodiscard]] BfRc next(BfContent& content); // bfNotFound: no more
 
 private:
     BfRc look(const VolumeContent& row, BfContent& content, bool& isWanted) const;
@@ -63,13 +62,13 @@ private:
     std::optional<TableScan<VolumeContent>::Iterator> at{};
 };
 
-// The primary pool that has the first object of a bitfile, in this one or in another. bfNotFound.
+// The primary pool of a bitfile's first object, which may also be in another bitfile. bfNotFound.
 [[nodiscard]] BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
-// The objects in an aggregate, in the order of their ids. bfNotFound: it is none, but the object itself.
+// The objects in an aggregate, by id. bfNotFound: `id` is no aggregate, but an object.
 [[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);
 
 struct BfObjectState {
-    std::uint64_t size = 0; // as it is stored, with its header
+    std::uint64_t size = 0; // with its header
     bool isDamaged = false; // in all its copies
 };
 [[nodiscard]] BfRc bfGetObjectState(tmTxnDesc* txn, std::uint64_t id, BfObjectState& state); // bfNotFound

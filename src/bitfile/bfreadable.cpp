@@ -4,7 +4,7 @@
 #include "bitfile/bfcopy.h"
 #include "platform/filesystem.h"
 
-// ---- As far as anybody knows ---------------------------------------------------------------------------------------
+// ---- According to the database --------------------------------------------------------------------------------------
 
 VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t id)
 {
@@ -44,7 +44,7 @@ bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
 
 bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy) { return !copy.isDamaged && BfIsThere(txn, copy); }
 
-// ---- For certain ---------------------------------------------------------------------------------------------------
+// ---- By reading the data --------------------------------------------------------------------------------------------
 
 BfTrial::BfTrial(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks)
     : session(session), txn(txn), isAsked(std::move(isAsked)), marks(marks)

@@ -1,6 +1,6 @@
-// Is there another copy that can be read? A mark of damage is the whole aggregate's, but what is damaged is a file's.
-// So before anything goes for good, or is given up, each object is read from the copies that are left of it, and from
-// the disk: the system's memory would repeat what was read wrong.
+// Finds out whether another copy of the data can be read. A damage mark applies to a whole aggregate, although often
+// only one file is damaged. So before a copy is deleted, each object is read from the remaining copies, and from the
+// disk itself, not from the system's cache.
 #pragma once
 
 #include <functional>
@@ -13,27 +13,28 @@ struct BfCandidate;
 struct BfCopy;
 using BfIsAsked = std::function<bool(const BfCopy& copy)>;
 
-class BfTrial // what it reads is dropped; objects that lie side by side are read once
+class BfTrial // reads objects and discards the data; objects side by side are read only once
 {
 public:
-    // Reads from one of the copies that are asked. Without `isAsked` an object is read as clients get it: from any
-    // copy, and where one fails, the next one goes on. Copies that prove to be damaged get their mark if `marks`.
+    // Reads from copies accepted by `isAsked`, each by itself. Without `isAsked` an object is read as for clients: when
+    // one copy fails, the next one continues. With `marks`, copies found to be damaged are marked.
     BfTrial(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks = true);
     ~BfTrial();
     BfTrial(const BfTrial&) = delete;
     BfTrial& operator=(const BfTrial&) = delete;
 
-    // bfOk: this copy gives it. bfNotFound, bfDamaged: none will. Anything else: one may, but not now. Nothing waits.
+    // bfOk: `good` is a readable copy. bfNotFound, bfDamaged: there is none. Another answer: a copy exists, but cannot
+    // be read now. Never waits for a lock.
     [[nodiscard]] BfRc find(std::uint64_t object, BfCandidate& good);
     [[nodiscard]] BfRc find(std::uint64_t object);
 
 private:
-    BfRc read(const BfCandidate& one, std::uint64_t& done); // from there on
+    BfRc read(const BfCandidate& one, std::uint64_t& done); // continues at `done`
 
     BfSession& session;
     tmTxnDesc* const txn;
     const BfIsAsked isAsked;
     const bool marks;
-    std::unique_ptr<SsReader> reader; // of this pool and bitfile
+    std::unique_ptr<SsReader> reader; // open for this pool and bitfile
     std::pair<std::int32_t, std::uint64_t> open{};
 };

@@ -1,5 +1,5 @@
-// Every bitfile is compared with what its aggregate should have. A reclamation that cuts aggregates off can only have
-// lost what lies behind their last whole frame, so there are files that are lost for certain and files that may be.
+// Compares the size of every bitfile with that of its aggregate. A faulty reclamation cuts off aggregates behind their
+// last whole frame, so some files are certainly lost, and others possibly.
 #include "bitfile/bfreclaim.h"
 
 #include "bitfile/bf_private.h"
@@ -87,7 +87,7 @@ static BfRc findAggregate(tmTxnDesc* txn, std::uint64_t id, std::optional<Aggreg
     return rc == bfNotFound ? bfOk : rc;
 }
 
-// Deleted files keep their place in an aggregate until it is built anew, and count for its size.
+// Deleted files keep their space in an aggregate until it is rebuilt, and count in its size.
 static bool hasRightSize(const BfCopy& copy, const std::optional<Aggregate>& aggregate)
 {
     const std::uint64_t size = copy.stored.bytes;
@@ -120,9 +120,9 @@ BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged)
 
 namespace
 {
-struct Tail { // of an aggregate: what ends behind `lost` is not there any more, what ends behind `doubtful` may not be
+struct Tail { // of a cut aggregate: files that end behind `lost` are lost, those that end behind `doubtful` may be
     std::uint64_t lost = 0, doubtful = 0;
-    bool isLost = false; // the aggregate ends there, too
+    bool isLost = false; // the copy is long enough that data behind `lost` is missing
 };
 } // namespace
 
@@ -136,7 +136,7 @@ static Tail tailOf(std::uint64_t size, SsFormat format, bool onlyDefinite)
     return tail;
 }
 
-// Reclamation gives the new aggregate an id above those of its files; one that a client has stored has the first one's.
+// A rebuilt aggregate has a higher id than its files; an aggregate stored by a client has the id of its first file.
 static bool isRebuilt(const Aggregate& aggregate, const std::vector<AggregatedFile>& files)
 {
     return std::any_of(files.begin(), files.end(), [&](const auto& file) { return file.file < aggregate.id; });
@@ -149,7 +149,7 @@ bool bfIsAuditReclaimRunning() { return isRunning; }
 
 namespace
 {
-struct Claim { // only one at a time
+struct Claim { // allows only one audit at a time
     const bool has = !isRunning.exchange(true);
     Claim() = default;
     ~Claim()
@@ -160,12 +160,12 @@ struct Claim { // only one at a time
     Claim& operator=(const Claim&) = delete;
 };
 
-struct Finding { // of a bitfile
+struct Finding { // about one bitfile
     std::vector<BfCopy> copies{};
     std::optional<Aggregate> aggregate{};
-    std::vector<AggregatedFile> files{}; // by their place; of what is no aggregate, itself
+    std::vector<AggregatedFile> files{}; // by place; for a bitfile that is no aggregate, the object itself
     bool hasBadCopy = false;
-    std::optional<Tail> tail{}; // of an aggregate that may have been cut off
+    std::optional<Tail> tail{}; // set if the aggregate may have been cut off
     bool isMarked = false;
 
     bool isBad(const BfCopy& copy) const { return tail || !hasRightSize(copy, aggregate); }
@@ -194,11 +194,11 @@ private:
     std::string counts() const;
 
     const BfReclaimAudit wanted;
-    std::unique_ptr<Claim> claim; // until the end of its run
+    std::unique_ptr<Claim> claim; // held until the audit ends
     const tmTxn txn{HERE};        // for reading
     ReclaimAuditState state{};
     const Date started = LocalDate();
-    std::uint64_t position = 0; // the last bitfile that was examined
+    std::uint64_t position = 0; // the last bitfile examined
     std::atomic<bool> clears{false};
     std::atomic<unsigned> lost{0}, doubtful{0};
 };
@@ -224,7 +224,7 @@ BfRc ReclaimAudit::look(std::uint64_t id, Finding& finding) const
     return bfOk;
 }
 
-// One from which the primary copy can be restored.
+// Whether the file has an undamaged copy of the right size from which the primary copy can be restored.
 BfRc ReclaimAudit::hasSoundCopy(const Finding& finding, const AggregatedFile& file, bool& has) const
 {
     std::vector<AggregatedFile> places;
@@ -245,8 +245,8 @@ BfRc ReclaimAudit::hasSoundCopy(const Finding& finding, const AggregatedFile& fi
     return bfOk;
 }
 
-// Bad copies are marked when good ones give all of the files: then RESTORE STGPOOL and the next BACKUP STGPOOL make
-// them anew. Otherwise nothing changes, since a bad copy may still have most of the data.
+// Marks bad copies as damaged if all files have good copies elsewhere, so that RESTORE STGPOOL and BACKUP STGPOOL
+// replace them. Otherwise nothing is marked, since a bad copy may still have most of the data.
 BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
 {
     for (const AggregatedFile& file : finding.files) {
@@ -310,7 +310,7 @@ template <typename Row> static BfRc findNextIn(tmTxnDesc* txn, const Table<Row>&
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-// UINT64_MAX: there is none behind this one.
+// The next bitfile after `id`; UINT64_MAX: there is none.
 BfRc ReclaimAudit::findNext(std::uint64_t& id) const
 {
     if (wanted.isShort) return findNextIn(txn, aggregates, id);

@@ -1,6 +1,5 @@
-// AUDIT RECLAIM: looks for files that a faulty reclamation has lost when it built aggregates anew, and for copies that
-// are not as long as they should be. The inventory lists what it finds; nothing is deleted but bad copies, of which
-// there are good ones.
+// AUDIT RECLAIM: finds files that a faulty reclamation lost when it rebuilt aggregates, and copies of a wrong size. The
+// inventory keeps the list of these files. Nothing is deleted except bad copies of which good ones exist.
 #pragma once
 
 #include <memory>
@@ -14,37 +13,37 @@
 
 class outStreamDesc;
 
-struct ReclaimAuditState {                         // the one row that says how far it is
+struct ReclaimAuditState {                         // the progress of the audit, in a single row
     std::string key = "BFGAKEY";                   // fixed
-    std::optional<std::uint8_t> isSafe{};          // to build aggregates anew; null: yes
-    std::optional<std::uint64_t> lastSuspicious{}; // aggregate that a faulty reclamation may have made; null: none has
-    std::optional<std::uint64_t> completeUntil{};  // bitfile at which each mode goes on
-    std::optional<Date> finished{};                // when the last one began that examined all
+    std::optional<std::uint8_t> isSafe{};          // whether aggregates may be rebuilt; null: yes
+    std::optional<std::uint64_t> lastSuspicious{}; // the last aggregate a faulty reclamation may have made; null: none
+    std::optional<std::uint64_t> completeUntil{};  // the bitfile at which the complete audit continues
+    std::optional<Date> finished{};                // start of the last complete audit
     std::optional<std::uint8_t> isNeeded{}, isShortNeeded{};
     std::optional<std::uint64_t> shortUntil{};
 };
 extern const Table<ReclaimAuditState> reclaimAuditStates;
 [[nodiscard]] BfRc bfReadReclaimAudit(tmTxnDesc* txn, ReclaimAuditState& state);
 
-// Whether aggregates may be built anew; while that is not known to be safe they move as they are.
+// Whether aggregates may be rebuilt. Otherwise they are moved unchanged.
 bool bfMayRebuild(tmTxnDesc* txn);
 
-// What AUDIT RECLAIM has found is done with: reclamation builds aggregates anew, and nothing is to be audited.
+// Ends the audit: aggregates may be rebuilt again, and no audit is required.
 [[nodiscard]] BfRc bfSetReclaimSafe();
 
 struct BfReclaimAudit {
-    bool isShort = false;     // only aggregates whose copies have another size than they should
-    bool restarts = false;    // from the beginning, with an empty list
-    bool resets = false;      // although nothing is suspicious
-    bool onlyDefinite = true; // else also files that may be whole
+    bool isShort = false;     // only aggregates whose copies have a wrong size
+    bool restarts = false;    // starts at the first bitfile with an empty list
+    bool resets = false;      // also if no aggregate is suspicious
+    bool onlyDefinite = true; // false: also lists files that may be intact
     bool examinesCopies = false;
 };
 enum class BfReclaimAuditRc { ok, runs, notNeeded, completeNeeded, shortNeeded, failed, noThread };
 BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted, ProcessNumber& process);
 bool bfIsAuditReclaimRunning();
 
-// Whether the primary copies of an object's data all bear the mark of damage. bfNotFound: it has none.
+// Whether all primary copies of the object's data are marked as damaged. bfNotFound: it has no data.
 [[nodiscard]] BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged);
 
-// How the audit sees each copy of a bitfile. bfNotFound.
+// Prints what the audit finds about each copy of a bitfile. bfNotFound.
 [[nodiscard]] BfRc bfShowReclaimAudit(outStreamDesc* out, std::uint64_t id);

@@ -1,11 +1,11 @@
-// Bitfiles that this server cannot read: images on tapes of file servers. Whoever can have them copied says so at his
-// start.
+// Copies bitfiles that this server cannot read: images on tapes of file servers. The services for file servers install
+// the routine at their start.
 #pragma once
 
 #include "bitfile/bf.h"
 #include "storage/sstransfer.h"
 
-// Into another pool of the same data format. After a failure the transaction can only be aborted.
+// Copies to a pool of the same data format. After a failure the transaction can only be aborted.
 using BfCopyRemote = BfRc (*)(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool,
                               SsStored& copy);
-void bfSetCopyRemote(BfCopyRemote copy); // null: he has ended
+void bfSetCopyRemote(BfCopyRemote copy); // null: the services have ended

@@ -1,5 +1,5 @@
-// From where lost bitfiles can be read. A copy pool has mostly the same bitfile; but when one of them was rebuilt in
-// either pool, its files lie in other aggregates there.
+// Sources for restoring lost bitfiles. A copy pool usually has the same bitfile; but after an aggregate was rebuilt in
+// one of the pools, its files are in different aggregates there.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
 
@@ -59,7 +59,7 @@ static void addSource(const BfCandidate& from, BfRestorable& found)
     found.sources.merge(BfVolumesOf(from.copy, from.place));
 }
 
-// One with a mark will do: most of its files can still be read.
+// The first copy that may be a source. A damaged one is accepted, since most of its files can be read.
 static BfRc describeSource(tmTxnDesc* txn, const std::vector<AggregatedFile>& places, const BfLost& lost,
                            BfRestorable& found, std::uint32_t& files)
 {

@@ -1,9 +1,9 @@
-// What is copied into a pool that keeps its volumes under retention takes along for how long it is to be kept.
+// Retention of data that is copied to a pool with retention volumes: the volumes are kept as long as the data must be.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "kernel/options.h"
 
-// Archives whose policy is gone are kept as long as a volume gets when its time is extended: nothing is for less.
+// The retention extension is the minimum, and applies to archives whose policy no longer exists.
 BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile)
 {
     std::vector<AggregatedFile> files;

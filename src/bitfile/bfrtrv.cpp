@@ -1,5 +1,5 @@
-// Reading. A copy that fails in the middle is followed by the next one, from the first byte that was not delivered. The
-// last bitfile stays open, for clients mostly want the objects of an aggregate one after the other.
+// Reading objects. When a copy fails, the next one continues at the first byte that was not delivered. The last bitfile
+// stays open, since clients usually read the objects of an aggregate one after the other.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "messages/bitfile.h"
@@ -10,7 +10,7 @@ struct OpenCopy {
     OpenCopy(tmTxnDesc* txn, BfCopy from) : copy(std::move(from)), reader(txn, {0, copy.id}, copy.stored) {}
     const BfCopy copy;
     SsReader reader;
-    bool isNoted = false; // that it has been read
+    bool isNoted = false; // its date of last retrieval has been queued
 };
 } // namespace
 struct BfReads {
@@ -34,7 +34,7 @@ public:
         : range(range), sink(sink), isCancelled(isCancelled)
     {
     }
-    // The rest of what is wanted, from a copy in which the object has so many bytes from there on.
+    // Delivers the rest of the range. The object has `size` bytes in this copy, from `start` on.
     BfRc take(tmTxnDesc* txn, OpenCopy& open, std::uint64_t start, std::uint64_t size)
     {
         if (range.offset >= size) return size ? bfBeyondEnd : bfDamaged;
@@ -71,7 +71,7 @@ private:
 
 // ---- Damage --------------------------------------------------------------------------------------------------------
 
-// Not one that has moved or was deleted while it was read.
+// Whether the copy still exists: it may have been moved or deleted while it was read.
 static bool isThere(tmTxnDesc* txn, const BfCopy& copy, bool& isMarked)
 {
     std::vector<BfCopy> copies;
@@ -104,7 +104,8 @@ bool BfMarkDamaged(const BfCopy& copy)
     return true;
 }
 
-// What somebody else has read for us, can be bad on any of several.
+// Names the volume with the damage. If a storage agent or file server did the reading, the volume is only known when
+// the copy is on a single one.
 static void tellVolume(tmTxnDesc* txn, const OpenCopy& open)
 {
     const std::vector<SsSegment>& segments = open.copy.stored.segments;
@@ -122,7 +123,7 @@ void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names
             names.kind);
 }
 
-// Objects that were deleted meanwhile tell nothing.
+// Reports the damage, unless the object was deleted meanwhile.
 static void reportDamaged(const OpenCopy& open, std::uint64_t id)
 {
     tmTxn txn(HERE);
@@ -139,7 +140,7 @@ static bool canAnotherHelp(BfRc rc)
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
-// bfMoved: it lies elsewhere now, so that nothing is known of what is here.
+// bfMoved: the copy was moved; its old place is meaningless.
 static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& place, Delivery& delivery)
 {
     const BfCopy& copy = reads.open->copy;
@@ -147,7 +148,7 @@ static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& pla
     const std::uint64_t size = isAlone ? ssStoredToDataSize(copy.stored) : place.length;
     const auto take = [&] { return delivery.take(reads.txn, *reads.open, place.offset, size); };
     BfRc rc = take();
-    if (rc == bfMoved && isThere(copy)) rc = take(); // whoever was moving it has given up
+    if (rc == bfMoved && isThere(copy)) rc = take(); // the move was undone
     if (BfMeansDamage(rc)) {
         const bool isHere = isThere(copy);
         if (!isHere || rc == bfMoved) rc = isHere ? bfDamaged : bfMoved;
@@ -171,11 +172,11 @@ static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<Aggregat
     return result;
 }
 
-// bfNotFound: it lies alone.
+// bfNotFound: the object is in no aggregate.
 static BfRc findPlaces(BfReads& reads, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     const BfRc rc = bfGetSubBitfileInfo(reads.txn, id, LockMode::shared, places);
-    if (!rc) // those that have it no longer
+    if (!rc) // drops aggregates from which the object was deleted
         places.erase(std::remove_if(places.begin(), places.end(), [](const auto& place) { return place.length == 0; }),
                      places.end());
     return rc;
@@ -196,7 +197,7 @@ static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
     }
     const BfRc rc = readAny(reads, id, places, delivery);
     if (rc != bfNotFound || found || findPlaces(reads, id, later)) return rc;
-    return bfAreSamePlaces(places, later) ? rc : bfMoved; // into another aggregate
+    return bfAreSamePlaces(places, later) ? rc : bfMoved; // moved to another aggregate
 }
 
 BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const BfSink& sink)
@@ -209,7 +210,7 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
     }
     Delivery delivery(range, sink, session.state->isCancelled);
     BfRc rc;
-    bool goesOn = true; // a copy that has failed may have what the others lack behind that place
+    bool goesOn = true; // a copy that failed may still have the data behind that place
     while (goesOn) {
         const std::uint64_t before = delivery.delivered();
         rc = read(*reads, id, delivery);
@@ -225,7 +226,7 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
 
 // ---- Where objects lie ---------------------------------------------------------------------------------------------
 
-// Where it would be read.
+// The copy that would be read first, and the object's place in it.
 static BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, AggregatedFile& place, BfCopy& copy)
 {
     std::vector<AggregatedFile> places;

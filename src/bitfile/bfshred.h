@@ -1,5 +1,5 @@
-// Shredding: what is deleted from a disk pool with a shred count stays on its volumes until somebody has overwritten it
-// there. Only then its blocks are free. A list of the database tells what waits, so that it goes on after any end.
+// Shredding: data deleted from a disk pool with a shred count keeps its space until it has been overwritten. A list in
+// the database has what waits, so that shredding continues after a restart.
 #pragma once
 
 #include <atomic>
@@ -8,14 +8,14 @@
 #include "bitfile/bftables.h"
 
 struct ShredEntry {
-    std::uint32_t seconds = 0;  // since 1970, when it was deleted; the key, up to the volume
-    std::uint64_t file = 0;     // 0: the whole bitfile; else only parts of the aggregate are deleted
-    std::uint64_t id = 0;       // of the bitfile; UINT64_MAX, as the file: a volume that is to go
-    std::uint32_t strategy = 0; // always disks
+    std::uint32_t seconds = 0;  // time of the deletion, since 1970; the key, up to the volume
+    std::uint64_t file = 0;     // 0: the whole bitfile; else only files of an aggregate were deleted
+    std::uint64_t id = 0;       // the bitfile; UINT64_MAX, also in `file`: a volume that is to be deleted
+    std::uint32_t strategy = 0; // always disk
     std::int32_t pool = 0;
     std::uint32_t volume = 0, offset = 0; // the offset is always 0
-    std::uint64_t length = 0;             // of the deleted parts
-    std::uint32_t times = 1;              // it is to be overwritten
+    std::uint64_t length = 0;             // of the deleted files
+    std::uint32_t times = 1;              // how often the data is overwritten
     std::uint32_t action = 0;             // fixed: 2 for a whole bitfile
     std::uint32_t segments = 0;
 };
@@ -23,25 +23,25 @@ extern const Table<ShredEntry> shredList;
 struct PoolVolume;
 class outStreamDesc;
 
-struct BfShredding {                         // one pass over the list; others may read the figures meanwhile
-    bool ignoresErrors = false;              // what no disk can overwrite any more becomes free all the same
-    std::function<bool()> mustEnd = nullptr; // asked between two steps
+struct BfShredding {                         // one pass over the list; other threads may read its figures
+    bool ignoresErrors = false;              // frees data also when it cannot be overwritten
+    std::function<bool()> mustEnd = nullptr; // asked between steps
     std::atomic<std::uint64_t> files{0}, bytes{0};
-    std::atomic<std::uint64_t> skippedFiles{0}, skippedBytes{0}; // they wait for the next pass
-    bool hadConflicts = false;                                   // somebody still worked on some of these
+    std::atomic<std::uint64_t> skippedFiles{0}, skippedBytes{0}; // left for the next pass
+    bool hadConflicts = false;                                   // some entries were locked by other transactions
 };
-[[nodiscard]] BfRc bfShred(BfSession& session, BfShredding& pass); // bfCancelled: it was to end
+[[nodiscard]] BfRc bfShred(BfSession& session, BfShredding& pass); // bfCancelled: mustEnd answered true
 
 struct BfShredStatus {
     std::uint32_t files = 0;
     std::uint64_t bytes = 0, bytesToWrite = 0;
 };
 [[nodiscard]] BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status);
-// Whether a disk volume has data of which only this is left to be done.
+// Whether a disk volume has deleted data that waits for shredding.
 bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume);
 
-// Of a volume that has nothing else, which goes as soon as that is done. False: it has nothing to shred.
+// Deletes the volume, which has nothing but deleted data, as soon as that has been shredded. False: it has none.
 [[nodiscard]] bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out);
 
-// Hears, on any thread, that a transaction has left something to shred.
+// The routine is called, on any thread, when a committed transaction has left data to shred.
 void bfOnShreddable(void (*routine)());

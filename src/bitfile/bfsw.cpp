@@ -1,5 +1,4 @@
-// Simultaneous write: what is stored in a pool goes to its copy pools together with it, so that there is no time in
-// which only one copy exists.
+// Simultaneous write: data stored in a primary pool is written to its copy pools in the same transaction.
 #include "bitfile/bf_private.h"
 #include "kernel/pkthread.h"
 #include "messages/admin.h"
@@ -9,7 +8,7 @@
 
 const std::string& bfFailedCopyPool(const BfSession& session) { return session.state->copyPools->failed; }
 
-// Whether a copy is missing, and not the whole transaction damaged.
+// Whether the failure concerns only this copy pool, and not the whole transaction.
 static bool isFaultOfPool(SsRc rc)
 {
     static constexpr SsRc faults[] = {ssTooLarge,    ssNoSpace,    ssPoolNotWritable, ssNoMountPoint,
@@ -45,7 +44,7 @@ static bool isFor(const BfNewObject& object, std::int32_t pool)
     return poolTypeOf(pool) != PoolType::activeData || std::find(active.begin(), active.end(), pool) != active.end();
 }
 
-// Before a copy pool counts as full, it needs no more room than the object.
+// A copy pool without room for the expected group of objects is asked again for this object alone.
 static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::uint64_t together)
 {
     const SsRc rc = store.addCopy(pool, size, {together});

@@ -1,5 +1,4 @@
-// The rows of bitfiles. Where a table is kept for both strategies, the disk pools' one begins with "DF", the sequential
-// pools' one with "AF".
+// The rows of bitfiles. If disk pools and sequential pools have separate tables, their names begin with "DF" and "AF".
 #pragma once
 
 #include <cstdint>
@@ -11,27 +10,27 @@
 
 // ---- Aggregates ----------------------------------------------------------------------------------------------------
 
-struct AggregatedFile { // where an object lies in an aggregate; after reclamations it can be in several
+struct AggregatedFile {                    // an object's place in an aggregate; after reclamations it can be in several
     std::uint64_t file = 0, aggregate = 0; // the key
-    std::uint64_t offset = 0, length = 0;  // a length of 0: this aggregate has it no longer
+    std::uint64_t offset = 0, length = 0;  // length 0: deleted from this aggregate
 };
 extern const Table<AggregatedFile> aggregatedFiles;
 
-struct AggregateMember { // the same, found by the aggregate
+struct AggregateMember { // the same relation, found by the aggregate
     std::uint64_t aggregate = 0, file = 0;
 };
 extern const Table<AggregateMember> aggregateMembers;
 
 struct Aggregate {
     std::uint64_t id = 0;
-    std::uint64_t size = 0, logicalSize = 0; // of all that was put into it, and of what is not deleted
-    std::uint32_t files = 0;                 // that are not deleted
+    std::uint64_t size = 0, logicalSize = 0; // of all data stored in it; without deleted objects
+    std::uint32_t files = 0;                 // without deleted ones
 };
 extern const Table<Aggregate> aggregates;
 
 // ---- Copies in all pools --------------------------------------------------------------------------------------------
 
-struct BitfileSegment {    // a part of a copy on one volume
+struct BitfileSegment {    // the part of a copy on one volume
     std::int32_t pool = 0; // the key, up to the number
     std::uint64_t id = 0;
     std::uint32_t number = 0; // from 0
@@ -40,16 +39,16 @@ struct BitfileSegment {    // a part of a copy on one volume
 };
 extern const Table<BitfileSegment> diskFileSegments, sequentialFileSegments;
 
-struct VolumeContent { // the same, found by its place
+struct VolumeContent { // the same segment, found by its place
     std::uint32_t volume = 0, start = 0, offset = 0;
     std::int32_t pool = 0;
     std::uint64_t id = 0;
     std::uint32_t number = 0;
 };
 extern const Table<VolumeContent> diskContents, sequentialContents;
-extern const Table<VolumeContent> partialContents; // of sequential volumes: the bitfiles that go on elsewhere
+extern const Table<VolumeContent> partialContents; // of sequential volumes: bitfiles with parts on other volumes
 
-struct DamagedCopy { // cannot be read; another one may
+struct DamagedCopy { // a copy marked as damaged
     std::uint64_t id = 0;
     std::int32_t pool = 0;
 };
@@ -66,15 +65,15 @@ struct DiskBitfile {
     std::uint32_t group = 0; // see BfNewObject
     DiskCopy kind = DiskCopy::primary;
     std::uint16_t format = 0;               // SsFormat
-    std::uint64_t size = 0, storedSize = 0; // of the data, and of what it takes
+    std::uint64_t size = 0, storedSize = 0; // storedSize: space on the volumes
     std::uint32_t segments = 0;
     Date lastRetrieve{};
-    std::optional<std::uint32_t> deleted{};   // 1: waits for its shredding
+    std::optional<std::uint32_t> deleted{};   // 1: waits for shredding
     std::optional<std::uint64_t> writtenAs{}; // see SsStored
 };
 extern const Table<DiskBitfile> diskBitfiles;
 
-struct DiskCluster {       // all that a pool has of one node and group
+struct DiskCluster {       // a pool's data of one node and group
     std::int32_t pool = 0; // the key, up to the group
     std::uint32_t node = 0, group = 0;
     std::uint32_t files = 0;
@@ -83,7 +82,7 @@ struct DiskCluster {       // all that a pool has of one node and group
 };
 extern const Table<DiskCluster> diskClusters;
 
-struct MigrationCandidate { // the same clusters, by their size
+struct MigrationCandidate { // the same clusters, by size
     std::int32_t pool = 0;
     std::uint64_t bytes = 0;
     std::uint32_t node = 0, group = 0;
@@ -97,7 +96,7 @@ struct MigrationBitfile { // the primary copies of each cluster
 };
 extern const Table<MigrationBitfile> migrationBitfiles;
 
-struct CachedBitfile { // in the order in which they give way
+struct CachedBitfile { // cached copies, in the order in which they are deleted
     std::int32_t pool = 0;
     std::uint32_t rank = 0;
     std::uint64_t id = 0;
@@ -124,12 +123,12 @@ struct SequentialCluster { // as DiskCluster
     std::uint32_t node = 0, group = 0;
     std::uint32_t files = 0;
     std::uint64_t bytes = 0;
-    std::uint32_t lastVolume = 0; // that was written for it; 0: nothing of it is there any more
+    std::uint32_t lastVolume = 0; // the last volume written for the cluster; 0: it has nothing there any more
     std::optional<std::uint64_t> logicalBytes{};
 };
 extern const Table<SequentialCluster> sequentialClusters;
 
-struct VolumeCluster { // what a volume has of a cluster
+struct VolumeCluster { // a cluster's data on one volume
     std::uint32_t volume = 0, node = 0, group = 0;
     std::int32_t pool = 0;
     std::uint64_t bytes = 0;

@@ -1,5 +1,5 @@
-// What a transaction does to bitfiles: their rows are written as it goes on, but those that all transactions of a node
-// need are changed at its end, for they stay locked until then.
+// The bitfile services' part of a transaction. Rows of bitfiles are written at once; the usage rows, which all
+// transactions of a node need, are changed at the end, since they stay locked until the commit.
 #include "bitfile/bf_private.h"
 
 #include "db/tbanswer.h"
@@ -80,7 +80,7 @@ void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id)
     tmUnlock(txn, static_cast<std::uint32_t>(lock), 0, imFormatId(id));
 }
 
-// In the order of BfCluster, as all transactions take them.
+// Clusters must be locked in the order of BfCluster, or transactions could deadlock.
 BfRc bfLockCluster(tmTxnDesc* txn, const BfCluster& in)
 {
     const bool isDisk = in.strategy == Strategy::disk;

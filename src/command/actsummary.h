@@ -3,9 +3,9 @@
 
 #include "command/admtables.h"
 
-// In a transaction of its own; without an end it has ended now. What goes wrong is told, and harms nobody. Nothing
-// happens while the summary is off.
+// Adds a row in a transaction of its own; one without an end ends now. An error is only reported. Does nothing while
+// the summary is off.
 void admInsertActivitySummary(ActivitySummary summary);
 
-// The one with this number that began then. TbRc: tbNotFound.
+// The row of the process or session with this number that began at this time. TbRc: tbNotFound.
 [[nodiscard]] int admGetActivitySummary(std::uint32_t number, Date start, ActivitySummary& summary);

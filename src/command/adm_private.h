@@ -15,7 +15,7 @@
 #include "platform/crypto.h"
 #include "platform/point.h"
 
-// Work that has a transaction of its own.
+// Runs the work in a transaction of its own, which commits when the work answers admOk.
 template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work work)
 {
     tmTxn txn(place);
@@ -24,13 +24,13 @@ template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work
     return admAnswerOfTxn(txn.end());
 }
 
-// Of what is noted about somebody who signs on: without room for that he comes in all the same, since he may make some.
+// For notes about a sign-on: when there is no space to write them, the sign-on still succeeds.
 inline AdmAnswer admNoted(AdmAnswer answer)
 {
     return answer == admNoLogSpace || answer == admNoDbSpace ? admOk : answer;
 }
 
-// Begins to work with an entry; null: there is none. Whoever is removing or renaming it is waited for.
+// Counts a use of an entry; null: there is none. Waits for a transaction that is removing or renaming the entry.
 template <typename Entry>
 [[nodiscard]] AdmAnswer admUse(Directory<Entry>& directory, AdmLock lock, std::string_view name,
                                std::shared_ptr<const Entry>& entry)
@@ -43,8 +43,8 @@ template <typename Entry>
     return admOk;
 }
 
-// Wrong passwords count also without room to write that: then the directory alone has them, until the row changes. Both
-// are for whoever has locked the name.
+// Wrong passwords count in the directory even when there is no space to write them to the row. The caller has locked
+// the name.
 template <typename To, typename From> void admCopyMistakes(To& to, const From& from)
 {
     to.badPasswords = from.badPasswords;
@@ -65,23 +65,22 @@ template <typename Entry, typename Row>
     return written;
 }
 
-// Texts of peers and people are cut to the room that a row has for them.
+// Cuts a text to the length that its column takes.
 inline std::string admCut(std::string_view text, std::size_t most) { return std::string(text.substr(0, most)); }
 
 bool admIsName(std::string_view name); // of a node, an administrator or a server
 
 // Whether a password is older than the period of its owner, or of the server when the owner has none.
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);
-// One more wrong password. Each that is counted is written, and anybody can cause any number of them: they count as far
-// as the limit needs it, and to a hundred for people. False: enough are counted.
+// Counts a wrong password, at most to the limit or to a hundred. False: the count stays as it is, and needs no writing.
 bool admCountMistake(std::uint16_t& badPasswords);
-bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // after a lock they count anew
-// Too many of them lock a name, but not for good: anybody can have anybody locked.
+bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // begins anew after a lock
+// How long too many wrong passwords lock a name.
 inline constexpr int admLockMinutes = 10;
 inline Date admLockEnd() { return AddSeconds(LocalDate(), admLockMinutes * 60); }
-// Checks a new password and enciphers it in capitals, as all are compared; none: admOk. admBadPassword.
+// Checks a new password and enciphers it in capitals; an empty one is stored as none. admBadPassword.
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 
 [[nodiscard]] int admInstallAdmins(tmTxnDesc* txn, const Date& today); // the built-in ones; TbRc
 
-std::string admShownWord(const admCmdDesc& cmd, const admToken& token); // of the command; a password is not shown
+std::string admShownWord(const admCmdDesc& cmd, const admToken& token); // as messages show it, without passwords

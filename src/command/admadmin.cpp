@@ -1,5 +1,4 @@
-// Administrators: how they sign on and come into being. Guessing passwords must not lock out the last one who could
-// unlock the others.
+// Administrators: sign-on and registration. Wrong passwords never lock the last administrator who could unlock others.
 #include "command/admadmin.h"
 
 #include "command/adm_private.h"
@@ -62,7 +61,7 @@ static bool canSignOnAsSystem(const AdminEntry& admin)
 
 AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast)
 {
-    constexpr std::string_view allOfThem; // no administrator has an empty name
+    constexpr std::string_view allOfThem; // locks all administrators: none has an empty name
     if (const AdmAnswer answer = admLock(txn, AdmLock::admin, allOfThem)) return answer;
     areLast = false;
     for (const auto& admin : adminDirectory.all()) {
@@ -75,7 +74,7 @@ AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& 
 
 static AdmAnswer noteSignOn(std::string_view name)
 {
-    if (dbIsHeld()) return admOk; // somebody must be able to come and let the work go on
+    if (dbIsHeld()) return admOk; // an administrator must be able to sign on and resume the database
     return admInTxn(HERE, [name](tmTxnDesc* txn) {
         Administrator admin;
         if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
@@ -112,7 +111,7 @@ static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, Wrong
                            admUpdateAdmin(txn, admin, &Administrator::badPasswords, &Administrator::lockedUntil));
 }
 
-// Slows down whoever guesses. A few at a time: each holds a thread, and there can be any number of them.
+// Slows down guessing at the password of the last administrator, who is never locked. Few threads pause at a time.
 static void pauseGuesser()
 {
     constexpr std::uint32_t pauseMs = 5000;
@@ -142,7 +141,7 @@ AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success)
 
 AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password)
 {
-    if (name == serverConsole || password.empty()) return admBadPassword; // nobody signs on as it
+    if (name == serverConsole || password.empty()) return admBadPassword; // nobody signs on as the console
     Administrator admin;
     if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
     if (const AdmAnswer answer = admPutPassword(admin, password)) return answer;
@@ -191,7 +190,7 @@ AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional
     return admAnswerOfTable(rc);
 }
 
-// The node can be one that this transaction has registered itself.
+// The node may have been registered in the same transaction.
 static AdmAnswer makeOwner(tmTxnDesc* txn, const Administrator& admin, std::string_view nodeName)
 {
     Node node;
@@ -212,7 +211,7 @@ AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& registration
     return registration.ownedNode.empty() ? admOk : makeOwner(txn, admin, registration.ownedNode);
 }
 
-// Neither has a password, so that nobody can sign on as one of them unless somebody sets it on purpose.
+// The built-in administrators have no password: nobody can sign on as one of them until one is set.
 int admInstallAdmins(tmTxnDesc* txn, const Date& today)
 {
     Administrator console{serverConsole, 1}, webCenter{"ADMIN_CENTER", 2, "Web administration"};

@@ -12,7 +12,7 @@
 
 class tmTxnDesc;
 
-inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the person at the server; nobody else signs on as it
+inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the server's own console; nobody signs on as it
 
 struct AdminOpen { // what a session needs of its administrator
     std::uint32_t id = 0;
@@ -21,7 +21,7 @@ struct AdminOpen { // what a session needs of its administrator
     Date passwordDate, lastAccess;
     std::string managedBy; // the configuration manager that alone may change it; empty: this server
 };
-// Counts a use until admCloseAdmin. admNoAdmin, admAdminLocked, ...
+// Counts a use until admCloseAdmin: a used administrator cannot be removed or renamed. admNoAdmin, admAdminLocked, ...
 [[nodiscard]] AdmAnswer admOpenAdmin(std::string_view name, AdminOpen& admin);
 void admCloseAdmin(std::string_view name);
 // Has a transaction of its own. Too many wrong passwords in a row lock the administrator, but never the last one who
@@ -30,8 +30,8 @@ void admCloseAdmin(std::string_view name);
 
 [[nodiscard]] AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
 
-// Whether one of these holds system authority and can sign on, and nobody else is left who does. Until the transaction
-// ends nobody else changes that, so ask before they are locked or removed or lose the class.
+// Whether no administrator outside `names` has system authority and can sign on. No administrator changes until the
+// transaction ends, so call this before one is locked, removed or loses the class.
 using AdminNames = std::set<std::string, std::less<>>;
 [[nodiscard]] AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast);
 

@@ -6,7 +6,7 @@
 namespace
 {
 struct AesUser {
-    std::uint32_t kind = ofNode; // fixed: stored; databases can have rows of 103 to 105, which count no more
+    std::uint32_t kind = ofNode; // stored; databases can also have rows of the old kinds 103 to 105, which are ignored
     std::string name{};
     static constexpr std::uint32_t ofNode = 101, ofAdmin = 102;
 };
@@ -32,7 +32,7 @@ static bool isServerWithAes(std::string_view name)
     return server && functionsOf(*server).has(canServerAes);
 }
 
-// Does not wait for a change of its definition, which could be the caller's own.
+// Fails instead of waiting when the server's definition is locked: the caller itself may hold the lock.
 static AdmAnswer noteServer(tmTxnDesc* txn, std::string_view name)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::server, name, LockMode::exclusive, false)) return answer;
@@ -54,8 +54,6 @@ static bool isNodesPassword(std::string_view name, std::string_view password)
     return node && (AdmDecryptPassword({node->password, node->cipher}, node->id, own.text) || own.text == password);
 }
 
-// An administrator who comes with a node has its password, which nobody may find out through him. Not the other way
-// round: a node's old clients must go on when its owner begins to use a newer one.
 bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password)
 {
     if (party == AdmParty::server) return isServerWithAes(name);
@@ -73,7 +71,7 @@ void admNoteAes(AdmParty party, std::string_view name)
         const AesUser row = rowOf(party, name);
         int rc = find(txn, row);
         if (rc == tbNotFound) rc = aesUsers.insert(txn, row);
-        return rc == tbExists ? admOk : admAnswerOfTable(rc); // another of its sessions was faster
+        return rc == tbExists ? admOk : admAnswerOfTable(rc); // another session has inserted it meanwhile
     });
     (void)answer; // the next sign-on tries again
 }

@@ -11,9 +11,10 @@
 class tmTxnDesc;
 enum class AdmParty : std::uint8_t { node, admin, server };
 
-// Also when that cannot be found out, and for an administrator who has the name and the password of a node that has.
+// Also true when the rows cannot be read, and for an administrator with the name and password of a node that has used
+// AES.
 [[nodiscard]] bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password);
 void admNoteAes(AdmParty party, std::string_view name);
-// A node or an administrator has another name now, or none any more.
+// Renames the record of a node or an administrator, or removes it when the new name is empty.
 [[nodiscard]] AdmAnswer admFollowSignOns(tmTxnDesc* txn, AdmParty party, const std::string& name,
                                          const std::string& newName = {});

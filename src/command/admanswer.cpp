@@ -1,5 +1,5 @@
-// From the results of tables and transactions to the answers of this component. What is no answer to anybody's request
-// but a fault of the system is reported here.
+// Translates the results of tables and transactions into answers. Results that only a fault of the system causes are
+// also reported.
 #include "command/admanswer.h"
 
 #include "db/tb.h"

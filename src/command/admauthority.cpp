@@ -1,11 +1,10 @@
-// Who may do what. System authority covers every class; what is asked for least precisely needs the widest right:
-// without a domain or pool only the unrestricted class will do.
+// Who may do what. System authority covers every class; a check without a domain or pool takes the unrestricted class.
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admmanaged.h"
 #include "command/admremote.h"
 
-// The person at the server, and whoever sends this one its configuration: nobody can take their rights away.
+// The server's console and the configuration manager have all rights, which nobody can take away.
 static bool isBuiltIn(std::string_view name) { return name == serverConsole || name == admConfigManager; }
 
 template <typename Right> static AdmAnswer check(std::string_view name, Right holds)
@@ -71,7 +70,7 @@ AdmAnswer admGetNodeAuthority(std::string_view name, std::uint32_t nodeId, std::
     const auto admin = adminDirectory.find(name);
     if (!admin) return admNoAdmin;
     const auto node = nodeDirectory.find(nodeId);
-    if (admin->isSystem) authority |= authSystem | authPolicy; // which it includes
+    if (admin->isSystem) authority |= authSystem | authPolicy;
     if (node && admin->policy.covers(node->domain)) authority |= authPolicy;
     if (const auto right = admin->nodes.find(nodeId); right != admin->nodes.end())
         authority |= right->second ? authOwner : authAccess;

@@ -1,4 +1,4 @@
-// The one place where these commands begin and end transactions of their own.
+// Runs the changes that commands make. Transactions that belong to a single command begin and end here.
 #include "command/admchange.h"
 
 #include "command/admdirectory.h"

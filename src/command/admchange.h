@@ -1,4 +1,4 @@
-// What the commands on nodes and administrators change, and how they tell it.
+// Changes by commands on nodes and administrators, with the messages that report them.
 //
 //     return admChange(cmd, [&](AdmChange& change) {
 //         ... tables of the transaction change ...
@@ -6,8 +6,8 @@
 //         return RC_OK;
 //     });
 //
-// Everything lasts or nothing does, and nobody is told of a change that did not last. In a transaction that the session
-// keeps open that is decided later: then the work becomes part of it, and its later commands see what has changed.
+// All changes commit together or not at all, and the messages are written only after the commit. When the session keeps
+// a transaction open, the work joins it, and later commands of the session see the changes.
 #pragma once
 
 #include <functional>
@@ -30,13 +30,13 @@ public:
     explicit operator bool() const { return static_cast<bool>(*txn); }
     operator tmTxnDesc*() const { return *txn; }
 
-    // A message for the time when the changes last. Text is kept until then.
+    // Keeps a message, with its text, until the changes are committed.
     template <typename... I, typename... V> void tell(Message<I...> message, V... values)
     {
         static_assert((!std::is_same_v<V, std::string_view> && ...), "the text may be gone when it is told");
         told.push_back([out = cmd.out, message, ... values = std::move(values)] { outTextf(out, message, values...); });
     }
-    void changesDevices() { txn->changesDevices = true; } // or servers
+    void changesDevices() { txn->changesDevices = true; } // or definitions of servers
     AdmRc end();
 
 private:
@@ -48,10 +48,11 @@ private:
     std::vector<std::function<void()>> told;
 };
 
-// Runs the work in a transaction, which lasts when the work answers RC_OK.
+// Runs the work in a transaction, which commits when the work answers RC_OK.
 AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work);
 
-// Asks before something that people could regret. RC_OK: go on; else the command ends with that and has done nothing.
+// Asks for confirmation, if the session wants that. RC_OK: go on; other codes end the command before it changes
+// anything.
 template <typename... I>
 [[nodiscard]] AdmRc admConfirm(const admCmdDesc& cmd, Message<I...> question, const std::type_identity_t<I>&... inserts)
 {
@@ -60,7 +61,7 @@ template <typename... I>
     return RC_CONFIRM;
 }
 
-// Says what is wrong, and ends the command with the code.
+// Reports an error of the command, and returns the code.
 template <typename... I>
 AdmRc admRefuse(const admCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, const std::type_identity_t<I>&... inserts)
 {
@@ -72,16 +73,16 @@ struct AdmGiven {
     bool isThere;
     const char* keyword;
 };
-// Of keywords without which a command makes no sense: names the first one that is missing.
+// Refuses a command that lacks a required keyword, and names the first one missing.
 [[nodiscard]] AdmRc admNeed(const admCmdDesc& cmd, std::initializer_list<AdmGiven> needed);
 
 // ---- Rights --------------------------------------------------------------------------------------------------------
 
-// Over the nodes of a policy domain; without one, over all domains.
+// Demands policy authority over the nodes of a domain; without a domain, over all of them.
 [[nodiscard]] AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain = {});
-// Over a storage pool; without one, over everything that data is stored on.
+// Demands storage authority over a pool; without a pool, over all storage.
 [[nodiscard]] AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool = {});
-// Over one node: that of its domain; a server that keeps its data here takes system authority.
+// Demands authority over one node: policy authority over its domain; for the node of a server, system authority.
 [[nodiscard]] AdmRc admDemandNode(const admCmdDesc& cmd, const struct Node& node);
 // For commands that name a file of the server's machine: the server can read and write more than the administrator may.
 [[nodiscard]] AdmRc admDemandFiles(const admCmdDesc& cmd);

@@ -1,5 +1,5 @@
-// The row DATE_CHECK has two dates for the next start: the last one that was right for an hour, in Greenwich time, and
-// the last one of all, in local time, for servers that never run for an hour.
+// The row DATE_CHECK keeps two dates for the next start: in GMT the last date that was right for an hour, and in local
+// time the latest date of all, for servers that never run for an hour.
 #include "command/admdate.h"
 
 #include "command/adm_private.h"
@@ -23,8 +23,8 @@ struct RightDate {
     pkMutex mutex{"right date"};
     Date gmt GUARDED_BY(mutex) = GmtDate();
     std::int64_t passed GUARDED_BY(mutex) = clockPassedSeconds(); // at that date
-    // By how many seconds the clock may differ from what has passed since. People set it by hours, and a machine can
-    // have slept.
+    // How many seconds the clock may be behind or ahead of the counted time. Administrators adjust clocks by hours, and
+    // a machine can have been suspended.
     std::int64_t mostBehind GUARDED_BY(mutex) = withoutLimit, mostAhead GUARDED_BY(mutex) = withoutLimit;
 };
 } // namespace
@@ -46,7 +46,7 @@ static std::int64_t secondsAhead() REQUIRES(right.mutex)
 
 bool admCheckServerDate()
 {
-    if (isStorageAgent()) return true; // it has the clock of its server, which looks itself
+    if (isStorageAgent()) return true; // its server checks the date
     const Locked lock(right.mutex);
     const std::int64_t ahead = secondsAhead();
     return ahead >= -right.mostBehind && ahead <= right.mostAhead;
@@ -82,7 +82,7 @@ static AdmAnswer note(int column, Date date)
                     [=](tmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
-// Until a date has been right for an hour, the clock may go back however far: it can have been wrong at the set-up.
+// Until a date has been right for an hour, the clock may go back by any time: it can have been wrong at the set-up.
 int admLoadServerDate(tmTxnDesc* txn)
 {
     Date local, gmt;
@@ -107,7 +107,7 @@ AdmAnswer admAcceptServerDate()
     return admOk;
 }
 
-// A server may never run for an hour. Then the date of one halt counts when that of the next lies an hour later.
+// For a server that never runs for an hour: the date of one halt counts as right if the next halt is an hour later.
 void admNoteHalt()
 {
     if (!admCheckServerDate()) return;

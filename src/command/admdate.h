@@ -1,7 +1,7 @@
-// Whether the machine's clock can be trusted. The server counts how much time passes, and notes a date that was right.
-// A clock that is ahead of that would cost data that must still be kept, so nothing is deleted by its date then. A
-// clock that is behind would give new data a date by which it goes too early, so nothing is stored then. All else goes
-// on.
+// Checks whether the machine's clock can be trusted. The server counts the time that has passed since a date that was
+// right. While the clock is ahead of the counted time, nothing is deleted by date, since it could be too early. While
+// the clock is behind, no new data is stored, since it would get a date by which it is deleted too early. All other
+// work goes on.
 #pragma once
 
 #include "command/admanswer.h"
@@ -13,17 +13,17 @@ class tmTxnDesc;
 // Whether something may be deleted by the date. If not, the caller issues ADM_BAD_DATE and deletes nothing.
 [[nodiscard]] bool admCheckServerDate();
 [[nodiscard]] bool admIsDateBehind();
-// Whether that date has come, or so many days have passed since then, for whoever gives something up when they have.
-// Not while the date is in doubt.
+// Whether a date has come, or so many days have passed since it, for work that deletes or ends something then. Always
+// false while the machine's date is in doubt.
 [[nodiscard]] bool admHasCome(Date date);
 [[nodiscard]] inline bool admHavePassed(Date since, std::uint32_t days)
 {
     return !days || admHasCome(AddDays(since, static_cast<int>(days)));
 }
-Date admGetCountedDate();                // the last one that was right, and what has passed since
-void admWriteBadDate(outStreamDesc* to); // ADM_BAD_DATE, and which date the clock shows and the server has counted
+Date admGetCountedDate();                // the last date that was right, plus the time that has passed since
+void admWriteBadDate(outStreamDesc* to); // writes ADM_BAD_DATE, the clock's date and the counted date
 
 [[nodiscard]] AdmAnswer admAcceptServerDate();       // the clock is right, whatever the server has counted
-[[nodiscard]] int admLoadServerDate(tmTxnDesc* txn); // at the start: the one noted last; TbRc
+[[nodiscard]] int admLoadServerDate(tmTxnDesc* txn); // at the start: reads the date that was noted last; TbRc
 void admWatchServerDate();                           // notes the date each hour while it is right
 void admNoteHalt();                                  // so that the next start can tell how long the server was off

@@ -1,5 +1,5 @@
-// What is in memory changes when a transaction commits, never before, and never when it aborts. What everybody will see
-// is read before the database decides, since afterwards it is too late to refuse.
+// Entries in memory change when a transaction commits, never before, and never when it aborts. Their new contents are
+// read before the database decides: afterwards it would be too late to refuse the commit.
 #include "command/admdirectory.h"
 
 #include <atomic>
@@ -62,12 +62,12 @@ public:
 private:
     using Change = std::pair<AdmRefresh, std::string>;
     std::map<Change, AdmShow> changes;
-    std::set<const Change*> unseen;              // by the transaction's own commands
-    std::vector<std::function<void()>> releases; // whatever the outcome
+    std::set<const Change*> unseen;              // not yet in the transaction's own view
+    std::vector<std::function<void()>> releases; // run at commit and abort
 };
 } // namespace
 
-static AdmChanges* changesOf(tmTxnDesc* txn) // null: the transaction takes no more
+static AdmChanges* changesOf(tmTxnDesc* txn) // null: the transaction takes no more participants
 {
     if (!tmGetAnchor(tmPartAdm, txn) && tmAddParticipant(tmPartAdm, txn, std::make_unique<AdmChanges>()) != tmOk)
         return nullptr;
@@ -79,7 +79,7 @@ void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view nam
     if (AdmChanges* const changes = changesOf(txn))
         changes->add(refresh, name);
     else
-        tmCondemn(txn); // memory could not follow
+        tmCondemn(txn); // memory would miss the change
 }
 
 AdmAnswer admRefreshOwnView(tmTxnDesc* txn)
@@ -140,7 +140,7 @@ static int readNode(tmTxnDesc* txn, const std::string& name, std::shared_ptr<con
     return orGone(rc);
 }
 
-// Of one administrator, or without an id of all; rightsOf(id) is where they belong.
+// Reads the rights of one administrator, or without an id those of all, into the entries that rightsOf(id) gives.
 template <typename RightsOf, typename... Id>
 static int readRights(tmTxnDesc* txn, const RightsOf& rightsOf, const Id&... id)
 {
@@ -226,8 +226,8 @@ template <const auto& kind> static void followName(tmTxnDesc* txn, tbColumns key
     admRefreshAtCommit(txn, refresh<kind>, key[0].text());
 }
 
-// In these tables the key begins with an id. One that nobody knows yet belongs to a new name, whose own row is
-// followed.
+// For tables whose key begins with an id. An id without an entry belongs to a new name, which is read because of its
+// own row.
 template <const auto& kind> static void followId(tmTxnDesc* txn, tbColumns key, int)
 {
     if (const auto entry = kind.directory.find(static_cast<std::uint32_t>(key[0].number())))
@@ -263,7 +263,7 @@ AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node) { return replace(txn,
 
 AdmAnswer admReplaceAdmin(tmTxnDesc* txn, const Administrator& admin) { return replace(txn, administrators, admin); }
 
-// At the start there are many of them: each table is read once.
+// Reads each table once, not once for each node, since there can be many nodes.
 static int loadNodes(tmTxnDesc* txn)
 {
     int rc;
@@ -332,7 +332,7 @@ static AdmAnswer askServer(std::string_view name, decltype(kind.directory.find(n
     return admInTxn(HERE, [&](tmTxnDesc* txn) { return admAnswerOfTable(kind.read(txn, std::string(name), entry)); });
 }
 
-// Without its own server's definition it could not even ask.
+// The definition of the agent's own server is not asked for: without it the agent cannot reach that server.
 static AdmAnswer askForServer(std::string_view name, Directory<ServerEntry>::Pointer& entry)
 {
     return name == options.agentServerName.get() ? admOk : askServer<serverKind>(name, entry);

@@ -1,6 +1,5 @@
-// Nodes, administrators and servers in memory, for every sign-on and every object that asks. The tables are the truth,
-// and memory follows them: an entry is read anew when a transaction commits that has changed a row of it, whoever asked
-// for that.
+// Nodes, administrators and servers in memory, for sign-ons and checks of rights. Memory follows the tables: an entry
+// is read again when any transaction commits that has changed a row of it.
 //
 //     Node node;
 //     if (const AdmAnswer answer = admLockNode(txn, name, node)) return answer;
@@ -21,39 +20,40 @@
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-// Keep everybody else from changing it until the transaction ends, and read its row. admNoNode, admNoAdmin.
+// Locks a node or an administrator against changes by others until the transaction ends, and reads the row. admNoNode,
+// admNoAdmin.
 [[nodiscard]] AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node);
 [[nodiscard]] AdmAnswer admLockAdmin(tmTxnDesc* txn, std::string_view name, Administrator& admin);
 
-// A new one, with all its fields but those of the password and the registration's date. admBadName, admBadPassword,
-// admNodeExists, admAdminExists, admNoDomain, ...
+// Adds a node or an administrator. The record has all fields but the password's and the registration date. admBadName,
+// admBadPassword, admNodeExists, admAdminExists, admNoDomain, ...
 [[nodiscard]] AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password);
 [[nodiscard]] AdmAnswer admAddAdmin(tmTxnDesc* txn, Administrator& admin, std::string_view password);
-// Another name for one that is locked for a change; rows of other tables that bear the name are the caller's business.
+// Renames a node or an administrator that the caller has locked. The caller changes the name in rows of other tables.
 [[nodiscard]] AdmAnswer admMoveNode(tmTxnDesc* txn, Node& node, const std::string& newName);
 [[nodiscard]] AdmAnswer admMoveAdmin(tmTxnDesc* txn, Administrator& admin, const std::string& newName);
 
-// These change only the record. A password is kept in capitals, as all are compared; an empty one: none.
+// Put a password into the record only, in capitals; an empty one means none.
 [[nodiscard]] AdmAnswer admPutPassword(Node& node, std::string_view password); // admBadPassword
 [[nodiscard]] AdmAnswer admPutPassword(Administrator& admin, std::string_view password);
-// The same for a node that is locked for a change. Whoever has come with it, and still has its password, gets the new
-// one, too: the old one would go on opening all that the node has stored.
+// Changes the password of a node that the caller has locked. Administrators who own only this node and had the same
+// password get the new one, too.
 [[nodiscard]] AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view password);
 [[nodiscard]] AdmAnswer admPutDomain(tmTxnDesc* txn, Node& node,
                                      std::string_view domain); // admNoDomain, admNoPolicySet
 
 std::vector<std::string> admAllDomains();
 
-// Policy decides which domain a node can be in. It lies above, and says while it runs how it is asked.
+// Assigns nodes to policy domains. The policy component, in a layer above, provides it while it runs.
 struct AdmDomains {
-    AdmAnswer (*put)(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain); // also a node that is in none yet
+    AdmAnswer (*put)(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain); // also for a node without a domain
     std::vector<std::string> (*all)();
 };
-void admSetDomains(const AdmDomains* domains); // null: it has ended
+void admSetDomains(const AdmDomains* domains); // null: policy has ended
 
 [[nodiscard]] int admFetchNode(tmTxnDesc* txn, Node& node); // the row with its domain; TbRc
 
-// The own password period of an administrator; null: the server's holds.
+// The administrator's own password period; null: the server's applies.
 [[nodiscard]] AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days);
 
 [[nodiscard]] AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node); // writes all fields
@@ -69,33 +69,33 @@ template <typename... Field>
     return admAnswerOfTable(administrators.update(txn, admin, fields...));
 }
 
-// What a transaction has changed and only its own commands see yet: entries by the place where everybody else finds
-// them, and by name. Null: it is gone.
+// Entries that a transaction has changed and that only its own commands see before the commit: by directory, and by
+// name. Null: the entry is removed.
 using AdmOwnEntries = std::map<std::string, std::shared_ptr<const void>, std::less<>>;
 using AdmOwnView = std::map<const void*, AdmOwnEntries>;
-const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction in which this thread's command works
+const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of this thread's command
 
-// For whoever follows a table (tbFollow): what the transaction does when it commits, once for each name. It reads again
-// what has changed, with the transaction's eyes, and gives the step that shows it: to the transaction's own commands,
-// or without a view to everybody. The result is a TbRc.
+// For a routine that follows a table (tbFollow): runs `refresh` when the transaction commits, once for each name. It
+// reads the changed rows within the transaction, and returns the step that publishes them: with a view, to the
+// transaction's own commands, else to all others, too. The result is a TbRc.
 using AdmShow = std::function<void(AdmOwnView* own)>;
 using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, AdmShow& show);
 void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
-// Now to its own commands.
+// Publishes the transaction's changes to its own commands now.
 [[nodiscard]] AdmAnswer admRefreshOwnView(tmTxnDesc* txn);
 
-// Something that exists only once, such as the settings; null: the transaction has not changed it.
+// The transaction's own version of an object that exists only once, such as the settings; null: it is unchanged.
 template <typename T> std::shared_ptr<const T> admOwnValue(const void* place)
 {
     const AdmOwnEntries& own = admOwnEntries(place);
     return own.empty() ? nullptr : std::static_pointer_cast<const T>(own.begin()->second);
 }
 
-// Somebody outside wants to know which nodes there are: he is told after the commit of whatever changed a node.
-void admOnNodeChange(void (*routine)(const std::string& name, bool exists)); // null: nobody any more
+// Sets the routine that is called after each commit that has changed a node.
+void admOnNodeChange(void (*routine)(const std::string& name, bool exists)); // null: none
 
-// For whoever removes or renames one, with its lock held: until the transaction ends nobody can begin to work with it.
-// Not free: somebody does already, and it must stay.
+// Before a node or an administrator is removed or renamed, with its lock held: no use of it can begin until the
+// transaction ends. Not free: it is in use, and must stay.
 [[nodiscard]] AdmAnswer admReserveNode(tmTxnDesc* txn, std::string_view name, bool& isFree);
 [[nodiscard]] AdmAnswer admReserveAdmin(tmTxnDesc* txn, std::string_view name, bool& isFree);
 
@@ -143,11 +143,12 @@ private:
     pkRwLatch& latch;
 };
 
-// Finds and lists what this thread's command may see; its uses are those of the whole server.
+// The entries of one kind. Lookups include the uncommitted changes of this thread's own command; uses are counted for
+// the whole server.
 template <typename Entry> class Directory
 {
 public:
-    using Pointer = std::shared_ptr<const Entry>; // null: there is none; stays as it was while others change it
+    using Pointer = std::shared_ptr<const Entry>; // null: there is none; the entry itself never changes
 
     Pointer find(std::string_view name) const
     {
@@ -155,7 +156,7 @@ public:
         (void)look(name, entry);
         return entry;
     }
-    // The same, and whether the answer is sure.
+    // The same; other answers than admOk: it is unknown whether there is such an entry.
     [[nodiscard]] AdmAnswer look(std::string_view name, Pointer& entry) const
     {
         const AdmOwnEntries& own = admOwnEntries(this);
@@ -169,9 +170,9 @@ public:
         }
         return entry || !elsewhere ? admOk : elsewhere(name, entry);
     }
-    // A storage agent asks its server for what it does not have, each time.
+    // A storage agent asks its server for each name that is not in memory, every time.
     using Ask = AdmAnswer (*)(std::string_view name, Pointer& entry);
-    void askElsewhere(Ask ask) { elsewhere = ask; } // null: nobody
+    void askElsewhere(Ask ask) { elsewhere = ask; } // null: there is none to ask
     Pointer find(std::uint32_t id) const
     {
         const AdmOwnEntries& own = admOwnEntries(this);
@@ -182,8 +183,7 @@ public:
         return at == byId.end() || own.contains(at->second->name) ? nullptr : at->second;
     }
     std::vector<Pointer> all() const { return from({}, SIZE_MAX); } // by name
-    // So many of them, from this name on. Who reads all of many takes them in pieces: nobody waits long for the latch,
-    // and no memory goes for the whole list.
+    // At most so many entries from this name on. Long lists are read in pieces, so that the latch is held only briefly.
     std::vector<Pointer> from(std::string_view name, std::size_t most) const
     {
         std::vector<Pointer> entries;
@@ -207,7 +207,7 @@ public:
         }
         const WriteLatched latched(latch);
         if (const auto old = byName.find(name); old != byName.end()) {
-            const auto same = byId.find(old->second->id); // after a rename it belongs to the new name
+            const auto same = byId.find(old->second->id); // after a rename the id belongs to the new name
             if (same != byId.end() && same->second == old->second) byId.erase(same);
             byName.erase(old);
         }
@@ -224,7 +224,8 @@ public:
         reserved.clear();
     }
 
-    // Those that sessions and commands work with now. False: it is being removed or renamed, so nobody knows yet.
+    // Counts a use by a session or a command. False: the entry is being removed or renamed; the result is not known
+    // yet.
     bool use(std::string_view name, Pointer& entry)
     {
         const WriteLatched latched(latch);
@@ -234,7 +235,7 @@ public:
         if (entry) uses[entry->name]++;
         return true;
     }
-    void addUse(std::string_view name) // of one that is never removed while it is used
+    void addUse(std::string_view name) // for kinds of entries that are never reserved
     {
         const WriteLatched latched(latch);
         uses[std::string(name)]++;
@@ -277,7 +278,7 @@ private:
     std::map<std::string, int, std::less<>> uses GUARDED_BY(latch);
     std::set<std::string, std::less<>> reserved GUARDED_BY(latch);
 };
-// Administrators whose only authority is that over this node.
+// Administrators whose only authority is the one over this node.
 std::vector<Directory<AdminEntry>::Pointer> admOwnersOnly(std::uint32_t nodeId);
 extern Directory<Node> nodeDirectory;
 extern Directory<AdminEntry> adminDirectory;

@@ -1,4 +1,3 @@
-// E-mail addresses as people give them and as rows keep them.
 #include "command/admemail.h"
 
 #include <algorithm>

@@ -46,7 +46,7 @@ static void writeLines(outStreamDesc* out, Line from, Line to)
     for (; from != to; ++from) outWriteText(out, *from);
 }
 
-// The file explains every command that there will ever be. Section 2 has them.
+// False for commands that this server lacks: the file describes, in section 2, all that there will ever be.
 static bool isAvailable(std::string_view heading)
 {
     const std::vector<std::string> words = upperWords(heading);
@@ -62,7 +62,7 @@ static Line endOfContents(const Lines& sections)
     return first == sections.end() ? first : std::find_if(first + 1, sections.end(), isFirstHeading);
 }
 
-// A number must be the section's own; words may abbreviate those of the heading.
+// The number of a heading must be given in full; its words can be abbreviated.
 static bool headingFits(std::string_view heading, const std::vector<std::string>& wanted)
 {
     const std::vector<std::string> words = upperWords(heading);

@@ -13,7 +13,7 @@ struct Keyring { // one row
 static const Table<Keyring> keyrings{
     "ADM.SSL.Keyring", 1, {&Keyring::key, &Keyring::file, &Keyring::password, &Keyring::cipher, nullptr}};
 static const bool isHidden = keyrings.hide(&Keyring::password);
-static constexpr std::uint32_t seed = 0x4B455953; // any that stays
+static constexpr std::uint32_t seed = 0x4B455953; // any number, but always the same
 
 AdmAnswer admDefineKeyring(tmTxnDesc* txn, const std::string& file, std::string_view password)
 {

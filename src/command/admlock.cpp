@@ -1,5 +1,5 @@
-// Ids come in blocks: a mark behind which none was given out is raised in a transaction of its own, and only then the
-// ids below it are used. So a start skips a few and repeats none.
+// Ids are taken from blocks. The mark above which no id was used is raised in a transaction of its own before the ids
+// below it are given out, so a restart skips a few ids and repeats none.
 #include "command/admlock.h"
 
 #include "command/adm_private.h"
@@ -45,11 +45,11 @@ static pkMutex idMutex("last ids");
 namespace
 {
 struct IdBlock {
-    const char* const key; // of the row with the mark
+    const char* const key; // of the attribute row that stores the mark
     const int column;
     const std::uint32_t first;
     const AdmLock lock;
-    std::uint32_t last = 0, mark = 0; // guarded by the mutex
+    std::uint32_t last = 0, mark = 0; // last id given out; limit of ids, as stored; guarded by the mutex
     XLatch refill{};
 };
 } // namespace

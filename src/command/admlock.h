@@ -1,5 +1,5 @@
-// Locks on names, by which commands and sign-ons that change the same thing come one after the other, and new ids.
-// Several are taken in this order: nodes, administrators, option sets, servers, and those of one kind by name.
+// Locks on names, for commands and sign-ons that change the same object, and new ids. Several locks are taken in this
+// order: nodes, administrators, option sets, servers, and those of one kind by name.
 #pragma once
 
 #include <cstdint>
@@ -24,12 +24,12 @@ enum class AdmLock : std::uint32_t { // fixed: storage agents ask for them, too
     lastServerId = 17012,
     server = 17013,
 };
-// Held until the transaction ends. Things that exist once have no name. admLockConflict.
+// Locks a name until the transaction ends. Objects that exist only once have no name. admLockConflict.
 [[nodiscard]] AdmAnswer admLock(tmTxnDesc* txn, AdmLock lock, std::string_view name = {},
                                 LockMode mode = LockMode::exclusive, bool waits = true);
 void admRegisterLocks();
 
-// Never given out before and never again, also when the caller's transaction aborts.
+// A new id, which is never given out again, even when the caller's transaction aborts.
 [[nodiscard]] AdmAnswer admGetNextNodeId(std::uint32_t& id);
 [[nodiscard]] AdmAnswer admGetNextAdminId(std::uint32_t& id);
 [[nodiscard]] AdmAnswer admGetNextOptSetId(std::uint32_t& id);

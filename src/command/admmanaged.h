@@ -1,12 +1,13 @@
-// Objects that a configuration manager hands out, for those who own their kinds: why one goes, and what became of it.
+// Objects that a configuration manager distributes: why one is deleted, and what the component that owns it answers.
 #pragma once
 
-// Who has changed them last. He counts as an administrator with system authority, and nobody signs on as him.
+// The name under which a configuration manager changes objects. It has system authority, and nobody can sign on with
+// it.
 inline constexpr const char* admConfigManager = "$$CONFIG_MANAGER$$"; // fixed: stored
 
 enum class CcDeletion {
-    replacesLocal,   // the managed one of its name takes its place
-    replacesManaged, // its newer version does
+    replacesLocal,   // a managed object takes its place
+    replacesManaged, // a newer version of it does
     leftProfile,
     discarded, // with the subscription
     byCommand,
@@ -14,16 +15,16 @@ enum class CcDeletion {
 constexpr bool ccReplaces(CcDeletion reason) { return reason <= CcDeletion::replacesManaged; }
 
 enum CcFate : int {
-    ccGone = 0,        // or free to be replaced where it is
+    ccGone = 0,        // deleted, or ready to be replaced in place
     ccAbsent,          // there was none
-    ccLeavesSchedules, // gone, and with him the rights with which some run
-    ccReplacedGroup,   // gone, and the server group of that name as well
-    // It stays:
+    ccLeavesSchedules, // deleted; schedules that ran with this administrator's rights remain
+    ccReplacedGroup,   // deleted, and the server group of that name, too
+    // The object stays:
     ccInUse,
     ccLastSystemAdmin,
     ccEventServer,
     ccHasPaths,
-    ccNotReplaceable, // by its definition
-    ccNameTaken,      // by a server: there can be no group
+    ccNotReplaceable, // its definition does not allow it
+    ccNameTaken,      // a server has the name, so there can be no group
 };
 constexpr bool ccStays(CcFate fate) { return fate >= ccInUse; }

@@ -1,4 +1,4 @@
-// Command lines as logs show them: whoever reads a log must not learn the passwords that others have typed.
+// Command lines as logs show them: readers of a log must not learn passwords.
 #include <algorithm>
 
 #include "command/adm_private.h"
@@ -12,8 +12,8 @@ static bool fits(const admToken& token, const char* name, std::size_t least)
     return strAbbrevMatch(strUpper(token.text), name, least);
 }
 
-// Most passwords are keywords; these stand alone, from a place on. The lines of a script and its parameters can be
-// anything. When it runs, each of its commands is logged by itself.
+// Commands with secrets that are no keywords: from this word on everything is hidden. The lines and parameters of
+// scripts can contain anything, and the commands of a script are logged when it runs.
 static constexpr struct {
     std::string_view command;
     std::size_t place;
@@ -23,7 +23,7 @@ static constexpr struct {
     {"DEFINE SCRIPT", 3},   {"UPDATE SCRIPT", 3}, {"SET SERVERPASSWORD", 2}, {"RUN", 2},
 };
 
-// One that nobody knows can be a secret one with a slip in its name.
+// An unknown option counts as secret: it may be a secret one with a typing error.
 static bool isOfSecretOption(const std::vector<admToken>& tokens, std::size_t place)
 {
     std::string_view option = tokens[1].text;
@@ -40,7 +40,7 @@ static bool isPassword(const std::string& command, const std::vector<admToken>& 
                        [&](const auto& known) { return place >= known.place && command == known.command; });
 }
 
-// What follows one can be the rest of it, typed with a blank.
+// A word behind a password is hidden, too: it may be the rest of a password with a blank.
 static std::vector<bool> findPasswords(const std::string& command, const std::vector<admToken>& tokens)
 {
     std::vector<bool> found;
@@ -56,7 +56,7 @@ std::string admShownWord(const admCmdDesc& cmd, const admToken& token)
     return isSecret[static_cast<std::size_t>(&token - cmd.tokens.data())] ? admPasswordMark : token.text;
 }
 
-// A schedule has a command of its own, with all that can stand in one.
+// The value of CMD= in a schedule is a command itself.
 static bool isCommand(const std::string& command, const admToken& token)
 {
     return command.ends_with(" SCHEDULE") && token.isKeyword && fits(token, "CMD", 3);
@@ -82,7 +82,7 @@ std::string admMaskPasswords(std::string_view text)
     std::vector<admToken> tokens;
     (void)admTokenizeCommand(text, tokens); // what cannot be taken apart has no name either
     const std::string name = admNameOfLine(text);
-    if (name.empty()) return onlyVerb(tokens); // nobody knows where a password is in it
+    if (name.empty()) return onlyVerb(tokens); // it is unknown where a password is in it
     if (tokens[0].text == "SELECT") return std::string(text);
     std::string shown;
     const std::vector<bool> isSecret = findPasswords(name, tokens);

@@ -1,4 +1,4 @@
-// What admMaskPasswords puts in the place of each password. A command that has it lacks something.
+// What admMaskPasswords puts in the place of each password. A command that contains it cannot be run as it stands.
 #pragma once
 
 inline constexpr const char* admPasswordMark = "?***?";

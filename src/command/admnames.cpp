@@ -1,4 +1,4 @@
-// Names that a command lists, against those that exist.
+// Compares the names in a command with those of existing objects.
 #include "command/admnames.h"
 
 #include <algorithm>

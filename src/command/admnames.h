@@ -14,19 +14,18 @@ struct AdmNames {
     std::vector<std::string> patterns{};        // encoded
 
     bool fits(std::string_view name) const;
-    std::string prefix() const; // with which everything begins that fits
+    std::string prefix() const; // with which all fitting names begin
 };
 AdmNames admNames(const std::vector<std::string>& items); // none: everything
 AdmNames admNames(const std::string& item);
-// The same of nodes, where node groups stand for their members.
+// The same for nodes; a node group stands for its members.
 [[nodiscard]] AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names);
 
-// Tells of a name that has no such object. Whoever does not watch the command hears that it has failed, though it goes
-// on with the others.
+// Reports a name for which there is no object. The command goes on with the others, but scripts and schedules see that
+// it has failed.
 void admPassOver(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name);
 
-// Gives the work each entry that fits, by name, until it answers false. The directory is read in pieces, so the work
-// may take its time.
+// Calls the work for each fitting entry, by name, until it answers false. No latch is held meanwhile.
 template <typename Entry, typename Work>
 void admForEach(const Directory<Entry>& directory, const AdmNames& wanted, Work work)
 {
@@ -48,10 +47,10 @@ void admForEach(const Directory<Entry>& directory, const AdmNames& wanted, Work 
     }
 }
 
-AdmRc admNothingFits(const admCmdDesc& cmd); // says so: RC_NOTFOUND
+AdmRc admNothingFits(const admCmdDesc& cmd); // reports it: RC_NOTFOUND
 
-// The names of the entries that fit. None: says so, and answers RC_NOTFOUND; a whole name that is not there is missed
-// by the message, which has the command and the name as inserts.
+// The names of the fitting entries. RC_NOTFOUND after a message: none fits, or a whole name does not exist; `missing`
+// reports that, with the command and the name as inserts.
 template <typename Entry>
 [[nodiscard]] AdmRc admFind(const admCmdDesc& cmd, const Directory<Entry>& directory, const AdmNames& wanted,
                             Message<Text, Text> missing, std::vector<std::string>& found)
@@ -67,6 +66,6 @@ template <typename Entry>
 // Nodes of a list, with those of its node groups.
 [[nodiscard]] AdmRc admFindNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
                                  std::vector<std::string>& found);
-// The same, but names that are no nodes are told and passed over.
+// The same, but names that are no nodes are reported and skipped.
 [[nodiscard]] AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
                                       std::vector<std::string>& found);

@@ -17,7 +17,7 @@ AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node)
     return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
 }
 
-// Reads a node, changes it and writes these fields; without a transaction in one of its own.
+// Reads a node, changes it and writes these fields: in the given transaction, or if it is null in one of its own.
 template <typename Change, typename... Field>
 static AdmAnswer changeNode(tmTxnDesc* txn, std::string_view name, Change change, Field Node::*... fields)
 {
@@ -102,7 +102,7 @@ std::string admGetNodeKey(std::string_view name)
 
 static AdmAnswer noteAddress(tmTxnDesc* txn, std::string_view name, const SignOnNote& note)
 {
-    if (note.hostName.empty() && note.hostAddress.empty() && note.guid.empty()) return admOk; // it has not told
+    if (note.hostName.empty() && note.hostAddress.empty() && note.guid.empty()) return admOk; // nothing to note
     NodeAddress known;
     known.node = name;
     const int rc = nodeAddresses.fetch(txn, known);
@@ -249,7 +249,8 @@ template <typename Row> static bool hasPassword(const Row& row, std::string_view
            equalSecrets(std::as_bytes(std::span(own.text)), std::as_bytes(std::span(wanted)));
 }
 
-// An owner of the node. Who may do more has to see to it himself.
+// Gives an owner of the node the new password, too, if the old ones were the same. An owner with more rights keeps the
+// old one, and a message reports that.
 static AdmAnswer followPassword(tmTxnDesc* txn, const Node& node, const std::string& owner, std::string_view before,
                                 std::string_view password)
 {

@@ -33,11 +33,12 @@ struct NodeOpen { // what a session needs of its node
     bool keepsMountPoint = false, aggregates = false, hasSubfiles = false;
     std::uint8_t writePath = 0, readPath = 0; // 0 any, 1 LAN, 2 LAN-free
     bool sessionsByServerOnly = false;
-    bool lastSessionCancelled = false; // by a person; the client is told once
+    bool lastSessionCancelled = false; // by an administrator; the client is informed once
 };
 
-// Counts a use of the node until admCloseNode. Commands pass no session: nothing expires for them.
-// admNoNode, admNodeLocked, admBadPassword, admLockConflict, admNoLogSpace, admNoDbSpace, admNoMemory, admTxnAborted.
+// Counts a use of the node until admCloseNode. Commands pass 0 as the session: then passwords never count as expired.
+// Returns admOk, admNoNode, admNodeLocked, admBadPassword, admLockConflict, admNoLogSpace, admNoDbSpace, admNoMemory or
+// admTxnAborted.
 [[nodiscard]] AdmAnswer admOpenNode(std::string_view name, std::string_view platform, std::uint32_t sessNum,
                                     NodeOpen& node);
 void admCloseNode(std::string_view name, std::uint32_t sessNum);
@@ -61,7 +62,7 @@ struct NodeSessionStats { // what a node's last session did
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-// Checked against the rules, in upper case: admBadPassword. Clears the count of wrong ones, but does not unlock.
+// Checks the password and stores it in upper case: admBadPassword. Clears the count of wrong ones, but does not unlock.
 [[nodiscard]] AdmAnswer admSetNodePassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
 
 struct NodeRegistration {
@@ -74,15 +75,15 @@ struct NodeRegistration {
 [[nodiscard]] AdmAnswer admRegisterNode(tmTxnDesc* txn, const NodeRegistration& node);
 [[nodiscard]] AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name,
                                                std::string_view owner); // txn may be null
-// The node has a delta from now on, which only newer clients can restore.
+// Notes that the node has stored a delta, which only newer clients can restore.
 [[nodiscard]] AdmAnswer admSetDeltaStored(tmTxnDesc* txn, std::string_view name);
 [[nodiscard]] AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name,
                                          std::string_view key); // see admserver.h
 
-// What the inventory, which knows the objects of all nodes, does for them.
+// What the inventory component does for nodes.
 struct AdmInventory {
     AdmAnswer (*addNode)(tmTxnDesc* txn, std::uint32_t node); // together with the node itself
-    bool (*hasUnicodeFs)(tmTxnDesc* txn, std::uint32_t node); // or that cannot be found out
+    bool (*hasUnicodeFs)(tmTxnDesc* txn, std::uint32_t node); // also true when that is unknown
 };
 extern const AdmInventory admInventory;
 

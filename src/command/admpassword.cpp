@@ -1,6 +1,6 @@
-// Passwords as rows keep them, and the rules for new ones. They are enciphered by a seed that stays the same as long as
-// the row lives, and by the key that the server's options hold. Without such a key only curious eyes are kept from
-// them, not somebody who has this program.
+// Passwords as rows keep them, and the rules for new ones. They are enciphered with a seed that stays the same as long
+// as the row exists, and with the key from the server's options. Without such a key anybody who has this program can
+// read them.
 #include <array>
 
 #include "command/adm_private.h"
@@ -82,7 +82,6 @@ static std::string keyText(std::uint32_t seed)
 
 static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
 
-// The seed is no secret, so that a key which is slow to make would protect nothing. Older rows have such a one.
 static bool makeKey(std::uint8_t cipher, const std::string& own, std::uint32_t seed, SecretKey& key)
 {
     if (cipher == byAes) return !GenCryptoKey(aes128, keyText(seed), key);
@@ -142,7 +141,8 @@ AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, Stor
     return admOk;
 }
 
-// Gives the number of the key that surely opens it; none: that of all keys.
+// Tries all keys. Returns the number of the one that gives a valid password; without one, the number of all keys, and
+// the first text that any of them gave.
 static std::size_t tryKeys(const StoredPassword& stored, std::uint32_t seed, std::string& password)
 {
     const std::vector<std::string> keys = keysOf(stored.cipher);
@@ -151,7 +151,7 @@ static std::size_t tryKeys(const StoredPassword& stored, std::uint32_t seed, std
         if (!(stored.cipher == byDes ? cipherByDes(desDecrypt, seed, text.text)
                                      : cipherByAes(false, stored.cipher, keys[i], seed, text.text)))
             continue;
-        const bool isSure = strIsValidName(text.text); // a wrong key gives seldom anything, and never that
+        const bool isSure = strIsValidName(text.text); // a wrong key does not give a valid name
         if (isSure || password.empty()) password = text.text;
         if (isSure) return i;
     }
@@ -205,9 +205,9 @@ void admKeepPasswordKeys()
     const std::vector<std::string> keys = secretOptions.passwordKeys.get();
     std::vector<std::string> kept;
     AdmSecret text;
-    // Whoever starts the server once as another user leaves no file that its own one could not read.
+    // Only the owner of the instance creates the file: the server could not read that of another user.
     if (fileExists(file) ? optReadKeys(file, "", kept) : !folderIsOwn(psGetInstancePath())) return;
-    if (kept.size() == keys.size()) return; // all of them are in the list
+    if (kept.size() == keys.size()) return; // the file has all of them
     for (const std::string& key : keys) text.text += key + "\n";
     const int error = fileReplace(file, text.text);
     error ? outMsgf(START_FILE_ERROR, file, fileErrorText(error)) : outMsgf(PASSWORD_KEY_FOUND, file);
@@ -217,7 +217,7 @@ namespace
 {
 struct PasswordCount {
     const std::size_t keys = secretOptions.passwordKeys.get().size();
-    std::size_t firstKey = keys; // that opens any
+    std::size_t firstKey = keys; // the first that opens a password
     int readable = 0, lost = 0;
     template <typename Entry> void add(const Directory<Entry>& directory);
 };
@@ -239,7 +239,8 @@ template <typename Entry> void PasswordCount::add(const Directory<Entry>& direct
     }
 }
 
-// A device configuration that lay there may come from another server: older copies of one's own lack its key.
+// Puts the key that opens this server's passwords first, so that new ones get it. Device configuration files in the
+// folder can have brought keys of other servers.
 static void leaveStrangeKeys(std::size_t first)
 {
     std::vector<std::string> keys = secretOptions.passwordKeys.get();

@@ -1,4 +1,3 @@
-// The rows of proxy nodes, as whoever signs on or asks for them needs them.
 #include "command/admproxy.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// The server of a storage agent, which knows everybody who signs on at the agent. Each routine stands for the one of
-// the same meaning for nodes and administrators, and has its answers; besides them admServerAway.
+// The server of a storage agent, which knows the nodes and administrators that sign on at the agent. Each routine gives
+// the answers of its counterpart in admnode.h or admadmin.h, and admServerAway.
 #pragma once
 
 #include "command/admadmin.h"
@@ -18,11 +18,11 @@ public:
     virtual AdmAnswer openAdmin(std::string_view name, AdminOpen& admin) = 0;
     virtual void closeAdmin(std::string_view name) = 0;
     virtual AdmAnswer noteAdminSignOn(std::string_view name, bool success) = 0;
-    // By which an administrator enciphers his commands who has just proved himself to the server, in a session that
-    // this agent has opened for him with that owner.
+    // The key for the commands of an administrator who has just signed on to the server, in a session that this agent
+    // has opened for that owner.
     virtual AdmAnswer sessionKey(std::string_view admin, std::string_view owner, SecretKey& key) = 0;
     virtual AdmAnswer nodeAuthority(std::string_view admin, std::uint32_t nodeId, std::uint16_t& authority) = 0;
 };
-// From now on it is asked, also for whatever else the directories lack. Null: there is none.
+// Sets the server that is asked, also for all entries that the directories lack. Null: none.
 void admSetRemote(AdmRemote* server);
 AdmRemote* admRemote();

@@ -1,6 +1,5 @@
-// Work done for a peer can wait for something that never comes: a reply, a lock, the next verb of a transaction that a
-// storage agent has begun. Whoever waits so stands in this list, and a wait that lasts longer than RESOURCETIMEOUT is
-// ended:
+// Work for a peer can wait for something that never comes: a reply, a lock, the next verb of a storage agent's
+// transaction. Such waits are kept in a list, and a wait that lasts longer than RESOURCETIMEOUT is ended:
 //
 //     const ResourceWait wait({.kind = WaitKind::lock, .txn = tmGetTsn(txn), .abort = [tsn] { tmLockAbort(tsn); }});
 #pragma once
@@ -16,14 +15,14 @@ enum class WaitKind { resource, lock, session, condition, agentTxn };
 
 struct ResourceWaiter {
     WaitKind kind{};
-    std::uint32_t session = 0; // that waits; 0: none
-    std::string agent{};       // whose next step is waited for
+    std::uint32_t session = 0; // the waiting session; 0: none
+    std::string agent{};       // the storage agent whose next step is awaited
     Tsn txn{};
-    std::uint32_t lockType = 0, nameSpace = 0; // of what it waits for, when that is known
+    std::uint32_t lockType = 0, nameSpace = 0; // the lock that is awaited, when known
     std::string resource{};
     std::uint32_t timeoutMinutes = 0; // 0: RESOURCETIMEOUT
-    // Called once, without any lock and from another thread, which can still be at it when the wait has ended: it must
-    // hold what it needs.
+    // Ends the wait. Called once, without any lock and by another thread, perhaps until after the wait has ended: it
+    // must own what it uses.
     std::function<void()> abort{};
 };
 
@@ -31,19 +30,19 @@ class ResourceWait // stands in the list as long as it lives
 {
 public:
     explicit ResourceWait(const ResourceWaiter& waiter);
-    ~ResourceWait(); // who waits for the same thing has come nearer, so its time begins anew
+    ~ResourceWait(); // also restarts the time of other waits for the same thing
     ResourceWait(const ResourceWait&) = delete;
     ResourceWait& operator=(const ResourceWait&) = delete;
-    void restart(); // there is progress
-    void pause();   // nothing is waited for until the next restart
+    void restart(); // after progress: the time begins anew
+    void pause();   // stops the time until restart()
 
 private:
     const std::uint64_t number;
 };
 
-// A sign of life from a session: its waits begin anew, and if it is one of a storage agent, those for the agent's next
-// steps, whatever session they will come from. False: there are none.
+// Restarts the time of a session's waits after a sign of life. For a session of a storage agent, also that of the waits
+// for the agent's next steps in any session. False: there are none.
 bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
-bool admResAbortByTsn(Tsn txn);                                   // ends its waits now; false: there are none
+bool admResAbortByTsn(Tsn txn);                                   // ends the transaction's waits; false: there are none
 void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends those that last too long; asked once a minute
 void admResShowWaiters(outStreamDesc* out);

@@ -1,4 +1,4 @@
-// The classes of rights by which commands call them.
+// The classes of rights, with the words that commands have for them.
 #pragma once
 
 #include <span>
@@ -28,6 +28,6 @@ inline constexpr AdmClassWord admClassWords[] = {
     {"ANALYST", 1, classAnalyst, "Analyst"}, {"NODE", 1, classNode, "Node"},
 };
 
-// The words of CLASSES as bits; says which one is none.
+// Reads the words of CLASSES as bits, and reports the first one that is no class.
 [[nodiscard]] AdmRc admReadClasses(const admCmdDesc& cmd, const std::vector<std::string>& words, unsigned& classes);
 bool admHolds(const AdminEntry& admin, unsigned classes); // one of them

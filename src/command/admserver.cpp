@@ -16,8 +16,8 @@
 
 // ---- Keys of a storage agent ---------------------------------------------------------------------------------------
 
-// It reads the definitions of other servers from its own one, which has agreed with them on keys that are not the
-// agent's. Its own last as long as it runs; then new ones are agreed on.
+// A storage agent reads the definitions of other servers from its own server, but not their keys, which hold for that
+// server only. It agrees with each on a key of its own, and forgets it at the halt.
 static pkMutex agentKeysMutex("keys of agents");
 static std::map<std::string, std::string, std::less<>> agentKeys GUARDED_BY(agentKeysMutex); // by server
 
@@ -73,7 +73,7 @@ void admReleaseServer(std::string_view name) { serverDirectory.endUse(name); }
 
 // ---- Defining ------------------------------------------------------------------------------------------------------
 
-// None: admNoServer, and empty rows with the name.
+// Locks a server's name and reads its rows. If there is no such server: admNoServer, and rows with only the name.
 static AdmAnswer lockServer(tmTxnDesc* txn, std::string_view name, ServerConnect& connect, ServerInfo& info)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
@@ -206,7 +206,7 @@ void admRecordServerStats(std::string_view name, const ServerSessionStats& stats
             txn, info, &ServerInfo::lastBytesReceived, &ServerInfo::lastBytesSent, &ServerInfo::lastDurationMs,
             &ServerInfo::lastIdleMs, &ServerInfo::lastCommMs, &ServerInfo::lastMediaMs));
     });
-    (void)answer; // figures for people; the next session brings new ones
+    (void)answer; // only statistics; the next session brings new ones
 }
 
 static void setKey(ServerConnect& connect, ServerInfo& info, std::string_view key, bool ofNode)

@@ -28,8 +28,8 @@ struct ServerDefinition {
 // admNoServer, admNodeLocked, ...; counts a use until admReleaseServer.
 [[nodiscard]] AdmAnswer admLookupServer(std::string_view name, ServerDefinition& server);
 void admReleaseServer(std::string_view name);
-void admReadServerKeys(ServerDefinition& server); // again: the partner can have given a new one since
-// That of this storage agent, which has its definition from files, and no row for it.
+void admReadServerKeys(ServerDefinition& server); // reads the keys again: they can have changed
+// Whether this is the server of this storage agent, which is defined in files and has no row.
 bool admIsAgentsServer(std::string_view name);
 
 [[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // replaces one of that name
@@ -38,7 +38,7 @@ bool admIsAgentsServer(std::string_view name);
 // The same in a transaction of its own. A storage agent keeps keys in memory, and agrees on new ones at its next start.
 [[nodiscard]] AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofNode);
 
-// What its sessions leave behind; each has a transaction of its own.
+// What a session with the server leaves behind; each has a transaction of its own.
 [[nodiscard]] AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map,
                                               bool success); // a wrong password is counted here, not on a node
 struct ServerSessionStats {
@@ -48,10 +48,10 @@ struct ServerSessionStats {
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats);
 [[nodiscard]] AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode);
 
-// Passwords in files: hexadecimal digits of a mark that tells the cipher, and of the enciphered bytes. A person may
-// have typed one as it is instead. admBadPassword.
+// Passwords in files: hexadecimal digits of a mark for the cipher and of the enciphered bytes, or the password itself,
+// typed by a user. admBadPassword.
 std::string admFilePassword(std::string_view password, std::string_view server);
 [[nodiscard]] AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password);
 
-// The key that this server gives its partners, made when it was installed: one that was set up anew has another.
+// The key that this server gives its partners. It is made at the installation, so a reinstalled server has another one.
 std::string admGetDefaultServerKey();

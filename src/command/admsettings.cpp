@@ -1,4 +1,4 @@
-// The server's settings stand in two rows, and in memory for everybody who asks. The password in the row is enciphered
+// The server's settings stand in two rows, and in memory for all readers. The password in the row is enciphered
 // by the server's name: both are always written together.
 #include "command/admsettings.h"
 
@@ -21,7 +21,7 @@ ServerIdentity::~ServerIdentity() { admWipe(serverPassword); }
 
 static pkRwLatch latch;
 static ServerSettings current GUARDED_BY(latch) = [] {
-    ServerSettings before; // the start
+    ServerSettings before; // before the start
     before.serverName = "$$LOCALSERVER$$";
     return before;
 }();
@@ -235,7 +235,7 @@ static bool isSame(const tbColValue& one, const tbColValue& other)
     return one.isNull() == other.isNull() && one.number() == other.number() && one.text() == other.text();
 }
 
-// What has not changed is not written, so that a storage agent never touches what is its server's own.
+// Writes only what has changed, so a storage agent never touches the settings of its server.
 AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings)
 {
     ServerSettings before;
@@ -260,7 +260,7 @@ AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings)
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-// Partners keep the key that this server gave them: a server that was set up anew under the old name has another one.
+// The key by which partners recognise this installation: a server installed anew under the same name has another one.
 static std::string newServerKey()
 {
     std::array<std::byte, 14> random{};

@@ -11,7 +11,7 @@
 
 class tmTxnDesc;
 
-struct ServerIdentity { // of this process: a storage agent has its own, and only the other settings from its server
+struct ServerIdentity { // of this process: a storage agent takes all other settings from its server
     std::string serverName = "SERVER1", highAddress, lowAddress;
     std::string serverPassword; // empty: none is set
     std::string eventServer;    // which gets its events; empty: none
@@ -38,12 +38,12 @@ struct ServerSettings : ServerIdentity {
 int admInit();
 void admHaltSettings();
 
-// A storage agent has no database: it knows its own console, and of itself what it is told. What holds for its server's
-// agents, too, it reads there: when it has reached it, and when it has changed some of that.
+// A storage agent has no database: it knows its console, and is told its identity. It reads the other settings from its
+// server after connecting, and after it has changed some of them.
 void admInitAgent();
 void admTakeIdentity(const ServerIdentity& identity);
 [[nodiscard]] AdmAnswer admReadSettings();
-[[nodiscard]] AdmAnswer admReadSettingsAgain();     // of a storage agent's server, which does not tell it of changes
+[[nodiscard]] AdmAnswer admReadSettingsAgain();     // of a storage agent's server, which does not report changes
 [[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // the first rows of a new server: settings, built-in administrators
 
 ServerSettings admGetSettings(); // a copy
@@ -58,32 +58,31 @@ bool admIsSubfileOn();
 bool admIsAccountingOn();
 bool admIsArchRetProt();
 
-// Changes settings in a transaction; others see them when it commits. Whoever changes only some of them takes the
-// others from the first routine, which keeps everybody else from changing settings until the transaction ends, and
-// knows what it has changed before.
+// Changes settings in a transaction; others see them when it commits. The first routine locks the settings until the
+// transaction ends, and reads them with the transaction's own changes.
 [[nodiscard]] AdmAnswer admGetSettingsForChange(tmTxnDesc* txn, ServerSettings& settings);
 [[nodiscard]] AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings);
 
 // ---- Passwords -----------------------------------------------------------------------------------------------------
 
 void admWipe(std::string& secret);
-struct AdmSecret { // a password for a scope, which leaves nothing in memory
+struct AdmSecret { // a password that is wiped from memory at the end of its scope
     std::string text{};
     ~AdmSecret();
 };
 std::string admCheckPassword(std::string_view password); // empty, or what is wrong with it, written for people
-// As rows keep them. The seed must be the same when it is read again: the id of a node or an administrator, the sum of
-// a server's name.
+// A password as a row keeps it. It is read with the seed that it was enciphered with: the id of a node or an
+// administrator, the sum of a server's name.
 struct StoredPassword {
     std::string bytes;       // empty: none
     std::uint8_t cipher = 0; // 1 DES, 2 AES
 };
-// For a file: in the form that its other readers know.
+// For a file: with a cipher that the other readers of the file know.
 [[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
                                            bool forFile = false);
 [[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);
-// Keeps all keys of stored passwords that the options and their files have. False after a message: no password can be
-// read, and nobody but the console would get in.
+// Collects the keys of stored passwords from the options and their files. False after a message: no password can be
+// read, and only the console could sign on.
 [[nodiscard]] bool admCheckPasswordKeys();
-void admKeepPasswordKeys(); // all that were found, in the server's own file
+void admKeepPasswordKeys(); // writes all keys to the server's own file
 std::uint32_t admNameSum(std::string_view name);

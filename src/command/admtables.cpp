@@ -1,5 +1,5 @@
-// The tables of the administration, all of them, so that a new database has them. Those without a typed record belong
-// to commands that read them in ways of their own.
+// Defines all tables of the administration, so that each new database gets them. Tables without a typed record are read
+// only by the commands that own them.
 #include "command/admtables.h"
 
 const TableBase serverAttributes{"Administrative.Attributes", {30, 1, 0}};
@@ -214,7 +214,7 @@ const Table<StoredCommand> storedCommands{"Stored.Commands",
 
 static const TableBase others[] = {
     {"Server.Eventvectors", {2, 1, 0}}, {"Server.Information", {8, 1, 0}},
-    {"Server.Group", {7, 1, 0}},        {"Server.Group.Assocation", {7, 2, 0}}, // spelled so in every database
+    {"Server.Group", {7, 1, 0}},        {"Server.Group.Assocation", {7, 2, 0}}, // misspelled so in every database
     {"NFSExport", {2, 2, 0}},           {"NA.Disk", {9, 2, 0}},
 };
 

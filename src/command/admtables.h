@@ -1,5 +1,5 @@
-// The rows of nodes, administrators and servers. Who only reads them takes them from memory, which follows these
-// tables.
+// The rows of nodes, administrators and servers. Code that only reads them uses the directories in memory, which follow
+// these tables.
 #pragma once
 
 #include <cstdint>
@@ -46,11 +46,11 @@ struct Node {
     std::string sessionCounters{};
     std::uint64_t aggregateSize = 0;
     std::optional<Date> lockedUntil{}; // after too many wrong passwords
-    std::string domain = "STANDARD";   // no column: the next table has it
+    std::string domain = "STANDARD";   // stored in DomainMember
 };
 extern const Table<Node> nodes;
 
-struct DomainMember { // changed by policy alone, which counts the nodes of its domains
+struct DomainMember { // changed only by the policy component, which counts the nodes of its domains
     std::uint32_t node = 0;
     std::string domain{};
 };
@@ -63,7 +63,7 @@ struct Administrator {
     std::string password{}; // enciphered, by the id
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{}, lastAccess{};
-    bool isLocked = false;          // by another one
+    bool isLocked = false;          // by another administrator
     std::uint16_t badPasswords = 0; // in a row
     Date registered{};
     std::string registeredBy{};
@@ -72,7 +72,7 @@ struct Administrator {
 extern const Table<Administrator> administrators;
 
 // Whether a node or an administrator cannot sign on now, whatever the password.
-bool admIsOver(Date lock); // after wrong passwords; also when the clock has been set back since
+bool admIsOver(Date lock); // whether a lock after wrong passwords has ended, or the clock was set back since
 template <typename Party> bool admIsLocked(const Party& party)
 {
     return party.isLocked || (party.lockedUntil && !admIsOver(*party.lockedUntil));
@@ -102,7 +102,7 @@ struct NodeHolder {
 };
 extern const Table<NodeHolder> clientAdmins;
 
-// Attributes of nodes and administrators that few of them have.
+// Attributes that only a few nodes and administrators have.
 enum class ExtendedKind : std::uint32_t { nodeAddress = 1, adminPasswordDays = 2 }; // fixed: stored
 struct NodeAddress { // as the node told it when it signed on last
     ExtendedKind kind = ExtendedKind::nodeAddress;
@@ -117,7 +117,7 @@ struct AdminPasswordDays {
 };
 extern const Table<AdminPasswordDays> adminPasswordDays;
 
-struct EmailAddress {     // the addresses of one stand in their own order
+struct EmailAddress {     // a row for each address, in the order given
     std::uint32_t id = 0; // of the node or the administrator
     std::string address{};
     std::uint8_t one = 1;
@@ -161,7 +161,8 @@ struct ClientOption {
 };
 extern const Table<ClientOption> clientOptions;
 
-// A server has two rows: what is agreed with it, and what this server's data there and the sessions with it are like.
+// A defined server has a row in each of two tables: ServerConnect has its address and its password, and ServerInfo the
+// node that it uses here, and data about its sessions.
 struct ServerConnect {
     std::string name{}; // the key
     std::string method{}, highAddress{}, lowAddress{};
@@ -191,7 +192,7 @@ struct ServerInfo {
     std::uint16_t badPasswords = 0;
     std::optional<std::uint32_t> graceDays{};
     std::uint8_t cipher = 0;
-    std::uint8_t resets = 0; // which keys the next sign-on makes anew
+    std::uint8_t resets = 0; // the keys that the next sign-on replaces
     std::optional<std::uint16_t> mayDeleteArchives{};
     std::string nodeKey{};
     std::optional<Date> lastAccess{};
@@ -202,8 +203,8 @@ struct ServerInfo {
 };
 extern const Table<ServerInfo> serverInfos;
 
-// What the server has said, and what clients and other servers have told it. Rows of one second are told apart by their
-// sequence, as in the next tables.
+// The activity log: the server's messages, and events of clients and other servers. Rows of the same second differ in
+// their sequence, as in the next tables.
 enum class LogOrigin : std::uint16_t { server = 0, client = 1 }; // fixed: stored
 struct LogEntry {
     Date date{};
@@ -211,7 +212,7 @@ struct LogEntry {
     std::uint32_t number = 0; // of the message; 0: a line without one
     std::string text{};       // with its identifier
     LogOrigin origin = LogOrigin::server;
-    std::optional<std::uint32_t> peerSession{}; // these are of clients' and other servers' events alone
+    std::optional<std::uint32_t> peerSession{}; // only for events of clients and other servers
     std::optional<std::uint8_t> severity{};
     std::string node{}, owner{}, schedule{}, domain{}, server{};
     std::optional<std::uint32_t> session{}, process{}; // for which the message was issued
@@ -233,7 +234,7 @@ struct ActivitySummary {
 };
 extern const Table<ActivitySummary> activitySummaries;
 
-// Which receivers get which events: of this server and others in one table, of clients in the other.
+// Which receivers get which events. One table is for events of this server and other servers, one for those of clients.
 struct EventRule {
     Date date{};
     std::uint16_t sequence = 0;

@@ -45,14 +45,14 @@ static AdmRc begin(admCmdDesc& cmd)
 {
     const auto txn = std::make_shared<AdmCmdTxn>();
     if (*txn) cmd.session->txn = txn;
-    if (*txn || cmd.name == "HALT") return RC_OK; // which must always be possible
+    if (*txn || cmd.name == "HALT") return RC_OK; // HALT must always be possible
     return admReply(cmd, admServerAway);
 }
 
 AdmRc admJoinTxn(admCmdDesc& cmd)
 {
     std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
-    if (!txn && cmd.impliedCommit) return RC_OK; // each of its changes lasts at once
+    if (!txn && cmd.impliedCommit) return RC_OK; // each of its changes is committed at once
     if (!txn)
         if (const AdmRc rc = begin(cmd)) return rc;
     if (!txn || !std::exchange(txn->hasFailed, true) || cmd.name == "ROLLBACK") return RC_OK;
@@ -66,9 +66,9 @@ AdmRc admJoinTxn(admCmdDesc& cmd)
 AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc)
 {
     std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
-    if (!txn) return rc; // there was none, or the command has ended it
+    if (!txn) return rc; // no transaction was open, or the command has ended it
     txn->hasFailed = rc != RC_OK && rc != RC_CONFIRM;
-    if (rc == RC_CONFIRM || !cmd.impliedCommit) return rc; // it comes again when it is confirmed
+    if (rc == RC_CONFIRM || !cmd.impliedCommit) return rc; // the command is given again when it is confirmed
     if (rc == RC_OK) return commit(cmd);
     txn = nullptr;
     return rc;

@@ -1,5 +1,5 @@
-// The transaction in which a command changes things. One that its session keeps open takes several commands, until
-// COMMIT or ROLLBACK: each sees what those before it have changed, and nobody else does before it has lasted.
+// The transaction of a command. A session can keep one open for several commands, until COMMIT or ROLLBACK: each
+// command sees the changes of those before it, and everybody else sees them after the commit.
 #pragma once
 
 #include "command/command.h"
@@ -11,26 +11,26 @@ public:
     AdmCmdTxn() : txn(HERE) {}
     explicit operator bool() const { return static_cast<bool>(txn); }
     operator tmTxnDesc*() const { return txn; }
-    [[nodiscard]] TmRc end(); // commits, and then does what had to wait for that
+    [[nodiscard]] TmRc end(); // commits, and then does the work that waits for the commit
 
-    bool hasFailed = false;      // a command of it has: its changes can only be undone, all together
-    bool changesDevices = false; // or servers, which the device configuration files list
+    bool hasFailed = false;      // a command has failed: the transaction can only be rolled back
+    bool changesDevices = false; // or definitions of servers: both are in the device configuration files
 
 private:
     tmTxn txn;
 };
 
-// Who writes the device configuration files. They are written when a transaction has committed that changes them.
+// Sets the routine that writes the device configuration files. It runs after each commit that changes them.
 void admOnDeviceChange(void (*write)());
-void admTellDeviceChange(); // one that has lasted already
+void admTellDeviceChange(); // for a change that is committed already
 
-// A command that begins joins the open transaction of its session, or begins it. RC_OK: it can run.
+// Joins a command to the open transaction of its session, or begins that. RC_OK: the command can run.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
-// When it has ended with this code: the code that its issuer gets.
+// Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);
 
-// For the scope of a command its thread sees what the transaction has changed. Without one: what everybody sees. A
-// command can give others that have transactions of their own; the first one waits for them.
+// While it exists, the calling thread sees the uncommitted changes of this transaction; without one, only committed
+// data. It can be nested: a command can give others, which have transactions of their own.
 class AdmSight
 {
 public:

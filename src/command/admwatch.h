@@ -1,5 +1,5 @@
-// Some commands change what belongs to a configuration profile. Whoever looks after profiles is asked before each
-// change, and told of it in its transaction.
+// Changes of objects that belong to configuration profiles. The component for profiles is asked before each change, and
+// told of it in the transaction of the change.
 #pragma once
 
 #include "command/command.h"
@@ -7,8 +7,8 @@
 class tmTxnDesc;
 
 struct AdmWatch {
-    AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // RC_OK, or after a message
-    AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // the change is there, and lasts when this answers RC_OK
+    AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // another code than RC_OK after a message
+    AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // after the change, which commits only with RC_OK
     AdmAnswer (*notePassword)(tmTxnDesc* txn, const std::string& administrator); // the same, without a command
 };
 extern const AdmWatch admWatch;

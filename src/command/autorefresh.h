@@ -1,4 +1,4 @@
-// Queries that a browser's page gives by itself, again and again: the log does not tell of them.
+// Queries that a web page repeats by itself are not written to the log.
 #pragma once
 
 #include <utility>

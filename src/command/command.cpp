@@ -37,7 +37,7 @@ static constexpr AdmCommandRow ownCommands[] = {
 
 using Rows = std::span<const AdmCommandRow>;
 
-static std::vector<Rows>& allCommands() // changes only while components start, before anybody gives commands
+static std::vector<Rows>& allCommands() // changes only while components start, before there are commands
 {
     static std::vector<Rows> commands{ownCommands, platformCommands};
     return commands;
@@ -56,7 +56,7 @@ void admRegisterCommands(Rows rows)
     const auto isSame = [rows](Rows other) { return other.data() == rows.data(); };
     std::vector<Rows>& commands = allCommands();
     if (std::any_of(commands.begin(), commands.end(), isSame)) return;
-    for (const AdmCommandRow& row : rows) KORB_CHECK(!findHandler(row.name), "ADMCMD01"); // built twice
+    for (const AdmCommandRow& row : rows) KORB_CHECK(!findHandler(row.name), "ADMCMD01"); // registered twice
     commands.push_back(rows);
 }
 
@@ -76,8 +76,8 @@ static const AdmCommandInfo* findFullName(std::string_view verb, std::string_vie
     return nullptr;
 }
 
-// Both words in capitals. In the order of the table the first row counts that they can mean, but a full word means only
-// itself.
+// Finds a command by its two words, in capitals. The first row that the abbreviations fit counts; a complete word means
+// only itself.
 static const AdmCommandInfo* findInfo(std::string_view verb, std::string_view object)
 {
     if (const AdmCommandInfo* const info = findFullName(verb, object)) return info;
@@ -165,7 +165,7 @@ static Command identify(admCmdDesc& cmd)
     const std::string verb = strUpper(cmd.tokens[0].text), object = objectOf(cmd);
     const AdmCommandInfo* const info = findInfo(verb, object);
     cmd.name = info ? nameOf(*info) : object.empty() ? verb : JoinStrings(verb, object, " ");
-    const bool isOneWord = verb.find(' ') == std::string::npos; // in quotes it can be more, and then names no command
+    const bool isOneWord = verb.find(' ') == std::string::npos; // a verb in quotes can have blanks: no command
     return {info, isOneWord ? findHandler(cmd.name) : nullptr};
 }
 
@@ -239,7 +239,7 @@ static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
 
 static bool isForwarded(const AdmCommandInfo& info) { return isStorageAgent() && info.agentUse == forwardedByAgent; }
 
-// What keeps a known command from being run here, by this administrator.
+// Whether the administrator may run a known command on this server: RC_OK, or the code after a message.
 static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, const AdmCommandRow* row)
 {
     if (const AdmRc rc = demandQueryRight(cmd)) return rc;
@@ -251,7 +251,7 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
         outTextf(cmd.out, DBCLIENT_CMD_NOTSUPP);
         return RC_NOTAVAILABLE;
     }
-    if (!cmd.isRegistration) // whose command was looked at before
+    if (!cmd.isRegistration) // a server that defines itself needs no rights
         if (const AdmRc rc = demandOneOf(cmd, info.rights)) return rc;
     if (const AdmRc rc = demandOperands(cmd, info)) return rc;
     if (row || isForwarded(info)) return RC_OK;
@@ -263,7 +263,7 @@ static void echo(const admCmdDesc& cmd, const std::string& text)
 {
     const bool isQuery = cmd.name.starts_with("QUERY ") || cmd.name == "HELP";
     const bool isForPage = (AdmAutoRefresh::isSo() && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
-    const bool isAtStart = cmd.administrator.empty(); // HELP of the program, which nobody has signed on to
+    const bool isAtStart = cmd.administrator.empty(); // HELP of the program, without a sign-on
     if (!isForPage && !isAtStart) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }
 
@@ -285,21 +285,21 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     return rc;
 }
 
-// A date that looks wrong stops the commands of schedules, and of clients that have signed on since: all of them while
-// it is behind, else those that delete, since they can name what is older than a number of days.
+// While the date looks wrong, commands of schedules, and of clients that have signed on since, are refused: all of them
+// while the clock is behind, else those that delete.
 static AdmRc checkDate(const admCmdDesc& cmd)
 {
     const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;
     if ((isFree && Scheduled::by().schedule.empty()) || cmd.name == "ACCEPT DATE") return RC_OK;
     if (cmd.name.starts_with("DELETE ") ? admCheckServerDate() : !admIsDateBehind()) return RC_OK;
-    if (cmd.name == "ROLLBACK") return RC_NOAUTH; // clients give it by themselves
+    if (cmd.name == "ROLLBACK") return RC_NOAUTH; // clients send it on their own: no message
     admWriteBadDate(cmd.out);
     outTextf(cmd.out, ADM_DATE_CHECK_RESTRICTION, cmd.name, cmd.administrator);
     return RC_NOAUTH;
 }
 
-// SHOW finds out why a transaction has failed, so it is no part of one. Neither is what another command gives, which
-// has joined already.
+// Commands that are no part of the session's transaction: SHOW, which finds out why one has failed, and those given by
+// another command, which has joined already.
 static bool standsApart(const admCmdDesc& cmd)
 {
     const std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
@@ -349,7 +349,7 @@ AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
     if (cmd.administrator == serverConsole) return RC_OK;
     const AdmAnswer answer = right(cmd.administrator);
     if (answer != admNoAdmin) return admReply(cmd, answer);
-    outTextf(cmd.out, ADM_ADMIN_NOT_DEFINED, cmd.name, cmd.administrator); // removed since his session has begun
+    outTextf(cmd.out, ADM_ADMIN_NOT_DEFINED, cmd.name, cmd.administrator); // removed since the session began
     return RC_INVADMIN;
 }
 

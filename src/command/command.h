@@ -1,4 +1,4 @@
-// Administrative commands: one descriptor carries a command from whoever issues it, be it a console, a session, a
+// Administrative commands: one descriptor carries a command from its issuer, be it a console, a session, a
 // script or a schedule, to its handler.
 #pragma once
 
@@ -25,10 +25,10 @@ struct admToken {
 
 // What a session keeps from one command to the next. Only one command at a time works with it.
 struct AdmSessionState {
-    std::shared_ptr<AdmCmdTxn> txn{};     // that its next command joins; null: none is open
+    std::shared_ptr<AdmCmdTxn> txn{};     // the open transaction, which the next command joins; null: none
     std::shared_ptr<AdmSqlSession> sql{}; // settings and cursors of its SELECT commands; null: as usual
     bool mustAcceptDate = false;          // it began when the date looked wrong
-    bool mayWait = false;                 // for processes, also as the server's console: nobody sits there
+    bool mayWait = false;                 // for processes, even as the console: no person uses it
 };
 
 struct admCmdDesc {
@@ -53,12 +53,12 @@ std::string admQuote(std::string_view text, char quote = '"'); // so that it bec
 // Runs one command line and says on its stream what is wrong with it.
 AdmRc admCommand(admCmdDesc& cmd);
 
-// Looks at a command that will be given later, without running it: whether there is one that this administrator may
-// give, and whether a schedule may give it. RC_UNKNOWN: there is none, which the caller tells.
+// Checks a command that will be given later, without running it: whether it exists, this administrator may give it, and
+// a schedule may give it. RC_UNKNOWN: it does not exist, which the caller reports.
 AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule);
 
-// The commands of a component. How they may be shortened and who may give them stands in the catalogue of all commands;
-// what that lacks needs its full words.
+// The commands of a component. Abbreviations and rights come from the catalogue of all commands; a command that is not
+// in it must be typed in full.
 struct AdmCommandRow {
     const char* name;              // "QUERY NODE"
     AdmRc (*handler)(admCmdDesc&); // the tokens begin with the words of the command
@@ -71,15 +71,16 @@ std::string admResolveCmdName(std::string_view verb, std::string_view object);
 // The full name of the command that a line gives, whether it can be run yet or not; empty: there is no such command.
 std::string admNameOfLine(std::string_view text);
 
-// Commands that begin with names of servers run there.
-extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers); // the text no longer has the names
+// Runs a command on the servers whose names it began with.
+extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers); // cmd.text has no names any more
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers);
-std::string admTakeServers(std::string& text); // takes their names off the command; empty: it has none
+std::string admTakeServers(std::string& text); // takes the servers' names off the command; empty: it has none
 
-// Whether the command's administrator has a right, such as admAuthOperator: RC_OK, or he has been told that he does
-// not. The person at the server's own console has all of them.
+// Checks a right of the command's administrator, such as admAuthOperator: RC_OK, or another code after a message. The
+// server's own console has all rights.
 [[nodiscard]] AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view administrator));
-// The server's console, or the administrator whom SERVICEADMIN names: for all others some commands do not exist.
+// Whether the command comes from the server's console or the administrator in SERVICEADMIN. All others cannot use some
+// commands.
 bool admIsService(const admCmdDesc& cmd);
 
 // A command line as others may read it, without the passwords in it.

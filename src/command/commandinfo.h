@@ -12,10 +12,10 @@ enum AgentUse : std::uint8_t { // on a storage agent
     wordOnly,         // no command: only macros, scripts, clients or the program's start know what it means
 };
 
-// Rights, one of which the administrator must have. Those over domains and pools he may have in part: over what
-// exactly, the command itself checks. With system authority he may do everything.
+// Rights, one of which the administrator must have. For authority over only some domains or pools, the command itself
+// checks which. System authority covers everything.
 enum AdmRight : std::uint8_t {
-    needsNothing = 0, // or it depends on what it is about
+    needsNothing = 0, // or the command itself checks
     needsSystem = 1,
     needsPolicy = 2,
     needsStorage = 4,

@@ -1,4 +1,4 @@
-// The settings for disaster recovery. They are read when somebody needs them, which is seldom.
+// The settings for disaster recovery. They are read from their table each time.
 #pragma once
 
 #include <string>
@@ -16,7 +16,7 @@ inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia =
 
 struct DrmSettings { // as a new server has them
     std::string planPrefix{}, instructionsPrefix{};
-    std::string replacementMark = "@"; // behind the names of volumes that take the place of lost ones
+    std::string replacementMark = "@"; // follows the names of volumes that replace lost ones
     std::vector<std::string> primaryPools{}, copyPools{};
     std::string notMountableName = "NOTMOUNTABLE", courierName = "COURIER", vaultName = "VAULT"; // places of volumes
     std::uint32_t dbBackupDays = 60, planDays = 60;
@@ -25,11 +25,11 @@ struct DrmSettings { // as a new server has them
 };
 [[nodiscard]] int drmReadSettings(tmTxnDesc* txn, DrmSettings& settings); // TbRc
 
-// By the name of its rows, one for each value. TbRc
+// Replaces the rows of a setting, one for each value. TbRc
 [[nodiscard]] int drmWriteSetting(tmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values);
-// In the lists of pools for the plan. TbRc
+// Renames a storage pool in the lists of pools for the recovery plan. TbRc
 [[nodiscard]] int drmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to);
-bool drmIsSetting(const std::string& name); // of rows that somebody uses
+bool drmIsSetting(const std::string& name); // whether the server uses rows of this name
 
 // Removes all rows that fit. TbRc
 template <typename Row, typename Fits> [[nodiscard]] int drmRemoveIf(tmTxnDesc* txn, const Table<Row>& table, Fits fits)

@@ -1,5 +1,5 @@
-// The controlled end of the server. Whoever asks for it returns at once; the main thread then stops the components in
-// the reverse order of their start.
+// The controlled end of the server. A request returns at once; the main thread then stops the components in the reverse
+// order of their start.
 #pragma once
 
 #include "kernel/message.h"

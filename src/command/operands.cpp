@@ -21,7 +21,7 @@ static AdmRc isInvalid(const admCmdDesc& cmd, const std::string& word)
     return RC_SYNTAX;
 }
 
-// They could become lines of their own in files that the server writes. No operand needs them.
+// Control characters are refused: they could add lines to files that the server writes.
 static bool hasControls(std::string_view text)
 {
     return std::any_of(text.begin(), text.end(),
@@ -240,5 +240,5 @@ AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process)
         return RC_NOTHREAD;
     }
     if (process) outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, static_cast<int>(process));
-    return rc ? RC_ERROR : RC_OK; // of one that has failed everything is told
+    return rc ? RC_ERROR : RC_OK; // the failure was reported before
 }

@@ -25,10 +25,10 @@
 #include "kernel/message.h"
 #include "process/process.h"
 
-// Takes a value, or says that it is not valid.
+// Stores a value, or reports that it is not valid.
 using AdmValue = std::function<bool(std::string_view)>;
 
-struct AdmRefusal { // of a wrong value, with the command, the keyword if it has a place, and the value
+struct AdmRefusal { // the message for a wrong value: names the command, the value, and perhaps the keyword
     constexpr AdmRefusal() = default; // a general one
     constexpr AdmRefusal(Message<Text, Text> message) : message(message) {}
     constexpr AdmRefusal(Message<Text, Text, Text> message) : withKeyword(message) {}
@@ -84,7 +84,7 @@ template <typename T> AdmValue aNumber(T& to, std::uint64_t least, std::uint64_t
     };
 }
 
-// One of some words, by its shortest abbreviation; the first one that fits counts.
+// One word of a list of allowed values. Users can abbreviate it; the first word that fits counts.
 template <typename T> struct AdmWord {
     const char* word;
     unsigned least;
@@ -110,7 +110,7 @@ AdmValue aFormat(AdmFormat& to);
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// How a component's answer is told, with the command's name and the object as inserts.
+// The message and the return code for an answer of a component; the inserts are the command's name and the object.
 struct AdmReply {
     constexpr AdmReply(int answer, Message<Text, Text> message, AdmRc rc) : answer(answer), message(message), rc(rc) {}
     constexpr AdmReply(int answer, Message<Text> message, AdmRc rc) : answer(answer), shortMessage(message), rc(rc) {}
@@ -119,13 +119,13 @@ struct AdmReply {
     Message<Text> shortMessage{0}; // does not name the object
     AdmRc rc;
 };
-// 0 is RC_OK without a message. What the table lacks is told as the services for nodes and administrators mean it.
+// Reports a component's answer; 0 is RC_OK without a message. Answers that are not in the list are reported as those of
+// the services for nodes and administrators.
 AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const admCmdDesc& cmd, int answer);
 
-// Commands that start a process can be told to wait for its end, but not at the server's own console: it must stay
-// free.
+// Refuses WAIT=YES at the server's own console, which must stay free.
 [[nodiscard]] AdmRc admMayWait(const admCmdDesc& cmd, bool waits);
-// The answer of a command that has begun a process, or waited for its end. Says the number of one that goes on; without
-// it the command has words of its own for that.
+// The answer of a command that has started a process, or waited for its end. With a number, reports the process that
+// was started.
 [[nodiscard]] AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process = 0);

@@ -1,4 +1,4 @@
-// Reads the options file. Options that loosen the limits of others are taken first, wherever they stand.
+// Reads the options file. Options that extend the limits of others are applied first, whatever their place in the file.
 #include "command/optionfile.h"
 
 #include <algorithm>
@@ -32,7 +32,7 @@ static std::string_view withoutQuotes(std::string_view value)
 
 static bool isComment(std::string_view line) { return line.empty() || line[0] == '*'; }
 
-// The lines that name an option; false when there are others too.
+// Splits the text into the lines that name an option. False, after messages: there are unknown options.
 static bool splitLines(const std::string& name, std::string_view text, std::vector<OptionLine>& lines)
 {
     bool isRight = true;
@@ -74,7 +74,7 @@ static void addKey(std::string_view key, std::vector<std::string>& keys)
     if (!key.empty() && std::find(keys.begin(), keys.end(), key) == keys.end()) keys.emplace_back(key);
 }
 
-// Behind the two words of its statement.
+// The key in a statement that sets it; it begins behind so many characters.
 static std::string keyOf(std::string_view statement, std::size_t before)
 {
     std::vector<admToken> tokens;
@@ -91,7 +91,7 @@ int optReadKeys(const std::string& name, std::string_view before, std::vector<st
         rest.remove_prefix(std::min(line.size() + 1, rest.size()));
         if (before.empty()) {
             addKey(strTrim(line), keys);
-            addKey(line, keys); // which older servers took as it stands
+            addKey(line, keys); // older servers used the whole line
         } else if (strUpper(line.substr(0, before.size())) == before) {
             addKey(keyOf(line, before.size()), keys);
         }
@@ -99,8 +99,8 @@ int optReadKeys(const std::string& name, std::string_view before, std::vector<st
     return 0;
 }
 
-// No file tells whose key it has, and each of them can be lost, or come from another server. New passwords get the key
-// that the device configuration has: older copies of that, kept for a disaster, open them, too.
+// Collects the keys of stored passwords from all files that can have one: each file can be lost, or come from another
+// server. New passwords get the key from the device configuration, so that older copies of that file open them, too.
 static int readPasswordKeys(const std::string& name)
 {
     std::vector<std::string> keys;

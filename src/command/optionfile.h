@@ -12,8 +12,8 @@ std::string optFileName();
 // wrong.
 [[nodiscard]] int optReadFile(const std::string& name);
 
-// Before each key in a device configuration file. Older servers wrote it without quotes, whatever it holds.
+// Precedes each key in a device configuration file. Older servers wrote the key without quotes, even if it has spaces.
 inline constexpr std::string_view optKeyStatement = "SET PASSWORDKEY ";
 
-// Adds what stands behind these words, in capitals, in the lines of a file. An error of the file.
+// Adds the keys from the lines of a file that begin with these words, in capitals. Returns the file's error.
 [[nodiscard]] int optReadKeys(const std::string& name, std::string_view before, std::vector<std::string>& keys);

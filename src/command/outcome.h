@@ -7,6 +7,6 @@ class outStreamDesc;
 // answers true: try again. False: without WAIT=YES, or when the session is cancelled or the server halts.
 [[nodiscard]] bool admAwaitTurn(const outStreamDesc* out, bool waits);
 
-// Right after a command, for each one that writes to the stream. A query that has found nothing has done its work;
-// whatever has told an error has not, though both can end with RC_NOTFOUND.
+// Whether a command has failed; called right after each command that writes to the stream. A query that finds nothing
+// has not failed, a command that reports an error has, though both can end with RC_NOTFOUND.
 bool admHasFailed(outStreamDesc* out, int returnCode);

@@ -1,4 +1,4 @@
-// The displays are written by their components; here they become commands of administrators with system authority.
+// Makes the displays of other components available as commands, for administrators with system authority.
 #include "command/platformcommands.h"
 
 #include "command/admadmin.h"

@@ -1,4 +1,4 @@
-// The option QUERYAUTH can ask for a class of rights from everybody who looks at something, whatever way he takes.
+// The option QUERYAUTH can require a class of rights for all queries, whichever way they are given.
 #pragma once
 
 #include <string_view>

@@ -5,7 +5,7 @@
 #include "messages/command.h"
 #include "output/outmsg.h"
 
-// They end before a colon, or stand between parentheses. Anything that no list of names has: the command runs here.
+// Server names end before a colon, or stand between parentheses. Without a valid list of names the command runs here.
 std::string admTakeServers(std::string& text)
 {
     const std::size_t begin = std::min(text.find_first_not_of(' '), text.size());
@@ -17,7 +17,7 @@ std::string admTakeServers(std::string& text)
     return servers;
 }
 
-// What SHOW tells is meant for whoever works at that server.
+// SHOW is meant for administrators who work at that server.
 static bool isShow(const std::string& command)
 {
     const std::size_t begin = std::min(command.find_first_not_of(' '), command.size());
@@ -27,7 +27,7 @@ static bool isShow(const std::string& command)
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
 {
     std::string command = cmd.text;
-    if (!admTakeServers(command).empty()) { // they would send it on, perhaps for ever
+    if (!admTakeServers(command).empty()) { // the other server could route them on without end
         outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
         return RC_SYNTAX;
     }

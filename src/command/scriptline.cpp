@@ -1,5 +1,5 @@
-// What belongs to a script and what to the command processor is decided here alone: the syntax check, the run and the
-// preview of a script read its lines the same way.
+// The syntax check, the run and the preview of a script all read its lines by these functions. Only here is decided
+// what belongs to the script itself, and what goes to the command processor.
 #include "command/scriptline.h"
 
 #include <algorithm>

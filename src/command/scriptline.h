@@ -43,5 +43,5 @@ ScriptLine admReadScriptLine(std::string_view text);
 
 // The numbers behind the "$" of a line: 2 for $2.
 std::vector<std::size_t> admScriptParameters(std::string_view text);
-// Whatever a parameter holds, it stays the word, or the part of one, for which it stands: it cannot add operands.
+// Puts the parameters into a line. Each stays part of one word, whatever it contains: it cannot add operands.
 std::string admFillIn(std::string_view text, std::span<const std::string> parameters);

@@ -1,5 +1,5 @@
-// Profiles are right, and so are the objects themselves. What has come from a configuration manager and does not fit is
-// asked for again: the next refresh brings it.
+// Checks what ties profiles, objects and subscriptions to each other; what they hold themselves counts as right. Where
+// a profile from a configuration manager does not fit, the next refresh brings it again.
 #include "config/ccaudit.h"
 
 #include <algorithm>

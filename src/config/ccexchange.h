@@ -15,7 +15,7 @@
 
 struct SignOn;
 
-void SmConfigSession(SESSDESC& sess, SignOn&); // the other side's
+void SmConfigSession(SESSDESC& sess, SignOn&); // answers one such request
 
 [[nodiscard]] int ccOpenSession(const std::string& server, ServerSession& session);
 
@@ -26,7 +26,7 @@ struct CcRemoteProfile {
     bool isLocked = false;
     std::vector<std::pair<CcType, std::string>> objects{};
 };
-inline constexpr int ccNoManager = 1; // it manages no others
+inline constexpr int ccNoManager = 1; // the server is no configuration manager
 [[nodiscard]] int ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
                                 std::vector<CcRemoteProfile>& found);
 

@@ -16,16 +16,17 @@ struct CcReceived { // an object that is being taken over, piece by piece
     std::string name{};
     bool isFirst = true;              // piece
     std::set<std::string> received{}; // schedules of a domain
-    CcFate fate = ccAbsent;           // of the one that is here; when it stays, what still comes is passed over
+    CcFate fate = ccAbsent;           // of this server's object of that name; if it stays, further pieces are ignored
 };
 
 struct CcObjectKind {
     CcType type;
     int (*list)(tmTxnDesc* txn, std::vector<std::string>& names);                      // that exist here; TbRc
     int (*findChanger)(tmTxnDesc* txn, const std::string& name, std::string& changer); // the last one; TbRc
-    // Its definition; 0, or -1: it cannot be read, or the session is lost.
+    // Sends the object's definition; 0, or -1: it cannot be read, or the session is lost.
     int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
-    // Also before a new one comes, which may then take the place of what is left.
+    // Deletes this server's object of that name. When a new one is to take its place, a part of it may stay until then.
+    // `fate` tells what has become of it.
     AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
     AdmAnswer (*take)(CcReceived& object, const Verb& verb); // one piece; admNoRow: it makes no sense here
     AdmAnswer (*end)(CcReceived& object) = nullptr;          // behind its last piece
@@ -33,13 +34,13 @@ struct CcObjectKind {
 extern const std::span<const CcObjectKind> ccObjectKinds; // by their types
 const CcObjectKind& ccObjectKind(CcType type);
 
-// Whether it came from a configuration manager and nobody here has changed it since.
+// Whether the object has come from a configuration manager and was not changed here since.
 [[nodiscard]] int ccIsFromManager(tmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom); // TbRc
 
-// No stream: to the server's log.
+// Without a stream these go to the server's log.
 void ccTellFate(outStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name);
 void ccTellFailure(outStreamDesc* out, AdmAnswer answer, const std::string& name);
 
-// An object that a profile has lost, or with it: it goes, unless another profile has it or it is this server's own.
-// False: it stays, after a message.
+// Deletes an object that its profile has lost, or whose profile is given up, unless another profile has it or it is
+// this server's own. False: it stays, after a message.
 [[nodiscard]] bool ccDropObject(outStreamDesc* out, const ProfileObject& object, CcDeletion reason);

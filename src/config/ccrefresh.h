@@ -1,5 +1,5 @@
-// One thread keeps what a managed server has got up to date: when somebody asks for it, when the configuration manager
-// calls, and every so many minutes. On a configuration manager it calls the managed servers. Who does not answer is
+// One thread keeps what a managed server has got up to date: on request, when the configuration manager calls, and
+// every so many minutes. On a configuration manager it calls the managed servers. A server that does not answer is
 // tried again.
 #pragma once
 
@@ -10,8 +10,8 @@ int ccStartRefresh(); // start step; 0, or not after a message
 void ccHaltRefresh();
 void ccDoRefresh(); // now, or once more when one runs
 
-// Somebody gives up what a refresh would bring back. While this lasts none begins, and one that runs takes nothing more
-// and is repeated afterwards.
+// Held by commands that give up what a refresh would bring back. Meanwhile no refresh begins, and one that runs takes
+// nothing more and is repeated afterwards.
 class CcRefreshPause
 {
 public:
@@ -22,4 +22,4 @@ public:
 };
 bool ccIsRefreshOvertaken(); // there was such a pause since it began
 
-void CcDoNotify(const std::vector<std::string>& servers); // that they shall do so
+void CcDoNotify(const std::vector<std::string>& servers); // calls them to refresh

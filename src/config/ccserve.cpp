@@ -32,7 +32,7 @@ static int noteSubscription(tmTxnDesc* txn, const std::string& subscriber, const
     return rc == tbNotFound ? subscriptions.insert(txn, row) : rc;
 }
 
-// Those that it does not name any more are forgotten.
+// Notes the subscriptions that the managed server names, and forgets its others.
 static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
 {
     std::map<std::string, std::uint64_t> wanted;
@@ -83,7 +83,7 @@ static int makeOffers(const std::string& subscriber, const std::string& only, st
         offer.isTooOld = offer.isWanted && subscription.version > offer.profile.version;
         if ((rc = ccListObjects(txn, ccLocalServer, offer.profile.name, offer.objects))) return servFailed;
         std::stable_partition(offer.objects.begin(), offer.objects.end(), [](const ProfileObject& object) {
-            return object.type != CcType::adminSchedule; // these can begin at once, and need the others
+            return object.type != CcType::adminSchedule; // schedules can begin at once, and need the other objects
         });
         offers.push_back(std::move(offer));
     }

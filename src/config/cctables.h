@@ -29,7 +29,7 @@ inline constexpr CcType ccAllTypes[] = {CcType::administrator, CcType::domain, C
 struct CcSettings { // one row
     std::string key = "CCGAKEY";
     std::uint16_t isManager = 0;
-    std::uint32_t refreshMinutes = 60; // 0: only when somebody wants it
+    std::uint32_t refreshMinutes = 60; // 0: only on request
     Date lastRefresh{};
 };
 extern const Table<CcSettings> ccSettings;
@@ -38,7 +38,7 @@ struct Profile {
     std::string manager = ccLocalServer, name{}; // the key
     std::string description{};
     std::uint64_t version = 1;
-    Date lockedUntil{}; // none: it is not; forever: until somebody unlocks it
+    Date lockedUntil{}; // none: it is not locked; forever: until it is unlocked
     bool isLocked() const { return lockedUntil > LocalDate(); }
 };
 extern const Table<Profile> profiles;
@@ -47,7 +47,7 @@ struct ProfileObject {
     std::string manager = ccLocalServer, profile{};
     CcType type = CcType::administrator;
     std::string name{};                      // the key, up to here
-    std::uint64_t version = 0;               // of the profile when it changed last; of one from elsewhere 0, or:
+    std::uint64_t version = 0;               // the profile's at its last change; of a profile from elsewhere 0, or:
     static constexpr std::uint64_t left = 1; // the profile has lost it, but here it is still in use
     bool hasLeft() const { return manager != ccLocalServer && version == left; }
 };

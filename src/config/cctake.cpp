@@ -1,5 +1,5 @@
-// The side of the managed server. Each object lasts for itself, and the version of a profile only when all of its
-// objects have come: else the next refresh gets it again.
+// The side of the managed server. Each object is committed by itself. The new version of a profile is noted only when
+// all of its objects have come: else the next refresh gets the profile again.
 #include <set>
 
 #include "command/admsettings.h"
@@ -91,7 +91,7 @@ int Refresh::askFor()
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// All of them, whatever becomes of the object, and before anything is locked: the manager can fall silent between two.
+// Receives all pieces of an object before anything is locked, since the manager can fall silent between two of them.
 int Refresh::receivePieces(Pieces& pieces)
 {
     for (Verb piece = next(); piece.code() != VB_EndAssocObject; piece = next()) {
@@ -103,7 +103,8 @@ int Refresh::receivePieces(Pieces& pieces)
 
 static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
 
-// Whoever gives the profile up before all of it has come finds what is here.
+// Notes the object with its profile at once, so that it can be found when the profile is given up before all of it has
+// come.
 static AdmAnswer note(tmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
     int rc = profiles.insert(txn, profile);
@@ -133,7 +134,7 @@ int Refresh::store(const Profile& profile, CcType type, const std::string& name,
     if (!isLeftOut(object, answer)) answer = note(txn, profile, {manager, profile.name, type, name});
     if (!isLeftOut(object, answer)) answer = admAnswerOfTxn(txn.end());
     isTaken = !isLeftOut(object, answer);
-    hasFailed |= !isTaken && (answer || object.fate != ccNotReplaceable); // else its own definition wants it so
+    hasFailed |= !isTaken && (answer || object.fate != ccNotReplaceable); // an object that is not replaceable may stay
     if (answer)
         ccTellFailure(nullptr, answer, name);
     else
@@ -141,7 +142,7 @@ int Refresh::store(const Profile& profile, CcType type, const std::string& name,
     return servOk;
 }
 
-// A profile can be given up while the refresh runs.
+// Whether the profile is still subscribed to. It can be given up while the refresh runs.
 bool Refresh::needs(tmTxnDesc* txn, const Profile& profile) const
 {
     Subscription mine{manager, ccLocalServer, profile.name};
@@ -162,7 +163,8 @@ int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
     return pieces.empty() ? int{servOk} : store(profile, ccAllTypes[sent], name, pieces, isTaken);
 }
 
-// What the profile has lost goes, unless another one has it as well. What is still in use stays among its objects.
+// Deletes the objects that the profile has lost, unless another profile has them. Those that are still in use here are
+// noted in `left`.
 int Refresh::dropGone(const Profile& profile)
 {
     std::vector<ProfileObject> known;
@@ -180,14 +182,15 @@ int Refresh::dropGone(const Profile& profile)
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-// One that lacks something keeps its version, and comes again.
+// Notes the profile with its objects. If some are missing, the subscription keeps its old version, and the next refresh
+// brings the profile again.
 int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
     tmTxn txn(HERE);
     CcRole role;
     if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
     if (role.manager != manager) return servOk; // its last subscription has been deleted meanwhile
-    if (ccIsRefreshOvertaken()) return servOk;  // the next one finds all as it was
+    if (ccIsRefreshOvertaken()) return servOk;  // the next refresh takes the profile
     Subscription mine{manager, ccLocalServer, profile.name};
     int rc = isWanted ? subscriptions.fetch(txn, mine) : int{tbNotFound};
     if (rc && rc != tbNotFound) return servFailed;
@@ -204,7 +207,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     return rc || txn.end() != tmOk ? servFailed : servOk;
 }
 
-// The copy of it that is here stays as it is, until the profile is sent again.
+// Notes that the profile is locked. Its objects here stay as they are until it is sent again.
 int Refresh::noteLocked(Profile profile)
 {
     tmTxn txn(HERE);

@@ -1,5 +1,5 @@
-// The audit of the database: every component looks whether its tables agree with each other, and puts them right if it
-// may. What it finds it tells by messages, each in two forms: as a fault, and as one that it has corrected.
+// The audit of the database: every component checks whether its tables match each other, and corrects them if it may.
+// Each fault has two messages: one for a fault that is left, and one for a corrected fault.
 #pragma once
 
 #include <cstdint>
@@ -9,13 +9,13 @@
 #include "output/outmsg.h"
 
 struct AuditControl {
-    const char* name = ""; // in front of all messages
+    const char* name = ""; // begins every message
     bool fix = false;
-    bool detail = false; // values too, not only what belongs to what
-    int faults = 0;      // that are left
-    int corrections = 0; // of others: what builds on them is looked at again
+    bool detail = false; // also checks values, not only references
+    int faults = 0;      // number of remaining faults
+    int corrections = 0; // number of corrections, after which dependent data is checked again
 
-    // Tells a fault; true: the caller corrects it now.
+    // Reports a fault; true: the caller must correct it now.
     template <typename... I>
     bool found(Message<Text, I...> fault, Message<Text, I...> corrected, const std::type_identity_t<I>&... inserts)
     {
@@ -28,14 +28,14 @@ struct AuditControl {
         outMsgf(fault, name, inserts...);
         faults++;
     }
-    // Something that an administrator should know, though the database is sound.
+    // Reports something that an administrator should know although the database is correct.
     template <typename... I> void tell(Message<Text, I...> message, const std::type_identity_t<I>&... inserts) const
     {
         outMsgf(message, name, inserts...);
     }
 };
 
-// For values: whether one was wrong, and has the standard one now.
+// Sets a wrong value to the standard one; true: the value was wrong.
 template <typename T> bool correct(T& value, bool isGood, std::type_identity_t<T> standard)
 {
     if (isGood) return false;
@@ -47,8 +47,8 @@ inline bool isIn(std::uint64_t value, std::uint64_t least, std::uint64_t most)
     return value >= least && value <= most;
 }
 
-// Lets the audit begin anew for as long as it corrects something: what one part puts right can show another, which came
-// before it, that there is more to do. False: it could not go on, or faults are left.
+// Repeats the audit as long as it corrects something, since a correction can reveal faults in parts that were checked
+// before. False: the audit could not continue, or faults remain.
 [[nodiscard]] bool auditUntilSound(AuditControl& control, const std::function<bool()>& audit);
 
-[[nodiscard]] int dbAudit(AuditControl& control); // of the space maps; 0, or why it could not go on
+[[nodiscard]] int dbAudit(AuditControl& control); // audits the space maps; 0, or the reason why it could not continue

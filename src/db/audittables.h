@@ -1,5 +1,5 @@
-// Tables under audit. Corrections go into transactions of a moderate size; after the first failure nothing is written
-// any more, and nothing counts as missing because it could not be read.
+// Tables under audit. Corrections are made in transactions of moderate size. After the first failure nothing more is
+// written, and an unreadable row never counts as missing.
 //
 //     AuditTables tables;
 //     tables.each(rows, [&](const Row& row) {
@@ -19,13 +19,14 @@ class AuditTables
 public:
     explicit AuditTables(const procStatus* process = nullptr) : process(process), rc(reads ? tbOk : tbNoMemory) {}
 
-    // False: there is none with this key; or it cannot be said, and then hasFailed().
+    // False: there is no row with this key. After a failure also false; then hasFailed() is true.
     template <typename Row> bool find(const Table<Row>& table, Row& row) { return look(table.fetch(reads, row)); }
     template <typename Row, typename... Key> bool findFirst(const Table<Row>& table, Row& row, const Key&... key)
     {
         return look(table.first(reads, row, key...));
     }
-    // The rows that begin with these key columns; without any the whole table. They may be corrected meanwhile.
+    // Calls the routine for all rows that begin with these key columns; without any, for the whole table. The routine
+    // may correct rows.
     template <typename Row, typename Work, typename... Key>
     void each(const Table<Row>& table, Work work, const Key&... key)
     {
@@ -63,7 +64,7 @@ public:
     }
     template <typename Row> void replace(const Table<Row>& table, const Row& row) { replace(table, row, row); }
 
-    // Any other step of a correction.
+    // Makes any other change in the transaction of the corrections.
     template <typename Change> void write(Change change)
     {
         if (rc) return;
@@ -76,7 +77,7 @@ public:
     {
         if (!rc) rc = why;
     }
-    int end() // 0, or why it could not go on
+    int end() // 0, or the reason why the audit could not continue
     {
         if (rc)
             changes.abort();
@@ -84,7 +85,7 @@ public:
             rc = changes.end();
         return rc;
     }
-    tmTxnDesc* txn() const { return reads; } // for reading
+    tmTxnDesc* txn() const { return reads; }
 
 private:
     static int gone(int removed) { return removed == tbNotFound ? tbOk : removed; }
@@ -94,7 +95,7 @@ private:
         return found == tbOk && !rc;
     }
 
-    const procStatus* const process; // null: nobody can cancel it
+    const procStatus* const process; // null: the audit cannot be cancelled
     const tmTxn reads{HERE};
     tmSteps changes{HERE};
     int rc;

@@ -1,6 +1,6 @@
-// Finding, latching and reading pages. A page that is in memory costs its latch and nothing else: the hash table is
-// read without a lock, and the latch keeps the page in its frame. Only who must wait for the latch, or brings a page
-// in, takes the lock of the page's stripe.
+// Finds, latches and reads pages. A page in memory only costs its latch: the hash table is read without a lock, and the
+// latch keeps the page in its frame. Only a thread that must wait for a latch, or that reads a page in, takes the lock
+// of the page's stripe.
 #include "db/buf.h"
 
 #include "db/buf_private.h"
@@ -13,7 +13,7 @@ std::unique_ptr<BufGlobals> BUFV;
 
 // ---- The hash table ------------------------------------------------------------------------------------------------
 
-// Space map pages are 1024 pages apart and must not meet in few buckets.
+// Spreads the space map pages, which are 1024 pages apart, over many buckets.
 static std::uint32_t hashOf(PageAddr page) { return page ^ page >> 10; }
 
 static std::atomic<bufDesc*>& bucketOf(const BufTable& table, PageAddr page)
@@ -28,7 +28,7 @@ static std::atomic<bufDesc*>& bucketOf(PageAddr page)
 
 namespace
 {
-class StripeLocked // nobody else brings pages of the stripe in or out
+class StripeLocked // while this exists, no other thread enters or removes pages of the stripe
 {
 public:
     explicit StripeLocked(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
@@ -45,7 +45,8 @@ private:
 };
 } // namespace
 
-// For certain only with the stripe locked. Without it the way can lead through other chains, but always to an end.
+// Certain only with the stripe locked. Otherwise the search can follow a changing chain into another one, but it always
+// ends.
 static bufDesc* find(PageAddr page)
 {
     bufDesc* desc = bucketOf(page).load(std::memory_order_acquire);
@@ -117,7 +118,7 @@ static void unlatch(bufDesc& desc, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
     isExclusive ? desc.latch.release() : desc.latch.releaseShared();
 }
 
-// Null: it is not there, or not free.
+// Null: the page is not in memory, or its latch is taken.
 static bufDesc* latchAtOnce(PageAddr page, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc* const desc = find(page);
@@ -135,7 +136,7 @@ static bufDesc* pin(PageAddr page)
     return desc;
 }
 
-// False: the page is gone meanwhile.
+// False: the page has left the frame meanwhile.
 static bool latchPinned(bufDesc& desc, PageAddr page, bool isExclusive)
 {
     latch(desc, isExclusive);
@@ -180,8 +181,8 @@ bool bufClaim(bufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
     return true;
 }
 
-// A clock: its hand passes over all frames, and takes the first that nobody has used since it last came by. Root and
-// space map pages are let off several times.
+// Clock replacement: the hand passes over all frames and takes the first one that was not used since its last pass.
+// Root and space map pages are spared several times.
 bufDesc* bufFindFrame()
 {
     static constexpr int turns = 5;
@@ -207,7 +208,8 @@ bufDesc* bufFindFrame()
     return nullptr;
 }
 
-// The caller may hold pages that the writer wants, so this must come to an end without it.
+// Takes a frame for a new page. The caller may hold pages that the writer waits for, so this must succeed without the
+// writer if necessary.
 static bufDesc& takeFrame()
 {
     static constexpr int patience = 10;
@@ -256,7 +258,7 @@ static bufDesc* latchOrRead(PageAddr page, BufMode mode)
             return nullptr;
         }
         if (isExclusive) return &desc;
-        desc.pins++; // nobody takes it away between the two latches
+        desc.pins++; // keeps the page in its frame between the two latches
         unlatch(desc, true);
         if (latchPinned(desc, page, false)) return &desc;
     }
@@ -279,9 +281,9 @@ static bufDesc* latchPage(PageAddr page, BufMode mode)
     return desc;
 }
 
-// The log's head is read before anybody can log a change, so a checkpoint that begins now lists the page. Should one
-// end in between, the page is listed from a place on that the log may have given back. What a former life of a
-// temporary page has left to write, stays to be written.
+// Marks the page for a checkpoint before any change is logged. The log's head is read first, so a checkpoint that
+// begins now lists the page. If a checkpoint ends in between, the page can be listed with an LSN that the log has
+// truncated. Logged changes from the page's time before it became temporary are still written.
 static void beginChange(bufDesc& desc, BufMode mode)
 {
     if (isTemporary(mode)) {
@@ -298,7 +300,7 @@ static void beginChange(bufDesc& desc, BufMode mode)
     desc.recLsn = head;
 }
 
-// A temporary page looks newer than every logged change of its former life: a restart must not repeat them on it.
+// Clears the page. A temporary page gets a new LSN, so that a restart does not repeat older logged changes on it.
 static void clearPage(bufDesc& desc)
 {
     putLe64(desc.frame, desc.isTemporary ? logGetHeadLsn() - 1 : 0);
@@ -329,7 +331,7 @@ void bufPage::changed(logLsn lsn)
 {
     changedTemporary();
     putLe64(bytes, lsn);
-    // Only a restart logs nothing new, but repeats what was logged long ago.
+    // At a restart the repeated change can be older than the LSN noted at the latch.
     if (lsn < desc->recLsn) desc->recLsn = lsn;
     if (lsn < desc->nextRecLsn) desc->nextRecLsn = lsn;
 }

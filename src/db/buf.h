@@ -1,12 +1,12 @@
-// The buffer pool: database pages in memory, latched by whoever reads or changes them. Every access to a page goes
-// through here. Changed pages are written in the background, after the log records that tell their changes.
+// The buffer pool: database pages in memory. Threads access a page only through the pool and hold its latch meanwhile.
+// Changed pages are written in the background, after the log records of their changes.
 //
 //     bufPage page = bufLatchPage(address, BufMode::exclusive);
 //     ... change page.data(), log the change ...
 //     page.changed(lsn);
 //
-// The latch is given back by release() or at the end of the scope. A thread latches a page only once at a time, and
-// several pages in an order that all others keep too.
+// The latch is released by release() or at the end of the scope. A thread must not latch a page twice, and latches
+// several pages in an order that all threads keep.
 #pragma once
 
 #include <cstdint>
@@ -22,8 +22,8 @@ struct bufDesc;
 enum class BufMode {
     shared,
     exclusive,
-    fresh,     // exclusive; nothing is read: the page is empty whatever it held
-    temporary, // exclusive, of a temporary table: neither logged nor recovered
+    fresh,     // exclusive; the page is not read but begins empty
+    temporary, // exclusive, for a temporary table: neither logged nor recovered
     temporaryFresh,
 };
 
@@ -53,7 +53,7 @@ public:
     PageAddr address() const;
     logLsn lsn() const { return dbPageLsn(bytes); }
 
-    // The page holds the change that this log record tells; only under an exclusive latch.
+    // The page has the change of this log record. Only under an exclusive latch.
     void changed(logLsn lsn);
     void changedTemporary(); // the same for a page that is not logged
     void release();
@@ -69,44 +69,45 @@ private:
     bool isExclusive = false;
 };
 
-// For whoever keeps a copy of a page: whether it still is what the page holds.
+// For a thread that keeps a copy of a page: whether the page has not changed since.
 class bufSeen
 {
 public:
     bufSeen() = default;
-    explicit bufSeen(const bufPage& page); // the copy is made under the same latch
-    bool isCurrent() const;                // without a latch. False also when the page has left the pool
+    explicit bufSeen(const bufPage& page); // created under the same latch as the copy
+    bool isCurrent() const;                // needs no latch. Also false when the page has left the pool
 
 private:
     const bufDesc* desc = nullptr;
     std::uint64_t version = 0;
 };
 
-void bufCountRequests(std::uint64_t rows); // read from copies: the pool finds its size by how often it is asked
+void bufCountRequests(std::uint64_t rows); // rows read from copies: requests determine the pool's size
 
-// No volume has a good copy of a page, which has been told. Whoever changes several pages latches all of them before
-// the first change; so this ends one request, and leaves nothing half done. Outside of the engine it is a result code.
+// No volume has a good copy of a page; this has been reported. A thread that changes several pages latches all of them
+// before the first change, so this exception ends one request and leaves no change half done. Outside the engine it
+// becomes a result code.
 struct DbPageLost : std::exception {
     explicit DbPageLost(PageAddr page) : page(page) {}
     const char* what() const noexcept override { return "a page of the database has no good copy"; }
     const PageAddr page;
 };
 
-// Can wait for the latch, for a frame and for the disk. Throws DbPageLost, but not for a fresh page.
+// Can wait for the latch, for a frame and for the disk. Throws DbPageLost, except for a fresh page.
 [[nodiscard]] bufPage bufLatchPage(PageAddr page, BufMode mode);
-// To share it; null when it has no good copy: for displays and repairs.
+// For displays and repairs: latches the page shared; null when it has no good copy.
 [[nodiscard]] bufPage bufTryLatchPage(PageAddr page);
 
-void bufPrefetch(std::span<const PageAddr> pages); // will be needed soon; does not wait
+void bufPrefetch(std::span<const PageAddr> pages); // starts to read pages that will be needed soon; does not wait
 void bufDiscardPages(PageAddr first,
-                     std::uint32_t count); // of a dropped temporary table or a cut database: not written
+                     std::uint32_t count); // for dropped temporary tables and a cut database: not written
 
 // ---- Checkpoints ---------------------------------------------------------------------------------------------------
 
-// Appends a DirtyPage record for each page that is being changed or not written yet, and makes the writer write all
+// Appends a DirtyPage record for each page that is being changed or not written yet. Then the writer writes all pages
 // that were changed before the previous checkpoint.
 void bufCheckpoint();
-logLsn bufMinRecLsn(); // the oldest record that a restart would need for a page; the log's head: none
+logLsn bufMinRecLsn(); // the oldest record that a restart would need for a page; the log's head when there is none
 void bufFullFlush();   // every change logged before the call is on the volumes when it returns
 
 // ---- Start, size, figures ------------------------------------------------------------------------------------------
@@ -116,7 +117,7 @@ void bufEnd();                                   // writes everything, ends the 
 
 // 0; 3: not enough memory, the old size stays; 97: not all of it could be given back yet.
 [[nodiscard]] int bufChangeEmptyList(std::uint32_t sizeKB);
-void bufAdjustBufPoolSize(); // makes the pool larger when too many pages had to be read
+void bufAdjustBufPoolSize(); // enlarges the pool if too many pages had to be read
 
 struct BufStats {
     std::uint32_t frames;

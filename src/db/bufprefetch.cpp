@@ -1,5 +1,5 @@
-// Reading ahead. A page is entered in the pool, latched, before its read begins: whoever wants it waits for this read,
-// and no old image can come back over a newer one.
+// Read-ahead. A page is entered in the pool, latched, before its read begins. Threads that need it wait for this read,
+// and it cannot overwrite newer content.
 #include <deque>
 
 #include "db/buf_private.h"
@@ -17,15 +17,16 @@ struct Prefetch {
     pkMutex mutex{"pages to be read ahead"};
     pkCondition wanted;
     std::deque<PageAddr> pages GUARDED_BY(mutex);
-    // So many of the threads read at once: more and more while the disk answers soon. Else others would wait for it.
+    // The number of threads that read at once grows while the disk answers quickly, so that a slow disk remains free
+    // for others.
     int reading GUARDED_BY(mutex) = 0, most GUARDED_BY(mutex) = fewestReaders;
     bool ends GUARDED_BY(mutex) = false;
-    std::vector<ThreadIndex> threads; // of whoever starts and ends the pool
+    std::vector<ThreadIndex> threads; // used only by the thread that starts and ends the pool
 };
 Prefetch prefetch;
 } // namespace
 
-// Null: the page is there, or no frame is free, which is no reason to wait here.
+// Null: the page is in the pool already, or no frame is free.
 static bufDesc* enter(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 {
     if (bufIsInPool(page)) return nullptr;
@@ -35,7 +36,7 @@ static bufDesc* enter(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
     return nullptr;
 }
 
-// Pages that cannot be read are left to those who need them. False: there was nothing to read.
+// Reads pages. Pages that cannot be read are left to later normal reads. False: there was nothing to read.
 static bool readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSIS
 {
     std::array<bufDesc*, lvmMaxBatch> descs;
@@ -60,8 +61,8 @@ static bool readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSI
     return true;
 }
 
-// What the disk gives in one piece. The rest is for the next thread: scattered pages come many times faster when the
-// disk is asked for several at once.
+// Takes consecutive pages, which the disk reads in one piece. The next thread takes the rest, since a disk reads
+// scattered pages much faster when it has several requests at once.
 static std::size_t takePages(std::span<PageAddr> taken) REQUIRES(prefetch.mutex)
 {
     std::size_t count = 0;
@@ -76,7 +77,7 @@ static std::size_t takePages(std::span<PageAddr> taken) REQUIRES(prefetch.mutex)
 
 static int prefetchThread()
 {
-    static constexpr std::uint64_t soonNs = 5'000'000; // no arm had to move
+    static constexpr std::uint64_t soonNs = 5'000'000; // no disk arm has moved
     std::array<PageAddr, lvmMaxBatch> taken;
     const Locked lock(prefetch.mutex);
     while (!prefetch.ends) {
@@ -99,7 +100,7 @@ static int prefetchThread()
     return 0;
 }
 
-// On a slow disk scans come past the oldest of them.
+// Drops the oldest requests when there are too many, since on a slow disk the scans have passed them already.
 void bufPrefetch(std::span<const PageAddr> pages)
 {
     const Locked lock(prefetch.mutex);

@@ -1,5 +1,5 @@
-// The buffer pool's start and end, its size, and its figures. Frames are added and given back at the end of their row.
-// The pool can be larger than configured: after it was made smaller, and when all frames were held at once.
+// Start, end, size and figures of the buffer pool. Frames are added and removed at the end. The pool can be larger than
+// configured: after it was made smaller, and when all frames were in use at once.
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
@@ -43,7 +43,7 @@ static bool makeBlock(std::unique_ptr<BufBlock>& block)
     return block->frames != nullptr;
 }
 
-// Latched exclusively; null: there is no memory left.
+// Latched exclusively; null: the memory is exhausted.
 static bufDesc* addFrame() REQUIRES(BUFV->sizeMutex)
 {
     const std::uint32_t number = BUFV->count;
@@ -86,13 +86,13 @@ try {
         BUFV->emergencyFrames++;
         added = addFrame();
     }
-    bufWakeWriter(); // which gives it back, and may have gone to rest just before
+    bufWakeWriter(); // the writer removes the frame later
     return added;
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
 
-// False: the last frame is still in use.
+// Removes surplus frames. False: the last one is still in use.
 static bool removeFrames() REQUIRES(BUFV->sizeMutex)
 {
     while (BUFV->count > BUFV->size) {
@@ -133,7 +133,8 @@ static bool start(std::uint32_t frames)
         const Locked lock(BUFV->sizeMutex);
         if (!grow(frames)) return false;
     }
-    // Else all that read ahead at the start meet here, and the system clears a large page for each of them.
+    // Touches the first large page now; otherwise all threads that read ahead at the start would have it cleared at the
+    // same time.
     BUFV->desc(0).frame[0] = {};
     return bufStartWriter() == 0 && bufStartPrefetch() == 0;
 }
@@ -163,13 +164,13 @@ try {
     const Locked lock(BUFV->sizeMutex);
     if (frames > BUFV->size) return grow(frames);
     setSize(frames);
-    bufWakeWriter(); // there may be too many changed pages now
+    bufWakeWriter(); // the limit of changed pages may be lower now
     return true;
 } catch (const std::bad_alloc&) {
     return false;
 }
 
-// What lies in the frames that go must be written first.
+// Waits until surplus frames are free; changed pages in them must be written first.
 static bool hasGivenBack()
 {
     static constexpr int patience = 10;
@@ -196,7 +197,7 @@ void bufAdjustBufPoolSize()
     const BufStats stats = bufGetStats();
     if (!options.selfTuneBufPoolSize || stats.requests == 0 || stats.hitPercent >= wantedHitPercent) return;
     const double growth = stats.frames * (wantedHitPercent - stats.hitPercent) * growthOfPercent;
-    const std::uint64_t most = availableFrames() / 2; // others need memory, too
+    const std::uint64_t most = availableFrames() / 2; // leaves memory for others
     const auto added = static_cast<std::uint32_t>(std::min<std::uint64_t>(static_cast<std::uint64_t>(growth), most));
     if (added > 0) (void)bufChangeEmptyList((stats.frames + added) * pageKB);
 }
@@ -213,7 +214,7 @@ BufStats bufGetStats()
     std::uint64_t requests = 0;
     for (const BufCounter& counter : BUFV->counters) requests += counter.requests;
     const std::uint64_t reads = BUFV->reads, waits = BUFV->waits;
-    const std::uint64_t hits = requests - std::min(reads, requests); // what was read ahead may not be asked for yet
+    const std::uint64_t hits = requests - std::min(reads, requests); // read-ahead pages may not be requested yet
     return {BUFV->size, requests, reads, waits, percentOf(hits, requests), percentOf(waits, requests)};
 }
 

@@ -1,9 +1,9 @@
-// Changed pages on their way to the volumes. The writer works in rounds: it looks through the whole pool for what
-// should be written, sorts it by address, and its threads write that in batches. A page is in one batch at a time,
-// since a round begins when the last one is over.
+// Writes changed pages. The writer works in rounds: it collects pages from the whole pool, sorts them by address, and
+// its threads write them in batches. A round begins after the previous one has ended, so each page is in one batch at a
+// time.
 //
-// A page is copied under its latch and written without it. Whatever is logged after the log's head was read for a batch
-// may be missing in its copies, and nothing older is.
+// A page is copied under its latch and written without it. The copies of a batch have all changes that were logged
+// before the log's head was read for it; later ones may be missing.
 #include <algorithm>
 #include <cstring>
 #include <tuple>
@@ -21,16 +21,16 @@
 namespace
 {
 struct Candidate {
-    bool isYoung; // the others hold back the end of the log
+    bool isYoung; // older pages keep the log from being truncated
     PageAddr page;
     bufDesc* desc;
 };
 
-struct Work { // of a round
+struct Work { // the pages to write in a round
     bool everything = false;
-    bool logged = false;    // a flush: waits for latches
-    logLsn before = 0;      // pages that lack an older record
-    bool leftovers = false; // what is in the way and nobody asks for
+    bool logged = false;    // for a flush: all pages with logged changes, waiting for their latches
+    logLsn before = 0;      // pages whose oldest missing record is before this LSN
+    bool leftovers = false; // without a request: only changed pages in surplus frames
 
     explicit operator bool() const { return everything || logged || before != 0 || leftovers; }
 };
@@ -39,32 +39,31 @@ struct Writer {
     pkMutex mutex{"page writers"};
     pkCondition wanted, helpWanted, progress;
 
-    // What is asked of it.
+    // Requests to the writer.
     bool framesWanted GUARDED_BY(mutex) = false;
     bool ends GUARDED_BY(mutex) = false;
     std::uint64_t flushesAsked GUARDED_BY(mutex) = 0, flushesDone GUARDED_BY(mutex) = 0;
     logLsn writeBefore GUARDED_BY(mutex) = 0, lastCheckpoint GUARDED_BY(mutex) = 0;
 
-    // The round.
     std::vector<Candidate> round GUARDED_BY(mutex);
     std::size_t next GUARDED_BY(mutex) = 0;
     unsigned underway GUARDED_BY(mutex) = 0; // batches
     bool isFlush GUARDED_BY(mutex) = false;
 
     std::uint64_t pagesWritten GUARDED_BY(mutex) = 0, emptyRounds GUARDED_BY(mutex) = 0;
-    std::atomic<int> latchWaits{0};   // of its threads
-    std::vector<ThreadIndex> threads; // of whoever starts and ends the pool
+    std::atomic<int> latchWaits{0};   // threads that wait for a latch
+    std::vector<ThreadIndex> threads; // used only by the thread that starts and ends the pool
 };
 Writer writer;
 
-class Batch // buffers of one thread
+class Batch // the buffers of one thread
 {
 public:
     Batch()
     {
         for (PagePointer& buffer : buffers) buffer = pkNewPage();
     }
-    std::size_t write(std::span<const Candidate> candidates, bool isFlush); // how many pages
+    std::size_t write(std::span<const Candidate> candidates, bool isFlush); // number of pages written
 
 private:
     void copy(const Candidate& candidate, logLsn head, bool isFlush);
@@ -79,7 +78,7 @@ private:
 
 // ---- One batch -----------------------------------------------------------------------------------------------------
 
-// False: the page has left the frame, which may be no part of the pool any more; then it is on the volume.
+// Latches the page, even if that takes long. False: the page has left the frame, so it is on the volume.
 static bool awaitLatch(const Candidate& candidate) NO_THREAD_SAFETY_ANALYSIS
 {
     (void)POINT("buf.copy.latch");
@@ -90,7 +89,8 @@ static bool awaitLatch(const Candidate& candidate) NO_THREAD_SAFETY_ANALYSIS
     return latched == candidate.desc;
 }
 
-// A page that somebody changes right now is left to the next round, unless a flush needs it or the log's end.
+// Copies a page into the batch. A page that is being changed is left to the next round, unless it is needed for a flush
+// or to truncate the log.
 void Batch::copy(const Candidate& candidate, logLsn head, bool isFlush) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc& desc = *candidate.desc;
@@ -135,7 +135,7 @@ std::size_t Batch::write(std::span<const Candidate> candidates, bool isFlush) NO
     for (std::size_t i = 0; i < count; i++) {
         bufDesc& desc = *descs[i];
         desc.copy = BufCopy::written;
-        if (!desc.latch.tryAcquireShared()) continue; // whoever has it settles it, or the next one
+        if (!desc.latch.tryAcquireShared()) continue; // the latch's holder, or the next one, calls bufSettle
         bufSettle(desc);
         desc.latch.releaseShared();
     }
@@ -193,7 +193,8 @@ static void writeRound(const Work& work, Batch& batch) REQUIRES(writer.mutex)
     while (writer.underway > 0) writer.progress.wait(writer.mutex);
 }
 
-// Nothing: the pool ends. While nobody asks, what the last round could not write is tried again now and then.
+// The next work; nothing: the pool ends. Without requests, pages that the last round could not write are tried again
+// from time to time.
 static Work awaitWork(bool isFruitful) REQUIRES(writer.mutex)
 {
     static constexpr std::uint32_t restMs = 100;
@@ -244,7 +245,7 @@ static int helperThread()
 
 int bufStartWriter()
 {
-    static constexpr int helpers = 3; // a disk does several writes at once
+    static constexpr int helpers = 3; // disks do several writes at once
     {
         const Locked lock(writer.mutex);
         writer.ends = writer.framesWanted = false;
@@ -272,7 +273,7 @@ void bufStopWriter()
     writer.threads.clear();
 }
 
-// ---- What others ask for -------------------------------------------------------------------------------------------
+// ---- Requests ------------------------------------------------------------------------------------------------------
 
 void bufWakeWriter()
 {
@@ -280,7 +281,8 @@ void bufWakeWriter()
     writer.wanted.signal();
 }
 
-// The caller may hold the very latch that the writer waits for.
+// Asks the writer for free frames and waits. The wait is limited when the writer waits for a latch, which the caller
+// may hold.
 bool bufAwaitFrames()
 {
     static constexpr std::uint32_t latchIsSoonFreeMs = 5;
@@ -309,7 +311,8 @@ static void writeDirtyPage(PageAddr page, logLsn recLsn)
     logWriteRecord(logDb, record);
 }
 
-// A frame that changes its page while this looks at it holds one that was brought in after the checkpoint's begin.
+// Lists the changed pages. If a frame changes its page during this, the new page was read after the checkpoint's begin
+// and need not be listed.
 void bufCheckpoint()
 {
     const std::uint32_t count = BUFV->count;
@@ -324,7 +327,7 @@ void bufCheckpoint()
     writer.wanted.signal();
 }
 
-// The head is read first: whoever begins to change a page after it was looked at, logs behind that.
+// The head is read first: a page whose first change comes later has a later record.
 logLsn bufMinRecLsn()
 {
     logLsn oldest = logGetHeadLsn();
@@ -334,12 +337,12 @@ logLsn bufMinRecLsn()
     return oldest;
 }
 
-// ---- Pages that nobody needs any more ------------------------------------------------------------------------------
+// ---- Pages that are no longer needed -------------------------------------------------------------------------------
 
-// What a temporary page's former life had logged is still missing on the volume; then it is written all the same.
+// Whether a temporary page still has logged changes from its time before, which must be written.
 static bool isOwedToLog(const bufDesc& desc) { return desc.isTemporary && desc.recLsn != 0; }
 
-// Null: it is done; else the page is being written now and must stay until then.
+// Discards a page. Null: done; otherwise the page is being written and must stay until then.
 static bufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc* const desc = bufLatchIfInPool(page);

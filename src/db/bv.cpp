@@ -1,5 +1,5 @@
-// Bit vectors: chains of pages with a bit for each block. The first use of a vector builds in memory what the pages do
-// not tell quickly: the stretches of clear bits that nobody has reserved.
+// Bit vectors: chains of pages with a bit for each block. The first use of a vector builds a list of its free ranges in
+// memory: clear bits that are not reserved.
 //
 // A page: 40 next (4), 44 previous (4), 52 capacity of the vector (4), 60 first bit (4), 64 bits in this page (4), 72
 // the bits, the first one highest in its byte.
@@ -81,15 +81,16 @@ std::string bvDescribeRange(const DbLogRecord& record)
 
 namespace
 {
-// Small transactions leave gaps, of which there can be millions. Who needs a whole run never looks at them.
+// A vector's state in memory. Small transactions can leave millions of small gaps, so large ranges are also listed
+// separately.
 struct Vector {
     pkMutex mutex{"bit vector", LockRank::dbSpace};
     std::uint32_t capacity = 0;                  // fixed
     std::vector<PageAddr> pages;                 // fixed
     std::uint32_t allocated = 0;                 // committed
-    std::uint32_t reserved = 0;                  // or taken by transactions that have not ended
-    std::map<std::uint32_t, std::uint32_t> free; // start and count; never side by side
-    std::set<std::uint32_t> large;               // the starts of those that have a whole run or more
+    std::uint32_t reserved = 0;                  // including bits allocated by transactions that have not ended
+    std::map<std::uint32_t, std::uint32_t> free; // free ranges, by start; adjacent ones are merged
+    std::set<std::uint32_t> large;               // starts of the ranges with at least a whole run
 
     void put(BvRange range)
     {
@@ -120,7 +121,7 @@ struct Vector {
         KORB_CHECK(range.start + range.count <= capacity, "BV086");
         put(range);
     }
-    // Takes the middle of a free stretch.
+    // Takes a part out of a free range.
     void take(std::map<std::uint32_t, std::uint32_t>::iterator from, BvRange range)
     {
         const std::uint32_t start = from->first, end = start + from->second, behind = range.start + range.count;
@@ -162,7 +163,7 @@ public:
     Ranges reserved, allocated, deallocated;
 };
 
-// Each page's part of the range is one record.
+// Logs the range with one record per page.
 BvRc bvHandle::write(DbAction action, BvRange range)
 try {
     const std::size_t pages = range.count / bitsOfPage + 2;
@@ -175,7 +176,7 @@ try {
         range = {range.start + count, range.count - count};
     }
     return bvOk;
-} catch (const DbPageLost&) { // pages before it may have been changed
+} catch (const DbPageLost&) { // earlier pages may have been changed
     tmCondemn(txn.tid);
     return bvInvalid;
 }
@@ -284,7 +285,7 @@ try {
         bufPage page = latchIfGood(next);
         if (!page || !isPageOf(page.data(), name)) {
             outDiagf(HERE, "Page %u is no page of bit vector %s.", next, object->name.c_str());
-            rc = bvInvalid; // the object is gone, and the pages that could be reached
+            rc = bvInvalid; // removes the object and the pages that could be reached
             break;
         }
         if (next == object->home) left = pagesOf(le32(page.data() + 52));
@@ -304,7 +305,7 @@ static std::shared_ptr<Vector> load(const dbObjDesc& object)
 try {
     auto vector = std::make_shared<Vector>();
     const Locked lock(vector->mutex);
-    BvRange run{0, 0}; // of clear bits, up to here
+    BvRange run{0, 0}; // the current range of clear bits
     PageAddr next = object.home;
     std::uint32_t bit = 0;
     do {
@@ -351,7 +352,7 @@ BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& handle)
         if (object) dbCloseObject(*object);
         return bvTooFew;
     }
-    static pkMutex loading("loading of bit vectors"); // two transactions must not both build what memory knows
+    static pkMutex loading("loading of bit vectors"); // two transactions must not both build the state in memory
     {
         const Locked lock(loading);
         if (!object->state) object->state = load(*object);
@@ -368,7 +369,7 @@ BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& handle)
 
 // ---- Reserving and allocating --------------------------------------------------------------------------------------
 
-// Stretches of whole runs, which begin where runs begin, so that large objects lie together.
+// Reserves ranges of whole runs that begin at a run's boundary, so that large objects are contiguous.
 static void reserveRuns(Vector& vector, std::uint32_t& needed, Ranges& ranges) REQUIRES(vector.mutex)
 {
     static constexpr int mostPassedOver = 30;

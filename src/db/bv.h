@@ -1,5 +1,5 @@
-// Bit vectors: one bit for each block of a disk volume, kept in the database, so that blocks are taken and given back
-// by the transactions that say what lies in them.
+// Bit vectors: one bit for each block of a disk volume. They are part of the database, so that blocks are allocated and
+// freed by the same transactions that record their content.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ enum BvRc {
     bvNameTooLong = 7,
     bvInUse = 8,
     bvExists = 9,
-    bvInvalid = 10 // also: a page of the vector cannot be read from any volume
+    bvInvalid = 10 // also: a page of the vector cannot be read
 };
 struct BvRange {
     std::uint32_t start, count;
@@ -30,17 +30,18 @@ inline constexpr std::uint32_t bvMaxCapacity = 514'048'000;
 [[nodiscard]] BvRc bvCreate(tmTxnDesc* txn, std::string_view name, std::uint32_t capacity); // all bits are clear
 [[nodiscard]] BvRc bvDestroy(tmTxnDesc* txn, std::string_view name);
 
-class bvHandle; // a vector, open in one transaction until that ends
+class bvHandle; // a vector that is open in one transaction, until the transaction ends
 [[nodiscard]] BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& vector);
 
-// Clear bits are reserved first, for nobody else to take; then allocated, that is set, which lasts with the commit.
+// Blocks are first reserved, which only memory records, and then allocated: their bits are set, permanently with the
+// commit.
 [[nodiscard]] BvRc bvReserve(bvHandle& vector, std::uint32_t wanted, std::uint32_t& granted);
 void bvUnreserve(bvHandle& vector);
 [[nodiscard]] BvRc bvAlloc(bvHandle& vector, std::uint32_t wanted, std::vector<std::uint32_t>& bits);
 [[nodiscard]] BvRc bvDealloc(bvHandle& vector, BvRange range); // clear at once, for others after the commit
 [[nodiscard]] BvRc bvDeallocAll(bvHandle& vector);
 
-// Repairs: only the bits, not what is known of them in memory.
+// For repairs: these change only the bits, not the vector's state in memory.
 [[nodiscard]] BvRc bvSetBits(bvHandle& vector, BvRange range);
 [[nodiscard]] BvRc bvResetBits(bvHandle& vector, BvRange range);
 [[nodiscard]] BvRc bvTestBits(bvHandle& vector, BvRange range, bool& allSet);

@@ -1,4 +1,4 @@
-// The rows of the table of actions for the pages of bit vectors.
+// The bit vectors' part of the table of actions.
 #pragma once
 
 #include "db/db_private.h"

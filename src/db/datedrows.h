@@ -1,12 +1,11 @@
-// Tables whose rows stand in the order of their time: the key is a date, and a number that tells rows of one second
-// apart.
+// Tables whose rows are sorted by time: the key is a date and a sequence number within that second.
 #pragma once
 
 #include "db/table.h"
 
-inline constexpr std::uint16_t admLastOfSecond = 32767; // higher ones would be sorted as negative
+inline constexpr std::uint16_t admLastOfSecond = 32767; // higher numbers would be sorted as negative ones
 
-// Puts the row behind all others of its second; a full one goes on in the next. TbRc.
+// Inserts the row behind all others of its second, or in the next second when that one is full. TbRc.
 template <typename Row>
 [[nodiscard]] int admInsertDated(tmTxnDesc* txn, const Table<Row>& table, Row& row, Date Row::*date)
 {
@@ -24,6 +23,6 @@ template <typename Row>
         } else {
             rc = table.insert(txn, row);
         }
-    } while (rc == tbExists); // or somebody else was there at the same moment
+    } while (rc == tbExists); // another transaction has inserted the same number
     return rc;
 }

@@ -1,4 +1,4 @@
-// The engine's life: a new database, its start and its end, and its size.
+// Creation, start, end and size of the database engine.
 #include "db/db.h"
 
 #include "db/db_private.h"
@@ -30,8 +30,8 @@ static bool writeMap(std::byte* page, std::uint32_t group)
     return false;
 }
 
-// The log does not tell of new maps, and may still hold changes of those that a reduce has taken from the same place.
-// So the new ones look younger than all that is logged, and are marked as changed as all such pages are.
+// Writes a new space map. The log does not have its creation, but can still have changes of an old map in the same
+// place, from before a reduction. So the new map gets a later LSN, and is marked as changed, as its LSN implies.
 static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
 {
     dbFormatSmp(page, group);
@@ -100,7 +100,7 @@ bool dbBeginRestore()
 void dbFormatRestored(std::uint32_t installId, std::uint32_t pages)
 {
     DbRestart record;
-    (void)dbReadRestart(record); // it could be read when the restore began
+    (void)dbReadRestart(record); // it was valid when the restore began
     record.installId = installId;
     record.capacity = record.newCapacity = pages;
     record.checkpoint = writeFirstCheckpoint();
@@ -144,7 +144,7 @@ bool dbFormatMaps(std::uint32_t first, std::uint32_t last)
     return true;
 }
 
-// The pages and the log records of the backup, before the restart goes on with what this server's log has.
+// Restores pages and log records of the backup, before the restart repeats this server's own log.
 static bool bringForward(const std::function<bool()>& restore)
 {
     DBV->inRecovery = true;
@@ -155,7 +155,7 @@ static bool bringForward(const std::function<bool()>& restore)
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
-// The record says how large the database is; an extend is undone, a reduce finished.
+// Settles an interrupted change of size by the restart record: an extension is undone, a reduction completed.
 static bool settleResize(DbRestart& record)
 {
     const std::uint32_t wanted = std::min(record.capacity, record.newCapacity), volumes = lvmGetAllocatedPages(lvDb);
@@ -227,10 +227,10 @@ static int openWhole(const std::function<bool()>& restore)
         return open(restore);
     } catch (const DbPageLost& lost) {
         dbTellNeeded(lost.page);
-    } catch (const LogLost&) { // has been told
+    } catch (const LogLost&) { // reported already
     } catch (const LogicError& error) {
         outMsgf(DB_START_CHECK_FAILED, error.identifier);
-        throw; // a page may be half changed: nothing is written any more
+        throw; // a page may be half changed, so nothing more is written
     } catch (const DbNoPageLeft& full) {
         outMsgf(DB_START_NEEDS_SPACE, full.megabytes);
     }
@@ -270,7 +270,7 @@ void dbEnd()
     icEndHistoryFiles();
     dbStopJoining();
     logSetUsers({});
-    bufFullFlush(); // the next start then has nothing to repeat
+    bufFullFlush(); // so that the next start has nothing to repeat
     dbCheckpointAndWait();
     dbStopCheckpoints();
     tmGiveUpKeptTxns();
@@ -304,7 +304,7 @@ static void setCapacity(std::uint32_t capacity, std::uint32_t newCapacity)
     DBV->capacity = capacity;
 }
 
-// In 64 bits: nobody knows how much people ask for.
+// With 64 bits, since any number can be requested.
 static std::uint64_t groupsOf(std::uint32_t megabytes) { return (std::uint64_t{megabytes} + 3) / 4; }
 
 static DbRc answer(LvmRc rc, const char* step)
@@ -315,8 +315,9 @@ static DbRc answer(LvmRc rc, const char* step)
     return dbInternal;
 }
 
-// The new pages can be used as soon as the restart record says so; until then a restart gives them back. The caller has
-// made sure that the volumes have the space, and that the next backup takes everything.
+// Extends the database. The new pages can be used when the restart record has the new size; after an interruption
+// before that, a restart frees them. The caller has checked that the volumes have the space, and has required a full
+// backup.
 static DbRc extendBy(std::uint32_t groups)
 {
     const std::uint32_t old = DBV->capacity, larger = old + groups * dbSmpPages;
@@ -364,7 +365,8 @@ bool dbExtendFor(dbTxnDesc& txn)
     return true;
 }
 
-// Pages of the groups to go may still be waiting to be written; they must not come after the volumes are cut.
+// Reduces the database. Pages of the removed groups may still wait to be written; that must not happen after the
+// volumes are cut.
 DbRc dbReduce(std::uint32_t megabytes)
 {
     const Maintenance slot;
@@ -387,7 +389,7 @@ DbRc dbReduce(std::uint32_t megabytes)
     setCapacity(old, smaller);
     if (const LvmRc rc = lvmCommitReduce(lvDb, smaller / dbSmpPages)) {
         (void)answer(rc, "lvmCommitReduce");
-        pkException("DBRDU024"); // the restart finishes it
+        pkException("DBRDU024"); // the next start completes it
     }
     setCapacity(smaller, smaller);
     return dbOk;

@@ -1,5 +1,5 @@
-// The database engine as the rest of the server sees it: making, starting and ending it, its size, its figures. Rows
-// are reached through tables (table.h, tb.h), transactions through tm.h.
+// The database engine's interface to the rest of the server: creation, start, end, size and figures. For rows see
+// table.h and tb.h, for transactions tm.h.
 #pragma once
 
 #include <cstdint>
@@ -10,25 +10,26 @@
 
 class outStreamDesc;
 
-[[nodiscard]] int dbFormat(); // an empty database on new volumes, whose log exists already. 0, or -1 after a message
+[[nodiscard]] int dbFormat(); // makes an empty database on new volumes; the log must exist. 0, or -1 after a message
 // Opens the engine: the buffer pool, an interrupted change of size, the space maps, restart recovery, the object
-// directory, the checkpoint thread. 0, or -1 after a message. A restore says here how its pages come to one state.
+// directory, the checkpoint thread. 0, or -1 after a message. After a restore of pages, `restore` must bring them to
+// one consistent state.
 [[nodiscard]] int dbStart(const std::function<bool()>& restore = {});
-// For somebody who reads the pages of a database that does not start, on volumes to which nothing is written:
-// repeats the log on all that are whole, and takes back what had not committed. -1 after a message: not all of it.
+// For reading a database that cannot start, while writes to its volumes are redirected: repeats the log on all valid
+// pages, and undoes uncommitted changes. -1 after a message: this was not possible for all pages.
 [[nodiscard]] int dbBringForward();
-void dbEnd(); // when no transaction is left: a last checkpoint. The process can start it again.
+void dbEnd(); // call it after the last transaction: takes a last checkpoint. The engine can start again
 
-// A restore of the database, over its volumes: once it has begun, nobody else can start the database before its end.
-// Broken off, it begins again.
+// A restore of the database over its volumes. From its begin to its end the database cannot be started; an interrupted
+// restore must be repeated.
 [[nodiscard]] bool dbBeginRestore(); // the volumes are open
-// In place of the maps of these pages, which the database has got after the backup; its log tells what is in them.
+// Makes new space maps for pages that the database has got after the backup. The log has their content.
 [[nodiscard]] bool dbFormatMaps(std::uint32_t first, std::uint32_t last);
-void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // with a new log, which is open, too
-void dbEndRestore();                                                 // the database is open, and has all
-// The same for a new database into which a dump is loaded. The dump is known by when it was made: broken off, the load
-// goes on with the same one. The volumes of disk pools know their server by the number of the installation.
-std::uint32_t dbDumpBegun(); // 0: none; the volumes are open
+void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // for a new log; the volumes and the log are open
+void dbEndRestore();                                                 // the database is open and complete
+// The same for loading a dump into a new database. The dump is identified by its date: an interrupted load can only
+// continue with the same dump. The volumes of disk pools know their server by the installation's number.
+std::uint32_t dbDumpBegun(); // 0: no load was interrupted; the volumes are open
 [[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
 void dbEndLoad();
 
@@ -45,7 +46,7 @@ enum DbRc { // of extend and reduce, as the commands expect them
 [[nodiscard]] DbRc dbExtend(std::uint32_t megabytes);
 [[nodiscard]] DbRc dbReduce(std::uint32_t megabytes);
 
-std::uint32_t dbGetInstallId(); // of this server's database; before its start, too
+std::uint32_t dbGetInstallId(); // number of this installation; also known before the database starts
 
 struct DbUsage {
     std::uint32_t pagesInUse, maxPagesInUse, reduciblePages;
@@ -56,32 +57,31 @@ void dbResetMaxUtilization();
 
 void dbRequestCheckpoint();
 void dbCheckpointAndWait();
-// Called after each one until the database ends, for whoever looks at the space from time to time. Must not wait for
-// one.
+// Registers a routine that is called after each checkpoint until the database ends. It must not wait for a checkpoint.
 void dbOnCheckpoint(void (*routine)());
 
-// One maintenance operation at a time: backup, extend, reduce, change of the log mode, dump, load.
+// Only one maintenance operation runs at a time: backup, extend, reduce, change of the log mode, dump, load.
 [[nodiscard]] bool dbBeginMaintenance(); // false: another one runs
 void dbEndMaintenance();
 
-// As long as it lives, no transaction begins to change the database, and none has changed it that still could do more.
-// Whoever only reads goes on. Several can hold it at once.
+// While this object exists, no transaction begins to change the database, and all that have changed it have ended.
+// Transactions that only read continue. Several threads can hold the database at once.
 class DbHold
 {
 public:
-    DbHold(); // can wait some seconds for those that change it now
+    DbHold(); // can wait some seconds for transactions that have changed the database
     ~DbHold();
     DbHold(const DbHold&) = delete;
     DbHold& operator=(const DbHold&) = delete;
-    explicit operator bool() const { return isComplete; } // false: some did not end
+    explicit operator bool() const { return isComplete; } // false: some of these have not ended
 
 private:
     bool isComplete = false;
 };
-bool dbIsHeld(); // for those who would rather leave a change than wait
+bool dbIsHeld(); // for changes that can be left out instead of waiting
 
-// For the scope of small changes without which nobody gets at what is stored: that a volume is in a drive, or which key
-// a storage agent has. In a full log they take from what it keeps back beyond all promises, as long as there is enough.
+// For a scope with small changes without which stored data cannot be reached, such as the location of a volume or the
+// key of a storage agent. When the log is full, they may use part of its unreserved space.
 class DbVitalWork
 {
 public:

@@ -1,15 +1,15 @@
-// What the files of the engine share: transactions of the database, their log records, save points, pages, objects.
+// Shared by the engine's files: the database's part of transactions, log records, save points, pages, objects.
 //
 // A change of a page is made in this order:
 //
-//     if (!dbLogRoom(txn, bytes)) return dbNoLogSpace;         // before anything is latched: it can wait
+//     if (!dbLogRoom(txn, bytes)) return dbNoLogSpace;         // before any latch, since it can wait
 //     bufPage page = bufLatchPage(address, BufMode::exclusive);
-//     dbLogChange(txn, page, {action, value}, body);           // the page gets the record's LSN
+//     dbLogChange(txn, page, {action, value}, body);           // sets the page's LSN
 //     ... change page.data() ...
 //
-// Locks are taken in this order: the transaction's work, an object's latch, page latches from the root of a tree down
-// and within a level from left to right, a space map page, then short mutexes: space maps, transaction table, the
-// transaction's own.
+// Locks are taken in this order: the transaction's work, an object's latch, page latches from the root of a tree
+// downwards and from left to right within a level, a space map page, then short mutexes: space maps, transaction table,
+// the transaction's own.
 #pragma once
 
 #include <array>
@@ -29,7 +29,7 @@
 #include "platform/mutex.h"
 #include "platform/rwlatch.h"
 
-enum DbFull { dbNoDbSpace = 4, dbNoLogSpace = 5 }; // as the table interface answers them
+enum DbFull { dbNoDbSpace = 4, dbNoLogSpace = 5 }; // results of the table interface
 
 // ---- Log records (dblog.cpp) ---------------------------------------------------------------------------------------
 
@@ -78,7 +78,7 @@ enum DbAction : std::uint16_t { // fixed: stored
 };
 inline constexpr std::size_t dbRecordHeader = 56;
 
-struct DbLogRecord { // as read; the body stays in its buffer
+struct DbLogRecord { // a parsed record; the body stays in its buffer
     logLsn lsn = 0;
     DbRecordType type = recUpdate;
     std::uint8_t flags = 0;
@@ -88,22 +88,22 @@ struct DbLogRecord { // as read; the body stays in its buffer
     logLsn prevLsn = 0, undoNextLsn = 0, updtLsn = 0;
     std::uint32_t value = 0;
     std::span<const std::byte> all;  // the record from its type on
-    std::span<const std::byte> body; // behind the header; a checkpoint's records have none of it
-    [[nodiscard]] bool parse(const LogRecord& record, std::vector<std::byte>& converted); // false: not sound
+    std::span<const std::byte> body; // the bytes after the header; records of checkpoints have no body
+    [[nodiscard]] bool parse(const LogRecord& record, std::vector<std::byte>& converted); // false: invalid record
 };
 
-void dbPutTsn(std::byte* at, const Tsn& tsn); // 12 bytes of a record
-// Repeats a record's change on its page, which is latched and older than the record. False: the page does not hold what
-// the record changed.
+void dbPutTsn(std::byte* at, const Tsn& tsn); // writes 12 bytes of a record
+// Repeats a record's change on its page, which is latched and older than the record. False: the page does not have what
+// the record has changed.
 [[nodiscard]] bool dbRedoOnPage(const DbLogRecord& record, bufPage& page);
 
 struct dbTxnDesc;
 
-// What each action's owner provides. One constant table of them, by action (dbactions.cpp).
+// The routines of each action's owner, in one constant table by action (dbactions.cpp).
 struct DbActionRow {
     const char* name = nullptr; // null: no such action
     void (*redo)(const DbLogRecord& record, std::byte* page) = nullptr;
-    // Takes the change back and logs that as a compensation; latches what it needs.
+    // Undoes the change and logs that as a compensation. Latches the pages that it needs.
     void (*undo)(dbTxnDesc& txn, const DbLogRecord& record) = nullptr;
     std::string (*describe)(const DbLogRecord& record) = nullptr;
 };
@@ -114,19 +114,19 @@ struct DbChange {
     DbAction action;
     std::uint32_t value = 0;
     bool canUndo = true;
-    const DbLogRecord* undone = nullptr; // set: this is the compensation of that record
+    const DbLogRecord* undone = nullptr; // not null: this change is the compensation of that record
 };
-// Logs a change of an exclusively latched page, which then holds the record's LSN, and marks the page for the next
-// incremental backup.
+// Logs a change of an exclusively latched page, sets the page's LSN, and marks the page for the next incremental
+// backup.
 void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPieces body = {});
-// A new page as it stands, or a page's content before it is cleared: all but trailing zeros.
+// Logs the content of a new page, or of a page that will be cleared, without trailing zeros.
 void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone = nullptr);
 
 // ---- Transactions of the database (dbtxn.cpp) ----------------------------------------------------------------------
 
 struct dbObjDesc;
 
-class DbOpen // what a transaction holds open until its end
+class DbOpen // an object that a transaction keeps open until its end
 {
 public:
     virtual ~DbOpen() = default;
@@ -135,113 +135,115 @@ public:
 };
 
 struct dbTxnDesc final : tmParticipant {
-    explicit dbTxnDesc(tmTxnDesc* tid); // enters the table of transactions; its end leaves it
+    explicit dbTxnDesc(tmTxnDesc* tid); // enters the transaction table; the destructor leaves it
     ~dbTxnDesc() override;
     TmVote prepare(tmTxnDesc*) override;
     void end(tmTxnDesc*, bool aborts) override;
 
-    // Fixed.
+    // Not changed after the construction.
     tmTxnDesc* const tid;
     const Tsn tsn;
     const Date started;
 
-    // Orders the transaction's records; held while one is written, so that a checkpoint sees either all of it or
-    // nothing.
+    // Orders the transaction's records. It is held while a record is written, so that a checkpoint sees all of a change
+    // or nothing.
     pkMutex latch{"database transaction", LockRank::dbTxn};
-    logLsn minLsn = 0, lastLsn = 0; // its first and its last record
+    logLsn minLsn = 0, lastLsn = 0; // the transaction's first and last record
     std::uint32_t logRecs = 0;
     std::uint64_t logBytes = 0;
     bool commitLogged = false;
-    bool hasEnded = false; // its End is in the log: for a restart it does not exist any more
+    bool hasEnded = false; // the End record is in the log: a restart no longer knows the transaction
     struct Dealloc {
         int savePoint;
         PageAddr page;
-        bool isCertain = false; // whatever happens now, the page is going to be free
+        bool isCertain = false; // the page will be freed whatever happens
     };
-    std::vector<Dealloc> deallocs; // pages that are free when the transaction has committed
+    std::vector<Dealloc> deallocs; // pages that become free when the transaction commits
     struct LsnMove {               // a record that was written again at the log's head
         logLsn from, to;
     };
     std::vector<LsnMove> moves;
 
-    // Work for the transaction is done by one thread at a time; see DbWork.
+    // Only one thread at a time works for the transaction; see DbWork.
     const void* worker = nullptr;
     int workDepth = 0;
     pkCondition workDone;
 
-    // The worker's.
+    // Used only by the working thread.
     std::atomic<bool> inRollback{false};
-    std::atomic<bool> mayChange{false};                       // the database; see dbMayChange
+    std::atomic<bool> mayChange{false};                       // has passed dbMayChange
     bool neverWaitsForLog = false, isVital = false;           // see DbVitalWork
-    std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // what a rollback will log; log space kept back for it
+    std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // a rollback's log records; log space reserved for them
     int pageReserves = 0;
     std::uint32_t insertedRows = 0;
-    struct Removed { // rows that were deleted or replaced, and the leaves they were in: the room that a rollback needs
+    struct Removed { // deleted and replaced rows and their leaves, from which the pages for a rollback are estimated
         std::atomic<std::uint32_t> rows{0}, leafCount{0}, leavesWithGaps{0};
         std::atomic<std::uint64_t> structureBefore{0};
-        std::unordered_set<std::uint64_t> leaves; // twice the page, and 1 for a leaf that others can fill
+        std::unordered_set<std::uint64_t> leaves; // twice the page; plus 1 for a leaf that others can fill
         std::uint64_t lastLeaf = 0;
     } removed;
-    logLsn undoNextLsn = 0;         // at a restart: the next record to take back
-    logLsn takenBackLsn = 0;        // the deletion of an update, which has been taken back with its insertion
-    std::vector<logLsn> savePoints; // where each open save point or nested action began
+    logLsn undoNextLsn = 0;         // at a restart: the next record to undo
+    logLsn takenBackLsn = 0;        // the deletion of an update that was undone together with its insertion
+    std::vector<logLsn> savePoints; // the LSN before each open save point or nested action
     struct ObjectChange {
         int savePoint;
         std::shared_ptr<dbObjDesc> object;
-        bool created; // else destroyed
+        bool created; // false: destroyed
     };
     std::vector<ObjectChange> objects;
     struct Open {
         int savePoint;
         std::unique_ptr<DbOpen> object;
     };
-    std::map<std::string, std::shared_ptr<dbObjDesc>, std::less<>> shown; // in place of the stored tables
+    std::map<std::string, std::shared_ptr<dbObjDesc>, std::less<>> shown; // temporary tables that replace stored ones
     std::vector<Open> opens;
-    tbOpenTables tables; // of these
+    tbOpenTables tables;
 };
 
-// A row cannot come back: there is no page for it, neither in the database nor on its volumes. Thrown before anything
-// is changed, like DbPageLost.
+// A row cannot be restored, since neither the database nor its volumes have a free page. Thrown before any change, like
+// DbPageLost.
 struct DbNoPageLeft : std::exception {
     explicit DbNoPageLeft(std::uint32_t megabytes) : megabytes(megabytes) {}
     const char* what() const noexcept override { return "the database has no page left"; }
-    const std::uint32_t megabytes; // that are enough
+    const std::uint32_t megabytes; // size of the missing space
 };
 
-dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message: it cannot take part
-std::vector<dbTxnDesc*> dbRestartTxns();  // all there are; only while nobody begins or ends one
-// Throws DbPageLost and DbNoPageLeft; what was taken back by then stays so.
+dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message: the database cannot take part
+std::vector<dbTxnDesc*> dbRestartTxns();  // all transactions; only while none begins or ends
+// Undoes all changes after the save point. Throws DbPageLost and DbNoPageLeft; the changes undone so far stay undone.
 void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
-// What the rest of the rollback may need; at a restart, that of all transactions.
+// The space that the rest of the rollback may need; at a restart, for all transactions.
 std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn);
 void dbWriteEnd(dbTxnDesc& txn);
-void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // a rollback goes on with that record
-// The commit, or the end of a nested action with the record that a rollback goes on with. Before it stand the pages
-// that are free then, so that a restart can free them.
+void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // the rollback continues with that record
+// Logs the commit, or the end of a nested action with the record at which a rollback continues. The pages that become
+// free are logged before, so that a restart can free them.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
-[[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // wherever it was moved to
+[[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // also finds records that were moved
 
-// For the checkpoint and the displays: each transaction that has written anything, with its latch held.
+// For the checkpoint and the displays: calls the routine for each transaction that has written to the log, with its
+// latch held.
 void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
-// For the report about a thread that may hold the mutexes itself. False: others held one for too long.
+// For the report about a failed thread, which may hold the mutexes itself. False: a mutex was not released in time.
 bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit);
-std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // no transaction's latch is held
-struct DbTxnStats { // of those that have written to the log, since the start
+std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // the transactions' latches are not held
+struct DbTxnStats { // for transactions that have written to the log, since the start
     Statistics milliseconds, logRecords, logBytes;
 };
 DbTxnStats dbGetTxnStats();
-logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head: there is none
+logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head when there is none
 
-// Before a transaction's first change: waits as long as somebody holds the database. False: it may not change anything.
+// Call it before a transaction's first change: waits while a DbHold exists. False: the transaction may not change
+// anything.
 [[nodiscard]] bool dbMayChange(dbTxnDesc& txn, bool waits = true);
 
-// Holds back all changes, after those under way.
+// Holds back new changes, and waits for those that have begun.
 void dbSuspendLogWrites();
 void dbResumeLogWrites();
-void dbSetTxnDelay(int milliseconds); // before each change, while the log is nearly full
+void dbSetTxnDelay(int milliseconds); // delay before each change, while the log is nearly full
 
-// One operation for a transaction at a time, since a save point or nested action covers all records behind its
-// beginning. Other threads that work for it wait; the same thread may begin again within its work.
+// Allows one operation at a time for a transaction, since a save point or nested action includes all records after its
+// begin. Other threads that work for the transaction wait. The same thread may nest these objects.
 class DbWork
 {
 public:
@@ -254,7 +256,7 @@ private:
     dbTxnDesc& txn;
 };
 
-class DbWorkPause // within it, where the log tells all that has been done
+class DbWorkPause // lets other threads work for the transaction; all changes so far must be logged
 {
 public:
     explicit DbWorkPause(const dbTxnDesc& txn);
@@ -266,8 +268,8 @@ private:
     const bool isWorking;
 };
 
-// Work that is taken back whole unless it is released. No latch is held at its beginning and end. When a page is lost
-// that this needs, the transaction can only abort.
+// Undoes all changes of its scope unless it is released. No latch may be held at its begin and end. When a page that
+// this needs is lost, the transaction can only abort.
 class DbSavePoint
 {
 public:
@@ -278,22 +280,22 @@ public:
     void release();
 
 private:
-    void leaveToTheEnd(); // of the transaction: what could not be taken back
+    void leaveToTheEnd(); // leaves the rest of the undo to the transaction's end
 
     const DbWork work;
     dbTxnDesc& txn;
-    const std::uint64_t undoBytes; // before it
+    const std::uint64_t undoBytes; // before the save point
     bool isOpen = true;
 };
 
-// Changes of structure that stay when the transaction around them is rolled back. They cannot fail in their middle: log
-// and new pages are reserved before, and all others are latched. A restart takes an unfinished one back, page by page;
-// so the pages that it changed stay latched until it has ended.
+// Changes of a tree's structure, which are kept when the transaction is rolled back. They cannot fail in the middle:
+// log space and new pages are reserved, and all other pages are latched before. A restart undoes an incomplete action
+// page by page, so the changed pages stay latched until the action has ended.
 class DbNestedAction
 {
 public:
     explicit DbNestedAction(dbTxnDesc& txn);
-    ~DbNestedAction(); // ends it
+    ~DbNestedAction();
     DbNestedAction(const DbNestedAction&) = delete;
     DbNestedAction& operator=(const DbNestedAction&) = delete;
 
@@ -303,10 +305,11 @@ private:
     const int exceptions = std::uncaught_exceptions();
 };
 
-// Whether the log has room for so many more bytes of this transaction's records and for their rollback. Can wait for a
-// checkpoint. Room that was asked for once stays the transaction's; one that is rolling back always has it.
+// Reserves log space for so many bytes of the transaction's records and for their rollback; false: there is none. Can
+// wait for a checkpoint. The space stays reserved for the transaction. A transaction that is rolling back always has
+// space.
 [[nodiscard]] bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes);
-class DbSpareLog // room for what may as well be left undone, also in a rollback; it never waits
+class DbSpareLog // log space for optional work, also during a rollback; never waits
 {
 public:
     explicit DbSpareLog(std::uint64_t bytes);
@@ -319,10 +322,10 @@ private:
     const std::uint64_t bytes;
     const bool granted;
 };
-void dbReturnLogRoom(dbTxnDesc& txn); // all of it, at the transaction's end
-// Waits until the log is kept from later on than when it had no room. False: there is none.
+void dbReturnLogRoom(dbTxnDesc& txn); // releases all reserved space at the transaction's end
+// Waits until log space is freed, compared with the time when there was none. False: no space can be freed.
 [[nodiscard]] bool dbReclaimLog(const dbTxnDesc& txn, logLsn keptFrom);
-inline constexpr std::size_t dbStructureBytes = 64 * 1024; // what a change of a tree's structure logs at most
+inline constexpr std::size_t dbStructureBytes = 64 * 1024; // the most that a change of a tree's structure logs
 
 bool dbInRecovery();
 
@@ -330,16 +333,16 @@ bool dbInRecovery();
 
 [[nodiscard]] int dbSpaceMapOpen();                            // at the start; 0, or -1 after a message
 [[nodiscard]] int dbAllocPage(dbTxnDesc& txn, PageAddr& page); // 0, or dbNoDbSpace; never with a page reserve
-void dbDeallocPage(dbTxnDesc& txn, bufPage& page);             // cleared now, free after the commit
-void dbCommitDeallocs(dbTxnDesc& txn, int savePoint); // of a released save point: they wait on with the one around it
-void dbAbortDeallocs(dbTxnDesc& txn, int savePoint);  // of one that was taken back
-void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCertain); // the latch is held
-bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint); // others can take the pages now; false: there were none
-void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup; dbLogChange does it
-// The map page of a group, exclusively. One that is lost is replaced: then all pages of the group count as taken.
+void dbDeallocPage(dbTxnDesc& txn, bufPage& page);             // the page is cleared now, and free after the commit
+void dbCommitDeallocs(dbTxnDesc& txn, int savePoint); // for a released save point: the enclosing one takes them over
+void dbAbortDeallocs(dbTxnDesc& txn, int savePoint);  // for a save point that was undone
+void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCertain); // under the transaction's latch
+bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint); // lets other transactions use the pages; false: there were none
+void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup; called by dbLogChange
+// Latches a group's map page exclusively. A lost map is replaced; all pages of its group then count as taken.
 bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group);
-void dbLogMap(dbTxnDesc& txn, bufPage& map); // as it stands now; memory follows it
-void dbSetAuditNeeded(bool isNeeded);        // kept on the volumes: a map was replaced, and every start says so
+void dbLogMap(dbTxnDesc& txn, bufPage& map); // logs the whole map; the map in memory follows it
+void dbSetAuditNeeded(bool isNeeded);        // kept on the volumes: a map was replaced. Every start reports it
 [[nodiscard]] bool dbIsAuditNeeded();
 
 struct DbSpace {
@@ -348,18 +351,18 @@ struct DbSpace {
 };
 DbSpace dbGetSpace();
 void dbResetLeastFree();
-void dbAddGroups(std::uint32_t groups);                  // at the database's end; their map pages are formatted
-[[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little would be left
-// Takes further space that the volumes offer, for a rollback that has no page left. False: there is none, or it cannot
-// be had now.
+void dbAddGroups(std::uint32_t groups); // adds groups at the database's end; their map pages are formatted
+[[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little space would remain
+// Extends the database within its volumes, for a rollback that has no free page. False: the volumes have no space, or
+// it cannot be used now.
 [[nodiscard]] bool dbExtendFor(dbTxnDesc& txn);
-// For displays: nobody writes texts while holding a latch. Null: the page cannot be read.
+// For displays, which must not write texts with a latch held. Null: the page cannot be read.
 PagePointer dbCopyPage(PageAddr address);
-// Taken, and yet nothing was ever written there: a lost map was replaced by one in which all are taken.
+// Whether a taken page was never written: its lost map was replaced by one in which all pages are taken.
 bool dbWasNeverWritten(PageAddr address);
-void dbFormatSmp(std::byte* page, std::uint32_t group); // an empty map; of group 0 with the pages at fixed addresses
+void dbFormatSmp(std::byte* page, std::uint32_t group); // an empty map; group 0 has the pages at fixed addresses
 
-// The rows of the table of actions.
+// The space maps' part of the table of actions.
 void dbRedoAlloc(const DbLogRecord& record, std::byte* page);
 void dbRedoDealloc(const DbLogRecord& record, std::byte* page);
 void dbRedoImage(const DbLogRecord& record, std::byte* page);
@@ -369,29 +372,30 @@ void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record);
 std::string dbDescribeBit(const DbLogRecord& record);
 std::string dbDescribeImage(const DbLogRecord& record);
 
-std::uint64_t dbFreePages(); // without those that temporary tables keep others from
+std::uint64_t dbFreePages(); // without groups that belong to temporary tables
 
-// Pages that rollbacks may need (dbreserved.cpp).
-std::uint64_t dbReservedPages();      // or more, as long as free ones abound
-std::uint64_t dbCountReservedPages(); // exactly; looks at every transaction
+// Pages that are reserved for rollbacks (dbreserved.cpp).
+std::uint64_t dbReservedPages();      // a fast estimate, which is never too low
+std::uint64_t dbCountReservedPages(); // exact; reads the figures of every transaction
 [[nodiscard]] bool
-dbHasUnreservedPages(); // false: the database is full; rows may leave, but take no more room than before
-// For a row or a split, when the database is full: who deletes rows may have that, and for each put two others.
+dbHasUnreservedPages(); // false: the database is full; rows may be deleted, but need no more space than before
+// When the database is full: lends pages for a row or a split to a transaction that deletes rows. It may
+// insert two rows for each deleted one.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
-void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // about to happen; the leaf is latched
+void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // call it before the deletion; the leaf is latched
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();
 void dbReturnReserved(dbTxnDesc& txn); // at the transaction's end
-// Joins a nearly empty leaf with a neighbour; when pages or the log are scarce, as soon as transactions end that leave
-// enough of them. The key leads to the leaf.
+// Joins a nearly empty leaf with a neighbour. When pages or log space are scarce, this waits until transactions have
+// ended and enough is free. The key leads to the leaf.
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key);
-void dbJoinWaiting();  // some of them
-void dbStartJoining(); // what the restart has emptied
+void dbJoinWaiting();  // joins some of the waiting leaves
+void dbStartJoining(); // joins leaves that the restart has emptied
 void dbStopJoining();
 void dbForgetJoins();
 
-class DbPageReserve // 16 pages that nobody else can take, for a change of structure
+class DbPageReserve // reserves 16 pages for a change of structure
 {
 public:
     explicit DbPageReserve(dbTxnDesc& txn);
@@ -405,15 +409,15 @@ private:
     const bool granted;
 };
 
-// Pages of temporary tables come in slots of 16, from groups at the database's end that only memory knows of.
+// Pages of temporary tables are allocated in slots of 16, from groups at the database's end. Only memory records them.
 class DbTempPages
 {
 public:
     DbTempPages() = default;
-    ~DbTempPages(); // gives them all back
+    ~DbTempPages();
     DbTempPages(const DbTempPages&) = delete;
     DbTempPages& operator=(const DbTempPages&) = delete;
-    [[nodiscard]] bool reserve(std::uint32_t pages); // so many can then be taken; false: the database is full
+    [[nodiscard]] bool reserve(std::uint32_t pages); // so many pages can then be taken; false: the database is full
     PageAddr take();
     std::uint32_t count() const;
 
@@ -431,8 +435,8 @@ struct dbObjDesc { // a table or a bit vector
     dbObjDesc(std::string name, DbObjectType kind, PageAddr home) : name(std::move(name)), kind(kind), home(home) {}
     const std::string name;
     const DbObjectType kind;
-    const PageAddr home; // a table's root, a bit vector's first page; it never moves
-    // Shared by everything but what joins nodes of a tree or changes the object as a whole.
+    const PageAddr home; // a table's root or a bit vector's first page; never moves
+    // Shared by all operations, except those that join nodes of a tree or change the whole object.
     pkCommonLatch latch;
 
     // Guarded by the directory's mutex.
@@ -440,29 +444,30 @@ struct dbObjDesc { // a table or a bit vector
     bool created = false, destroyed = false;
     int opens = 0;
 
-    // Of a table; fixed once it is known.
+    // For tables only; not changed once they are known.
     std::uint8_t keyColumns = 0, partitionColumns = 0;
-    std::atomic<std::uint8_t> columns{0}; // can grow
+    std::atomic<std::uint8_t> columns{0}; // can increase
     std::unique_ptr<bool[]> descending;   // by key column; null: all ascend
     std::span<const bool> order() const { return {descending.get(), descending ? keyColumns : 0u}; }
     std::unique_ptr<DbTempPages> temporaryPages; // null: a persistent object
-    std::shared_ptr<void> state;                 // of its kind: what a bit vector keeps in memory
+    std::shared_ptr<void> state;                 // state of the object's kind: a bit vector's data in memory
 
     bool isTemporary() const { return temporaryPages != nullptr; }
 };
 enum DbObjRc { objOk = 0, objNoDbSpace = 4, objNoLogSpace = 5, objExists = 10, objNotFound = 11, objInUse = 12 };
 [[nodiscard]] int dbLoadObjectDirectory(); // 0, or -1 after a message
-void dbReadCounts(dbObjDesc& table);       // unless they are known: its root can be lost for a time
+void dbReadCounts(dbObjDesc& table); // does nothing when they are known; before, the root may have been unreadable
 void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
 [[nodiscard]] DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home,
                                      std::shared_ptr<dbObjDesc>& object);
 [[nodiscard]] DbObjRc dbDestroyObject(dbTxnDesc& txn, const std::string& name, std::shared_ptr<dbObjDesc>& object);
-// Null: there is none, or another transaction is creating or destroying it. The caller gives it back by dbCloseObject.
+// Null: the object does not exist, or another transaction is creating or destroying it. The caller closes it with
+// dbCloseObject.
 std::shared_ptr<dbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
 void dbCloseObject(dbObjDesc& object);
-std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // also one that is being created or destroyed
+std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // even while it is created or destroyed
 bool dbIsSettled(const dbObjDesc& object, Tsn tsn);               // false: another transaction creates or destroys it
-// The ends of save points and, with 0, of the transaction: created and destroyed objects, and those that are open.
+// For the end of a save point or, with 0, of the transaction: created and destroyed objects, and open ones.
 void dbCommitObjects(dbTxnDesc& txn, int savePoint);
 void dbRollbackObjects(dbTxnDesc& txn, int savePoint);
 void dbKeepOpen(dbTxnDesc& txn, std::unique_ptr<DbOpen> object);
@@ -474,9 +479,9 @@ struct DbRestart { // restart record 2, 72 bytes
                   resizeDate = 0;
     logLsn checkpoint = 0;
     std::uint8_t access = 0;
-    std::uint32_t loadedDump = 0; // while one is loaded: when it was made
+    std::uint32_t loadedDump = 0; // the date of a dump that is being loaded
 };
-[[nodiscard]] bool dbReadRestart(DbRestart& record); // false after a message: of another version, or none at all
+[[nodiscard]] bool dbReadRestart(DbRestart& record); // false after a message: unknown version, or no record
 void dbWriteRestart(const DbRestart& record);        // is on all volumes when it returns
 
 struct DbGlobals {
@@ -485,16 +490,15 @@ struct DbGlobals {
     pkMutex restartMutex{"restart record", LockRank::database}; // held while the record is written
     DbRestart restart GUARDED_BY(restartMutex);
     std::atomic<bool> inRecovery{false};
-    bool isStarting = true; // false: it is only brought forward, as far as its pages are whole
+    bool isStarting = true; // false: the database is only brought forward, as far as its pages are valid
     std::atomic<bool> maintenance{false};
-    pkCommonLatch works;                        // shared by every operation; alone while changes are suspended
+    pkCommonLatch works;                        // shared by all changes; exclusive while changes are suspended
     std::atomic<std::uint32_t> changedPages{0}; // since the last backup
-    std::atomic<logLsn> icbuLsn{0}; // pages changed since are marked for the next incremental backup already
+    std::atomic<logLsn> icbuLsn{0}; // pages with this LSN or a later one are marked for the next incremental backup
 };
 extern std::unique_ptr<DbGlobals> DBV;
 
-// A recovery's step. One that lacks a page ends the start; when there is none, it is done in another way, or not at
-// all.
+// Runs a step of the recovery. When the step lacks a page, the start ends. Without a start, `other` runs instead.
 template <typename Step, typename Other> auto dbRecover(const Step& step, const Other& other)
 {
     try {
@@ -509,16 +513,16 @@ template <typename Step> void dbRecover(const Step& step)
     dbRecover(step, [] {});
 }
 
-void dbRestartRecovery();         // before anybody else works with the database; throws DbPageLost and LogLost
-void dbTellNeeded(PageAddr page); // that the database cannot be started without it
+void dbRestartRecovery();         // before any other use of the database; throws DbPageLost and LogLost
+void dbTellNeeded(PageAddr page); // reports that the database cannot start without the page
 std::string dbVolumesOf(PageAddr page);
-// What the record tells leaves nothing of what the page held before: that need not be read.
+// Whether the record has the page's whole new content, so that the old one need not be read.
 inline bool dbIsWholePage(const DbLogRecord& record)
 {
-    const bool isMap = record.page % dbSmpPages == 0; // what memory knows of it follows the change
+    const bool isMap = record.page % dbSmpPages == 0; // the map in memory must follow its changes
     return (record.action == actInitPage || record.action == actResetPage) && !isMap;
 }
 [[nodiscard]] int dbStartCheckpoints();
 void dbStopCheckpoints();
-void dbNoteLogged(logLsn lsn); // asks for a checkpoint when enough was logged since the last
+void dbNoteLogged(logLsn lsn); // requests a checkpoint when enough was logged since the last one
 logLsn dbLastCheckpoint();

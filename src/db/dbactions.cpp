@@ -1,4 +1,4 @@
-// The one table of what can happen to a page. A number, once given, never changes its meaning.
+// The table of all logged actions on pages. A number never changes its meaning.
 #include "db/bv_private.h"
 #include "db/db_private.h"
 #include "db/ic.h"

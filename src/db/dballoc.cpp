@@ -1,9 +1,9 @@
-// Free pages. The first page of each group of 1024 holds a bit for every page of the group; memory keeps how many of a
-// group are free, less those that somebody is just about to take. Pages that a transaction gives up are free for others
-// only after its commit.
+// Allocation of pages. The first page of each group of 1024 has a bit for every page of the group. Memory has the
+// number of free pages in each group, without those that are being allocated. Pages that a transaction frees can be
+// reused after its commit.
 //
-// A map page: 40 group (4), 44 clear bits (4), 48 where to search from (4), 72 a bit for each page that is taken (128),
-// 200 one for each that changed since the last backup (128); the first page is the highest bit of a byte.
+// A map page: 40 group (4), 44 clear bits (4), 48 start of the search (4), 72 a bit for each taken page (128), 200 a
+// bit for each page that changed since the last backup (128); the first page is the highest bit of a byte.
 #include <cstdio>
 #include <map>
 
@@ -17,33 +17,34 @@
 
 static constexpr std::uint32_t pagesOfReserve = 16, neverReserved = 256;
 static constexpr std::uint32_t slotPages = 16;
-static constexpr std::uint64_t keptForRows = 16384; // 64 MB that intermediate results leave to what clients store
+static constexpr std::uint64_t keptForRows = 16384; // 64 MB that intermediate results leave free for client data
 
 namespace
 {
 struct Space {
     pkMutex mutex{"database space", LockRank::dbSpace};
     std::vector<std::uint16_t> free; // by group
-    std::uint32_t firstFree = 0;     // no group before this one has any
+    std::uint32_t firstFree = 0;     // no group before this one has free pages
     std::uint64_t pages = 0;         // free ones
     std::uint64_t leastPages = 0;
-    std::uint64_t reserved = 0;                       // reserves held by transactions
-    std::map<std::uint32_t, std::uint64_t> temporary; // groups of temporary tables: a bit for each slot in use
+    std::uint64_t reserved = 0;                       // number of page reserves held by transactions
+    std::map<std::uint32_t, std::uint64_t> temporary; // groups of temporary tables, with a bit for each used slot
     std::uint32_t tempSlotsUsed = 0;
     int warnedPercent = 0;
-    std::atomic<std::uint64_t> forRows{0}; // free ones outside the groups of temporary tables, for who holds no mutex
+    std::atomic<std::uint64_t> forRows{0}; // free pages outside the groups of temporary tables; needs no mutex
 
     void publish()
     {
         const std::uint64_t kept = temporary.size() * dbSmpPages;
         forRows = pages > kept ? pages - kept : 0;
     }
-    // The gate for everybody who takes pages away from the others: what changes under way and rollbacks may need stays.
+    // Whether pages can be taken by work that has no reservation: the pages for current changes and possible rollbacks
+    // must remain.
     bool canSpare(std::uint64_t taken, std::uint64_t owed, std::uint64_t kept = neverReserved) const
     {
         return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + kept + owed;
     }
-    // Rows that are deleted give back more than that takes.
+    // For a transaction that deletes rows, which frees more pages than it needs.
     bool canLend(const dbTxnDesc& txn) const
     {
         return canSpare(pagesOfReserve, 0, neverReserved / 2) && dbLendPages(txn, true);
@@ -70,7 +71,7 @@ Space space;
 
 void dbFormatSmp(std::byte* page, std::uint32_t group)
 {
-    const int taken = group == 0 ? 3 : 1; // the map itself, and the pages at fixed addresses
+    const int taken = group == 0 ? 3 : 1; // the map, and in group 0 the pages at fixed addresses
     std::memset(page, 0, lvmTrailerAt);
     dbSetPageHeader(page, objSpaceMap, pageSpaceMap, "Db_Space_Map_Page");
     DbSmp smp(page);
@@ -80,7 +81,7 @@ void dbFormatSmp(std::byte* page, std::uint32_t group)
     for (int bit = 0; bit < taken; bit++) smp.setAllocated(bit, true);
 }
 
-// Restart record 5, 36 bytes: 16 what must be done with the database (4), 4 for an audit.
+// Restart record 5, 36 bytes: 16 required maintenance of the database (4), 4 stands for an audit.
 static constexpr std::size_t wantedAt = 16;
 static constexpr std::uint32_t auditWanted = 4;
 
@@ -100,7 +101,7 @@ bool dbIsAuditNeeded()
     return (le32(&record[wantedAt]) & auditWanted) != 0;
 }
 
-// In place of a map that is lost: nothing is overwritten, and an audit finds what is free.
+// Replaces a lost map. All pages count as taken, so that none is overwritten; an audit finds the free ones.
 static void formatTaken(std::byte* page, std::uint32_t group)
 {
     dbFormatSmp(page, group);
@@ -122,7 +123,7 @@ bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group)
     }
     bufPage map = bufLatchPage(group * dbSmpPages, BufMode::fresh);
     formatTaken(map.data(), group);
-    DBV->changedPages += dbSmpPages; // at most so many more
+    DBV->changedPages += dbSmpPages; // an upper limit
     dbLogMap(txn, map);
     return map;
 }
@@ -146,7 +147,8 @@ static bool isSound(std::byte* page, std::uint32_t group)
     return false;
 }
 
-// What the log tells of a lost one is older than the map that replaces it.
+// Reads a map, or replaces it if it is lost. The new map gets a later LSN than all changes in the log, which belong to
+// the lost one.
 static bool readMap(const lvmPage& map)
 {
     const std::uint32_t group = map.page / dbSmpPages;
@@ -186,7 +188,7 @@ int dbSpaceMapOpen()
         if (!areGood && !std::all_of(batch.begin(), batch.end(), readMap)) return -1;
         for (const lvmPage& page : batch) countMap(page.buffer);
     }
-    if (dbIsAuditNeeded()) outMsgf(DB_SMP_AUDIT_NEEDED); // at every start until it has run
+    if (dbIsAuditNeeded()) outMsgf(DB_SMP_AUDIT_NEEDED); // at every start until the audit has run
     space.publish();
     space.leastPages = space.pages;
     space.firstFree = 0;
@@ -198,7 +200,7 @@ std::uint64_t dbFreePages() { return space.forRows.load(std::memory_order_relaxe
 
 // ---- Reserves ------------------------------------------------------------------------------------------------------
 
-// A rollback takes what is owed to it. Should there be less, further space of the volumes helps.
+// Whether the pages reserved for a rollback are there; if not, the database is extended within its volumes.
 static bool hasPagesFor(dbTxnDesc& txn)
 {
     while (dbFreePages() < pagesOfReserve)
@@ -230,7 +232,7 @@ DbPageReserve::~DbPageReserve()
 
 // ---- Taking and giving ---------------------------------------------------------------------------------------------
 
-// Told once a step of 2 percent, and again after it went down.
+// Warns at each step of 2 percent, and again after the use has decreased.
 static void warnOfUse(int& warnedPercent, std::uint64_t freePages, int& toTell) REQUIRES(space.mutex)
 {
     const std::uint64_t all = DBV->capacity;
@@ -239,7 +241,7 @@ static void warnOfUse(int& warnedPercent, std::uint64_t freePages, int& toTell) 
     while (warnedPercent > 78 && used + 2 < warnedPercent) warnedPercent -= 2;
 }
 
-// The group's map page has a clear bit for whom it is promised to.
+// Chooses a group with a free page and counts that page as taken.
 static bool promisePage(dbTxnDesc& txn, std::uint32_t& group)
 {
     int toTell = 0;
@@ -372,7 +374,7 @@ void dbRedoImage(const DbLogRecord& record, std::byte* page)
     const DbSmp map(page);
     const int before = map.zeroBits();
     putImage(record, page);
-    DBV->changedPages += dbSmpPages; // at most so many more
+    DBV->changedPages += dbSmpPages; // an upper limit
     const Locked lock(space.mutex);
     space.count(record.page / dbSmpPages, map.zeroBits() - before);
 }
@@ -382,8 +384,9 @@ static bool isRoot(const DbLogRecord& record)
     return record.body.size() > 1 && record.body[1] == std::byte{pageRoot};
 }
 
-// A page that was made is cleared, one that was cleared gets its content back; what is there does not matter. A table's
-// first page takes all others with it: they came one by one, and for good.
+// Undoes an InitPage by clearing the page, and a ResetPage by restoring its content; the present content does not
+// matter. With a table's first page all of its other pages are freed, since these were added by permanent changes of
+// structure.
 void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record)
 {
     if (record.action == actInitPage && isRoot(record)) tbFreeNodes(txn, record.page);
@@ -409,7 +412,7 @@ std::string dbDescribeImage(const DbLogRecord& record)
 
 // ---- Temporary pages -----------------------------------------------------------------------------------------------
 
-// From the last groups, as long as they are empty: a database that shrinks or is backed up never meets them.
+// Takes a slot from the last empty groups, where it does not interfere with a reduction or a backup of the database.
 static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
 {
     auto it =
@@ -425,7 +428,7 @@ static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) R
     }
     const int slot = std::countr_one(it->second);
     it->second |= std::uint64_t{1} << slot;
-    const bool isFirst = slot == 0; // the map page stays what it is
+    const bool isFirst = slot == 0; // the map page must not be overwritten
     first = it->first * dbSmpPages + static_cast<std::uint32_t>(slot) * slotPages + isFirst;
     size = slotPages - isFirst;
     space.tempSlotsUsed++;
@@ -541,7 +544,7 @@ static bool isEnoughLeft()
     return space.canSpare(0, owed);
 }
 
-// As long as the pages were there, others may have filled the gaps of rows that were deleted in this moment.
+// The number of reserved pages is checked again after the removal, since rows may have been deleted meanwhile.
 bool dbRemoveGroups(std::uint32_t groups)
 {
     if (!removeGroups(groups, dbCountReservedPages())) return false;

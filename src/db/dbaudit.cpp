@@ -1,5 +1,5 @@
-// The audit of the space maps: they are made anew from what belongs to tables and bit vectors. Pages are freed only
-// when every object could be read to its end; the rest of a damaged one may lie in them.
+// The audit of the space maps: they are rebuilt from the pages of all tables and bit vectors. Pages are freed only if
+// every object could be read completely; otherwise they may belong to a damaged one.
 #include <algorithm>
 #include <functional>
 
@@ -73,7 +73,7 @@ try {
     }
     if (damages == 0 && (control.fix || lost + unmarked == 0)) dbSetAuditNeeded(false);
     return 0;
-} catch (const DbPageLost&) { // has been told
+} catch (const DbPageLost&) { // reported already
     return tbNotAvailable;
 }
 

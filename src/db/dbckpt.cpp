@@ -1,5 +1,5 @@
-// Checkpoints: the log tells what a restart must know, so that it need not read what lies before. They also say up to
-// where the log can be used again; and when one old transaction holds that back, its records are written anew.
+// Checkpoints: log records with all that a restart must know, so that it need not read older ones. After a checkpoint
+// the log can be truncated. If one old transaction prevents that, its records are written to the log again.
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/ic.h"
@@ -15,13 +15,13 @@ namespace
 struct Checkpoints {
     pkMutex mutex{"checkpoints"};
     pkCondition wanted, done;
-    std::uint64_t asked = 0, finished = 0; // counted, so that a request during a checkpoint gets the next one
+    std::uint64_t asked = 0, finished = 0; // counters, so that a request during a checkpoint gets the next one
     bool ending = false;
     ThreadIndex thread = -1;
 };
 Checkpoints checkpoints;
 constexpr logLsn never = ~logLsn{0};
-std::atomic<logLsn> nextAt{never}; // the next one is due when the log gets there
+std::atomic<logLsn> nextAt{never}; // the LSN at which the next checkpoint is due
 std::vector<void (*)()> listeners;
 } // namespace
 
@@ -58,7 +58,7 @@ static void writeMove(const Tsn& tsn, const dbTxnDesc::LsnMove& move)
     logWriteRecord(logDb, record);
 }
 
-// Its latch is held: nothing of the transaction happens between these records.
+// Writes the records for a transaction. Under its latch, so that nothing is logged for it in between.
 static void writeTxn(dbTxnDesc& txn)
 {
     std::byte record[40] = {std::byte{recTrans}, std::byte{0}, std::byte{2}};
@@ -68,11 +68,11 @@ static void writeTxn(dbTxnDesc& txn)
     putLe64(record + 32, txn.lastLsn);
     logWriteRecord(logDb, record);
     for (const dbTxnDesc::LsnMove& move : txn.moves) writeMove(txn.tsn, move);
-    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) // a rollback needs the others
+    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) // a rollback still needs the other pages
         if (dealloc.isCertain) dbLogDealloc(txn, dealloc.page, true);
 }
 
-// So often that a restart reads the log in a moment, and that a small log never fills between two.
+// The interval between checkpoints: so short that a restart is quick and a small log does not fill up.
 static std::uint64_t bytesBetween()
 {
     static constexpr std::uint64_t most = 64 * 1024 * 1024, least = 256 * 1024;
@@ -81,8 +81,8 @@ static std::uint64_t bytesBetween()
 
 static logLsn oldestNeeded() { return std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()}); }
 
-// It lists all changed pages, and in a full log there is no room for that again and again. So they are written first,
-// and it waits when the log would gain nothing by it.
+// Whether to take a checkpoint in a full log. It lists all changed pages, which takes log space, so these are written
+// first. It is skipped if it would not allow any truncation.
 static bool isWorthItsRoom()
 {
     if (logCanSpare(0)) return true;
@@ -123,7 +123,7 @@ static int checkpointThread()
         {
             const Unlocked unlocked(checkpoints.mutex);
             takeCheckpoint();
-            tellListeners(); // also when the log was too full for it: they make room
+            tellListeners(); // also after a skipped checkpoint, since listeners can free log space
         }
         checkpoints.finished = served;
         checkpoints.done.broadcast();
@@ -176,9 +176,9 @@ void dbNoteLogged(logLsn lsn)
 
 static constexpr std::uint32_t mostRecordsMoved = 10'000;
 static constexpr std::uint64_t mostBytesMoved = 512 * 1024;
-static constexpr std::uint64_t bytesOfMove = 200; // its record is noted now and by the next checkpoint
+static constexpr std::uint64_t bytesOfMove = 200; // the move is logged now and by the next checkpoint
 
-// Writes a transaction's records again at the head; whoever follows their chain finds them by their first places.
+// Writes a transaction's records again at the log's head. They are still found by their old LSNs.
 static void moveRecords(dbTxnDesc& txn) REQUIRES(txn.latch)
 {
     std::vector<dbTxnDesc::LsnMove> moved;
@@ -221,7 +221,8 @@ static bool compressLog()
     return hasMoved;
 }
 
-// Whether the log is kept for backups alone, and not for the oldest transaction; that of a backup ends with it.
+// Whether only backups keep the log from being truncated, not the oldest transaction. The transaction of a backup ends
+// with the backup.
 static bool isKeptForBackups()
 {
     const std::uint64_t first = logSegmentOf(logKeptFrom());
@@ -231,8 +232,8 @@ static bool isKeptForBackups()
     return !isNeeded && (isForRunning || icGetLogMode() == LogMode::rollForward);
 }
 
-// A backup makes room by its end: one that runs, or that a checkpoint calls for. True: since `wasExpected` was asked,
-// one has ended.
+// Waits for the end of a backup, which frees log space: a running one, or one that a checkpoint triggers. True: a
+// backup has ended since `wasExpected` was read.
 static bool awaitBackup(const dbTxnDesc& txn, bool wasExpected)
 {
     static constexpr int patienceMs = 60'000, stepMs = 20, lookMs = 1000;
@@ -241,10 +242,10 @@ static bool awaitBackup(const dbTxnDesc& txn, bool wasExpected)
     if (isKept && !wasExpected) dbCheckpointAndWait();
     if (!icIsBackupExpected()) return wasExpected;
     if (!isKept) return false;
-    const DbWorkPause pause(txn); // the backup waits for all work
+    const DbWorkPause pause(txn); // since the backup waits for all work
     for (int ms = 0; icIsBackupExpected(); ms += stepMs) {
         if (ms >= patienceMs || tmIsCondemned(txn.tid) || pkDelayThread(stepMs)) return false;
-        if (ms % lookMs == 0) dbRequestCheckpoint(); // whoever listens ends a backup that does not go on
+        if (ms % lookMs == 0) dbRequestCheckpoint(); // its listeners cancel a backup that makes no progress
     }
     return true;
 }
@@ -254,7 +255,7 @@ static bool reclaim(const dbTxnDesc& txn, logLsn keptFrom)
     static pkMutex reclaiming("reclaiming of log space");
     const auto hasGained = [=] { return logKeptFrom() > keptFrom; };
     const Locked lock(reclaiming);
-    if (hasGained()) return true; // somebody else did it meanwhile
+    if (hasGained()) return true; // another thread has freed space meanwhile
     TRACE(LOGCOMP, "Tsn=%s needs log space: %s\n", tmFormatTsn(txn.tsn).c_str(), logShowLsns().c_str());
     dbCheckpointAndWait();
     if (hasGained()) return true;

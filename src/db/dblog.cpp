@@ -1,5 +1,6 @@
-// Log records of the database: their header, how a transaction writes them, and the room that is kept for rollbacks. A
-// transaction keeps back as much of the log as taking back its changes would write; so a rollback always succeeds.
+// Log records of the database: their header, how a transaction writes them, and the log space that is reserved for
+// rollbacks. A transaction reserves as much space as the undo of its changes would log, so that a rollback always
+// succeeds.
 #include <cstdio>
 
 #include "db/db_private.h"
@@ -13,7 +14,7 @@
 
 static constexpr std::size_t oldHeader = 40;
 
-// The header before version 1 had its fields in another order and no LSN of the page before the change.
+// The header before version 1 had another order of fields, and lacked the page's previous LSN.
 static void convertOldRecord(std::span<const std::byte> old, std::vector<std::byte>& converted)
 {
     converted.assign(dbRecordHeader, std::byte{0});
@@ -29,12 +30,12 @@ static void convertOldRecord(std::span<const std::byte> old, std::vector<std::by
     std::memcpy(to + 48, &old[36], 4);
 }
 
-// Most of what stands in front of a row is zeros, so long records are packed: behind type and flags comes a bit for
-// each of the first bytes, the lowest one first, that says it is not zero; then those that are not, and the rest as it
-// is.
+// Long records are packed, since most bytes before a row are zero. After type and flags there is a bit for each of the
+// first bytes, the lowest bit first, which says that the byte is not zero; then these non-zero bytes, and the rest
+// unchanged.
 static constexpr std::size_t packedBytes = 104, typeAndFlags = 2, packedHead = typeAndFlags + packedBytes / 8;
 
-// Of the pieces stays what is not packed.
+// Packs the first bytes; the pieces keep the rest.
 static std::size_t pack(std::span<std::span<const std::byte>> pieces, std::byte* to)
 {
     std::byte from[packedBytes];
@@ -128,14 +129,14 @@ bool DbLogRecord::parse(const LogRecord& record, std::vector<std::byte>& convert
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// What taking a change back will log. A row that comes back may find its place taken, and every split moves half a
-// node.
+// The size of the log records for undoing a change. A deleted row may need splits when it is restored, and each split
+// moves half a node.
 static std::uint64_t undoSize(std::uint16_t action, std::size_t size)
 {
     return (size + 16) * (action == actExtDelete ? 4 : 1);
 }
 
-// The transaction's latch is held, so that its records are a chain and a checkpoint sees either all of one or nothing.
+// Under the transaction's latch, so that its records form a chain, and a checkpoint sees all or nothing of a change.
 static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQUIRES(txn.latch)
 {
     static constexpr std::size_t mostPieces = 8;
@@ -201,14 +202,14 @@ void dbWriteEnd(dbTxnDesc& txn)
     writeEnd(txn, recEnd, 0);
 }
 
-// A compensation that changes no page.
+// Logs a compensation that changes no page.
 void dbLogUndone(dbTxnDesc& txn, logLsn undoNext)
 {
     const Locked lock(txn.latch);
     writeEnd(txn, recCompensation, undoNext);
 }
 
-// In one go, so that a checkpoint comes before all of it or tells which pages it freed.
+// Under the latch throughout, so that a checkpoint comes before all of these records, or lists the freed pages.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext)
 {
     const Locked lock(txn.latch);
@@ -234,24 +235,24 @@ int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
             if (move.from == lsn) lsn = move.to;
     }
     const int rc = logReadRecord(lsn, record);
-    record.lsn = asked; // whoever follows the chain knows the record by its first place
+    record.lsn = asked; // the chain refers to the record by its old LSN
     return rc;
 }
 
 // ---- Room ----------------------------------------------------------------------------------------------------------
 
-// What is written between two grants is taken from the log, and grows what a rollback will write: so there is always
-// one such stretch more than is written. A checkpoint may have to list every page of the buffer pool.
+// Log space is granted in steps. What is written between two grants uses up log space and increases the size of the
+// rollback, so one more step is always reserved. A checkpoint may have to list every page of the buffer pool.
 static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
-static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // of a leaf that others have filled, so that a row comes back
-static pkMutex granting("granted log space");           // so that the log learns the sums in their order
+static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // of a leaf that was filled since, to restore a row
+static pkMutex granting("granted log space");           // so that the log gets the sums in their order
 static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
 static std::atomic<int> delayMs{0};
 
 void dbSetTxnDelay(int milliseconds) { delayMs = std::clamp(milliseconds, 0, 1000); }
 
-// When the log keeps all since the last backup, only a backup makes room in it, and that must log which marks it takes
-// away.
+// Log space for a backup. When the log keeps all records since the last backup, only a backup can free space, and it
+// must log which marks it removes.
 static std::uint64_t bytesForBackup()
 {
     static constexpr std::uint64_t bytesOfMap = 1000;
@@ -289,15 +290,15 @@ DbSpareLog::~DbSpareLog()
 
 bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
 {
-    static constexpr std::uint64_t leftToCheckpoints = 512 * 1024; // of what the log keeps back
+    static constexpr std::uint64_t leftToCheckpoints = 512 * 1024; // part of the log's unreserved space
     if (txn.inRollback || dbInRecovery()) return true;
     if (tmIsCondemned(txn.tid) || !dbMayChange(txn)) return false;
     const std::uint64_t forSplits = txn.removed.leavesWithGaps * bytesOfSplit;
     const std::uint64_t needed = txn.undoBytes + forSplits + bytes + stretch, granted = txn.grantedBytes;
     if (needed <= granted) return true;
     if (const int delay = delayMs; delay > 0 && !txn.neverWaitsForLog && !txn.isVital) {
-        pkDelayThread(static_cast<std::uint32_t>(delay)); // by what it writes, not for each change
-        logCheckTxnDelay();                               // nobody else may come soon
+        pkDelayThread(static_cast<std::uint32_t>(delay)); // once per grant, not for each change
+        logCheckTxnDelay();                               // updates the delay, since no other transaction may come soon
         if (tmIsCondemned(txn.tid)) return false;
     }
     const std::uint64_t more = needed + stretch - granted;

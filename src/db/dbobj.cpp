@@ -1,5 +1,5 @@
-// The directory of tables and bit vectors: in memory a map by name, on the volumes a table of its own, whose root has a
-// fixed page. Objects come and go with the transactions that create and destroy them.
+// The directory of tables and bit vectors: a map by name in memory, and on the volumes a table whose root has a fixed
+// page. Objects are created and destroyed within transactions.
 #include <algorithm>
 #include <unordered_map>
 
@@ -49,15 +49,15 @@ void dbReadCounts(dbObjDesc& table)
     const TbNode node(root.data());
     table.keyColumns = node.keyCols();
     table.partitionColumns = node.partCols();
-    table.columns = node.numCols(); // last: then the others are known, too
+    table.columns = node.numCols(); // last, since it shows that the other fields are valid
 }
 
-// A table without its root does not keep the others from their work.
+// An unreadable root must not affect other tables.
 static void readCounts(dbObjDesc& table)
 {
     try {
         dbReadCounts(table);
-    } catch (const DbPageLost&) { // has been told
+    } catch (const DbPageLost&) { // reported already
     }
 }
 

@@ -1,8 +1,8 @@
-// After a stop in the middle of work: repeats all logged changes that did not reach the volumes, then takes back those
-// of transactions that had not committed. What was answered as committed is there afterwards, and nothing else.
+// Restart after an interruption: repeats all logged changes that did not reach the volumes, then undoes those of
+// uncommitted transactions. Afterwards the database has exactly the committed changes.
 //
-// The log is read from the last checkpoint on to learn which pages and transactions matter, then from the oldest change
-// that a page may lack.
+// The log is read twice: from the last checkpoint on, to find the affected pages and transactions, and then from the
+// oldest change that a page may lack.
 #include <algorithm>
 #include <map>
 #include <set>
@@ -52,8 +52,8 @@ private:
     void prefetch();
 
     std::map<Tsn, OpenTxn> txns;
-    std::unordered_map<PageAddr, logLsn> pages; // that may lack changes, and from which record on
-    std::set<PageAddr> lost;                    // no volume has a good copy; a later record may tell the whole page
+    std::unordered_map<PageAddr, logLsn> pages; // pages that may lack changes, with the first of these records
+    std::set<PageAddr> lost; // without a good copy on any volume; a later record may have the whole page
 };
 } // namespace
 
@@ -68,7 +68,7 @@ static void forEachRecord(logLsn from, logLsn to, auto routine)
         if (logged.owner != logDb) continue;
         DbLogRecord record;
         if (!record.parse(logged, converted)) logGiveUp("that record makes no sense", logged.lsn);
-        if (!(record.flags & recMoved)) routine(record); // a moved record is there at its first place, too
+        if (!(record.flags & recMoved)) routine(record); // a moved record is also at its old place
     }
 }
 
@@ -91,7 +91,7 @@ void Recovery::noteChange(const DbLogRecord& record)
 {
     OpenTxn& opened = open(record.tsn, record.lsn);
     dbTxnDesc& txn = *opened.txn;
-    std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; }); // their end was cut off
+    std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; }); // others were incomplete
     if (record.type == recCompensation)
         txn.undoNextLsn = record.undoNextLsn;
     else if (record.flags & recUndo)
@@ -153,7 +153,7 @@ void Recovery::analyse(const DbLogRecord& record)
     case recIcVolume:
         return;
     }
-    logGiveUp("that record is of an unknown type", record.lsn); // to pass over it could lose a change
+    logGiveUp("that record is of an unknown type", record.lsn); // ignoring it could lose a change
 }
 
 void Recovery::analyse(logLsn from, logLsn head)
@@ -196,10 +196,10 @@ void Recovery::redo(const DbLogRecord& record)
         wanted->second = page.lsn() + 1;
         return;
     }
-    if (!dbRedoOnPage(record, page)) lost.insert(record.page); // an old copy has been put in its place
+    if (!dbRedoOnPage(record, page)) lost.insert(record.page); // the volume has an old copy of the page
 }
 
-// In the order of the volumes, as many as the buffer pool takes.
+// Reads the pages ahead in the order of their addresses, as many as fit into the buffer pool.
 void Recovery::prefetch()
 {
     std::vector<PageAddr> wanted;
@@ -215,7 +215,7 @@ void Recovery::redo(logLsn head)
     outMsgf(DB_LOG_REDO_PASS);
     logLsn from = head;
     for (const auto& [page, lsn] : pages) from = std::min(from, lsn);
-    from = std::max(from, logGetTruncLsn()); // a page can be listed from a little before its first change on
+    from = std::max(from, logGetTruncLsn()); // a page can be listed with an LSN slightly before its first change
     prefetch();
     forEachRecord(from, head, [&](const DbLogRecord& record) { redo(record); });
     if (!lost.empty() && DBV->isStarting) throw DbPageLost(*lost.begin());
@@ -227,14 +227,14 @@ void Recovery::freePages()
 {
     for (auto& [tsn, opened] : txns) {
         dbTxnDesc& txn = *opened.txn;
-        // The others belong to what had not ended, and is taken back.
+        // The other pages belong to incomplete work, which is undone.
         std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
         dbRecover([&txn] { dbFreeDeallocs(txn, 0); });
     }
 }
 
-// A change of a tree's structure that was cut off has left the way to other rows half changed. Nobody else can have
-// changed its pages since, so it is taken back before any row is looked for.
+// Undoes an incomplete change of a tree's structure, which can block the way to other rows. No other transaction can
+// have changed its pages since, so this happens before any row is searched.
 static void undoStructureOf(dbTxnDesc& txn)
 {
     LogRecord logged;
@@ -256,8 +256,8 @@ void Recovery::undoStructure()
     for (auto& [tsn, opened] : txns) undoStructureOf(*opened.txn);
 }
 
-// The newest change of all first, as if the transactions had all been rolled back together; but changes of rows wait
-// for each other.
+// Undoes changes of all transactions together, the newest first. Only changes of rows are collected and undone in
+// batches.
 void Recovery::undo()
 {
     outMsgf(DB_LOG_UNDO_PASS);

@@ -1,7 +1,7 @@
-// Pages that rollbacks may need. Where a transaction deleted rows others may put theirs meanwhile, and putting the old
-// ones back then splits leaves. So free pages are owed to the open transactions: while there are no more of them than
-// that, nobody else takes a page, fills a gap in a leaf or joins leaves. Rows that are deleted in this state find their
-// gaps as they left them.
+// Pages that rollbacks may need. Other transactions can fill the space of deleted rows; a rollback that restores these
+// rows must then split leaves. So free pages are reserved for the open transactions. When there are no others left, no
+// other transaction may take a page, fill a gap in a leaf or join leaves. Gaps of rows that are deleted in this state
+// remain.
 #include <map>
 
 #include "db/db.h"
@@ -10,19 +10,20 @@
 #include "db/tbtree.h"
 #include "kernel/pkthread.h"
 
-// ---- What is owed --------------------------------------------------------------------------------------------------
+// ---- Reserved pages ------------------------------------------------------------------------------------------------
 
-// Never less than what is owed to all. It only grows, in steps, so that transactions seldom meet there; it is counted
-// anew when pages seem to be scarce.
+// An upper limit for the sum of all reservations. It grows in steps, so that transactions seldom change it at the same
+// time, and is computed exactly when pages seem to be scarce.
 static std::atomic<std::uint64_t> owed{0};
-// A transaction is owed what came after its first row.
+// Pages for changes of structure. A transaction's share is what was added after its first deleted row.
 static std::atomic<std::uint64_t> owedForStructure{0};
 static std::atomic<std::uint64_t> removingTxns{0};
 
-// Small transactions count exactly enough for a full database to take theirs, large ones seldom touch the sum.
+// Small transactions use small steps, to be exact in a full database; large ones use large steps, to change the sum
+// rarely.
 static std::uint64_t rowsOfStep(std::uint64_t rows) { return rows < 64 ? 4 : 64; }
-// A row that comes back splits one leaf at most, and seldom a node above. A leaf that was full and is filled again
-// whatever the order of its rows becomes five at most.
+// Restoring a row splits at most one leaf, and seldom a node above it. A full leaf that is emptied and filled again in
+// any order becomes at most five leaves.
 static constexpr std::uint64_t pagesOfRow = 2, pagesOfLeaf = 5;
 
 static void noteStructure(std::uint64_t pages)
@@ -30,7 +31,7 @@ static void noteStructure(std::uint64_t pages)
     owedForStructure += pages;
     owed += pages * removingTxns;
 }
-void dbNoteLeafSplit() { noteStructure(pagesOfRow); } // rows that are missing may now belong to either leaf
+void dbNoteLeafSplit() { noteStructure(pagesOfRow); } // deleted rows may now belong to either leaf
 void dbNoteLeafJoin() { noteStructure(pagesOfLeaf); } // the leaf can be emptied once more
 
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap)
@@ -40,7 +41,7 @@ void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap)
         removingTxns++;
         removed.structureBefore = owedForStructure.load();
     }
-    // The sum follows the rows: who counts it anew in between finds either both or the row.
+    // The sum is changed after the number of rows, so that an exact count in between is not too low.
     const std::uint64_t rows = removed.rows++, step = rowsOfStep(rows);
     if (rows % step == 0) owed += pagesOfLeaf * step;
     const std::uint64_t place = std::uint64_t{leaf} * 2 + leavesGap;
@@ -56,7 +57,7 @@ void dbReturnReserved(dbTxnDesc& txn)
     if (txn.removed.rows.exchange(0) != 0) removingTxns--;
 }
 
-// With the rows that were added to the sum and have not come yet.
+// Includes the rows that the sum already has in advance.
 static std::uint64_t owedTo(const dbTxnDesc& txn)
 {
     const std::uint64_t rows = txn.removed.rows;
@@ -72,7 +73,7 @@ std::uint64_t dbCountReservedPages()
     static pkMutex counting("owed pages");
     const Locked lock(counting);
     const std::uint64_t before = owed, now = dbSumOfTxns(owedTo);
-    owed -= before - now; // what others have added meanwhile stays
+    owed -= before - now; // keeps what other transactions have added meanwhile
     return now;
 }
 
@@ -82,14 +83,14 @@ std::uint64_t dbReservedPages()
     return most <= dbFreePages() / 2 ? most : dbCountReservedPages();
 }
 
-// To delete takes some room, too: for what is left of an aggregate, say. For that there are so many pages more than are
-// owed when gaps are filled for the last time. What was taken of them since then is counted.
+// Deleting rows can need some space, too, for instance for the rest of an aggregate. So many pages beyond the reserved
+// ones are kept for that when gaps are last filled. `lent` counts the pages taken from them since then.
 static constexpr std::uint64_t forRemoving = 128;
 static std::atomic<std::uint64_t> lent{0};
 
 static bool hasUnreservedPages(std::uint64_t beyond = 0)
 {
-    static constexpr std::uint64_t forOthersAtOnce = 32; // who looked at the same time and has not changed it yet
+    static constexpr std::uint64_t forOthersAtOnce = 32; // for threads that have checked and not changed the sum yet
     if (removingTxns == 0) return true;
     const std::uint64_t free = dbFreePages(), kept = beyond + forOthersAtOnce;
     return free >= owed + kept || free >= dbCountReservedPages() + kept;
@@ -102,7 +103,7 @@ bool dbHasUnreservedPages()
     return has;
 }
 
-// A version that is put aside leaves one row and comes back as two: its own, and the one by which it expires.
+// Setting a version aside deletes one row and inserts two: the version itself and its entry for expiration.
 bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
 {
     if (2 * txn.removed.rows <= txn.insertedRows) return false;
@@ -110,9 +111,9 @@ bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
     return isOwnGap || (lent += pagesOfRow) <= forRemoving;
 }
 
-// ---- When there is less --------------------------------------------------------------------------------------------
+// ---- When too few pages are free -----------------------------------------------------------------------------------
 
-// A row that comes back splits its leaf, and then not again before half a leaf has come.
+// Counts one split for the leaf of each restored row, and one more for each half leaf of restored bytes.
 static std::uint64_t pagesToUndo(dbTxnDesc& txn)
 {
     std::unordered_set<PageAddr> leaves;
@@ -152,7 +153,7 @@ struct Join {
 } // namespace
 
 static pkMutex joinsMutex("pages to be joined", LockRank::dbSpace);
-static std::map<PageAddr, Join> waiting GUARDED_BY(joinsMutex); // by the leaf
+static std::map<PageAddr, Join> waiting GUARDED_BY(joinsMutex); // by address of the leaf
 static std::size_t sinceReadAhead GUARDED_BY(joinsMutex) = 0;
 static std::atomic<bool> anyWaits{false};
 
@@ -165,7 +166,7 @@ void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::b
     anyWaits = true;
 }
 
-// Of many, those that will be needed soon.
+// Reads ahead some of the leaves that are joined next, if there are many.
 static void readJoinsAhead() REQUIRES(joinsMutex)
 {
     static constexpr std::size_t step = 512;
@@ -187,12 +188,12 @@ static std::pair<PageAddr, Join> takeWaiting()
 
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key)
 {
-    const bool isPossible = !dbInRecovery() && hasUnreservedPages(); // a restart may need all that is left of the log
+    const bool isPossible = !dbInRecovery() && hasUnreservedPages(); // a restart may need the rest of the log
     if (!isPossible || tbJoinNodes(txn, table, key) == TbJoined::noRoom) dbJoinLater(table.name, leaf, key);
 }
 
-// As long as there is something to join: several leaves in a row may have been emptied. The table may have been dropped
-// meanwhile; another one that has its name by now is none the worse for it.
+// Joins as long as there is something to join, since several adjacent leaves may be empty. The table may have been
+// dropped and another one created under its name, which does no harm.
 static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
 {
     const std::shared_ptr<dbObjDesc> table = dbFindObject(join.table);
@@ -203,12 +204,13 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
     return joined;
 }
 
-// Not all at once, since somebody waits for the end of his transaction. False: there are no more, or they have to wait.
+// Joins a limited number, since the caller delays the end of a transaction. False: no leaf is left, or the rest must
+// wait.
 static bool joinSome()
 try {
     int most = 5000; // some 20 ms
     if (!anyWaits || !hasUnreservedPages() || !DbSpareLog(dbStructureBytes)) return false;
-    tmTxn txn(HERE); // aborts: joins stay all the same, and nobody waits for the log
+    tmTxn txn(HERE); // it aborts, which keeps the joins and needs no force of the log
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return false;
     while (most > 0) {
@@ -219,13 +221,13 @@ try {
         if (joined == TbJoined::noRoom) return false;
     }
     return true;
-} catch (const std::bad_alloc&) { // the trees are right as they are
+} catch (const std::bad_alloc&) { // the trees are consistent
     return false;
 }
 
 void dbJoinWaiting()
 {
-    static thread_local bool isJoining = false; // the end of the transaction that joins comes here, too
+    static thread_local bool isJoining = false; // the end of the joining transaction also calls this
     if (isJoining) return;
     isJoining = true;
     (void)joinSome();
@@ -233,7 +235,7 @@ void dbJoinWaiting()
 }
 
 static std::atomic<bool> stopsJoining{false};
-static ThreadIndex joiningThread = -1; // of whoever starts and ends the database
+static ThreadIndex joiningThread = -1; // used only by the thread that starts and ends the database
 
 static void joinAll()
 {
@@ -244,13 +246,13 @@ static int joiningRoutine()
 {
     joinAll();
     if (!anyWaits || stopsJoining) return 0;
-    bufFullFlush(); // the log is full of what the restart has repeated and taken back
+    bufFullFlush(); // frees the log space that the restart has used
     dbCheckpointAndWait();
     joinAll();
     return 0;
 }
 
-// A few are joined at once. The leaves of a large transaction are joined while others work already.
+// Joins a few leaves at once. The remaining ones are joined in the background.
 void dbStartJoining()
 {
     stopsJoining = false;

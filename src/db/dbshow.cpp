@@ -1,5 +1,5 @@
-// What service people see of objects and pages, and the repair of a page's bytes. A page is copied out of the pool
-// first, so that no latch is held while somebody reads the lines.
+// Displays of objects and pages for service, and the repair of a page's bytes. A page is copied first, so that no latch
+// is held while the lines are written.
 #include "db/dbshow.h"
 
 #include <algorithm>
@@ -44,7 +44,7 @@ struct ObjectFigures {
     int opens = 0;
     bool isCreated = false, isDestroyed = false;
     Tsn changedBy{};
-    unsigned columns = 0, keyColumns = 0, partitionColumns = 0; // of a table that was used
+    unsigned columns = 0, keyColumns = 0, partitionColumns = 0; // for a table that was used
 };
 } // namespace
 
@@ -63,7 +63,7 @@ int dbShowScan(outStreamDesc* out)
 {
     unsigned tables = 0, vectors = 0, bad = dbShowTableCheck(out, directoryName) != tableSound;
     for (const ObjectFigures& object : sortedObjects()) {
-        if (object.isCreated || object.isDestroyed) continue; // belongs to its transaction
+        if (object.isCreated || object.isDestroyed) continue; // another transaction has not committed it
         const bool isTable = object.kind == objTable;
         const int rc = isTable ? int{dbShowTableCheck(out, object.name)} : int{bvVerify(out, object.name, false)};
         ++(isTable ? tables : vectors);
@@ -163,7 +163,8 @@ static bool isKnownType(std::uint8_t type)
     return type <= pageIchp || (type >= pageLeaf && type <= pageRoot) || type == pageBitVector;
 }
 
-// From the pool or, without filling that, from the volumes. What was never written there is unused.
+// Copies a page from the pool or from the volumes, without filling the pool. A page that was never written counts as
+// unused.
 static bool copyPage(outStreamDesc* out, PageAddr address, PageCopy& copy)
 {
     if (address >= DBV->capacity) {
@@ -222,7 +223,7 @@ void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr addre
     outPrintf(out, "Page %u is not part of bit vector %s.~", address, name.c_str());
 }
 
-// Whatever it holds: a page of no known type is looked at because of that.
+// Dumps any page, even one of an unknown type.
 void dbDumpPage(outStreamDesc* out, PageAddr address)
 {
     PageCopy page;
@@ -314,7 +315,7 @@ void dbShowSmpBit(outStreamDesc* out, PageAddr address, int bit)
 
 static std::string word(PageWord bytes) { return hexDump(bytes, dumpHex); }
 
-// The log gets the whole page, and never takes it back: half a repair would be worse than none.
+// Logs the whole page, with no undo: half a repair would be worse than none.
 static bool changeWord(dbTxnDesc& txn, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
 {
     const DbWork work(txn);
@@ -351,7 +352,7 @@ int dbPatchPage(outStreamDesc* out, PageAddr address, std::uint32_t offset, Page
                   word(found).c_str(), word(expected).c_str());
         return -1;
     }
-    (void)txn.end(); // the change stays, whatever becomes of the transaction
+    (void)txn.end(); // the change stays, whatever the result
     bufFullFlush();
     outPrintf(out, "(Node %u, Offset %.3X): value (%s) changed to (%s)~", address, offset, word(expected).c_str(),
               word(value).c_str());

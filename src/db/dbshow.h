@@ -1,5 +1,5 @@
-// What the SHOW commands, the repair commands and the diagnostics start mode tell about the database. They go on after
-// whatever is damaged, and hold nothing that others need while they write.
+// Displays and repairs of the database, for the SHOW commands and the diagnostics start mode. They continue after
+// damaged data, and hold no latches or mutexes while they write.
 #pragma once
 
 #include <cstdint>
@@ -13,46 +13,46 @@ class outStreamDesc;
 
 // ---- Objects (dbshow.cpp) ------------------------------------------------------------------------------------------
 
-int dbShowScan(outStreamDesc* out); // checks every object; how many are bad
+int dbShowScan(outStreamDesc* out); // checks every object; returns the number of damaged ones
 enum DbTableCheck { tableSound = 0, tableNotFound = 11, tableBad = 16 };
 DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name);
 void dbShowObjectDirectory(outStreamDesc* out);
 void dbShowObjects(outStreamDesc* out, bool onlyOpen, bool isBrief);
-void dbShowTreeStats(outStreamDesc* out, const std::string& name); // how well the table's pages are filled
+void dbShowTreeStats(outStreamDesc* out, const std::string& name); // fill of the table's pages
 
 // ---- Pages (dbshow.cpp) --------------------------------------------------------------------------------------------
 
-void dbShowPage(outStreamDesc* out, PageAddr page, bool headerOnly); // as its type says
+void dbShowPage(outStreamDesc* out, PageAddr page, bool headerOnly); // formatted by the page's type
 void dbDumpPage(outStreamDesc* out, PageAddr page);
 void dbShowPageLsn(outStreamDesc* out, PageAddr page);
-void dbShowAllPageLsns(outStreamDesc* out, bool quiet); // of all that are taken; quiet: only those that cannot be read
-void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr page); // one of its pages
+void dbShowAllPageLsns(outStreamDesc* out, bool quiet); // of all taken pages; quiet: only unreadable ones
+void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr page);
 void dbShowSmp(outStreamDesc* out, PageAddr page, bool headerOnly);
 void dbShowSmpBit(outStreamDesc* out, PageAddr page, int bit);
 
-// Puts four other bytes into a page, if those expected are there. Lasts as any logged change, and is on the volumes
-// when it returns. 0, or -1 after a line.
+// Replaces four bytes of a page if they have the expected value. The change is logged, and on the volumes when this
+// returns. 0, or -1 after a line.
 using PageWord = std::span<const std::byte, 4>;
 [[nodiscard]] int dbPatchPage(outStreamDesc* out, PageAddr page, std::uint32_t offset, PageWord expected,
                               PageWord value);
 
-// A row by the place that the displays show for it.
+// Finds a row by the position that the displays show.
 enum DbRecordRc { recordFound = 0, recordNoSuch = 7, recordNoLeaf = 9 };
 [[nodiscard]] DbRecordRc tbGetRecordInfo(PageAddr page, std::uint32_t record, std::string& table, tbRow& row);
 
-// ---- Of a server that cannot start, from its volumes (dbshowstored.cpp) --------------------------------------------
+// ---- Displays from the volumes of a server that cannot start (dbshowstored.cpp) ------------------------------------
 
-void dbShowActivityLogPages(outStreamDesc* out, std::size_t count); // those that changed last
-void dbShowCheckpointRecords(outStreamDesc* out);                   // that the recovery log holds, old ones too
+void dbShowActivityLogPages(outStreamDesc* out, std::size_t count); // the last changed ones
+void dbShowCheckpointRecords(outStreamDesc* out);                   // all in the recovery log, even old ones
 
 // ---- Transactions and the log (dbshowtxn.cpp) ----------------------------------------------------------------------
 
-void dbShowTxnTable(outStreamDesc* out); // those that have written to the log
+void dbShowTxnTable(outStreamDesc* out); // transactions that have written to the log
 void dbShowTxnStats(outStreamDesc* out);
-void dbTxnContextReport(outStreamDesc* out); // those of the calling thread and of its session
+void dbTxnContextReport(outStreamDesc* out); // transactions of the calling thread and of its session
 void dbShowGlobals(outStreamDesc* out);
 
-enum LogPin { // fixed: the answers of the display
+enum LogPin { // fixed: results of the display
     logNotPinned = 90,
     pinnedByLastBackup = 91,
     pinnedByRunningBackup = 92,
@@ -62,14 +62,14 @@ enum LogPin { // fixed: the answers of the display
     pinCancelStarted = 96,
     pinCancelPending = 97,
 };
-// Who keeps the oldest part of the recovery log from being used again. A transaction that does can be condemned: what
-// it waits for ends, and it is aborted at its end.
+// Shows what keeps the oldest part of the recovery log from being reused. With `cancels` a transaction that does so is
+// condemned: its waits end, and its end aborts it.
 LogPin dbShowLogPinned(outStreamDesc* out, bool cancels);
-// The same without a word, for the log itself, as far as it is kept from there on; true: a transaction was condemned.
+// The same without output, for the log itself, up to `keptFrom`. True: a transaction was condemned.
 bool dbCancelLogPinning(logLsn keptFrom = logKeptFrom());
 
-// ---- What database backups keep in the database (dbshowtxn.cpp) ----------------------------------------------------
+// ---- State of database backups (dbshowtxn.cpp) ---------------------------------------------------------------------
 
 void icShowGlobals(outStreamDesc* out);
 void icShowHeaderPage(outStreamDesc* out);
-void icShowVolHistory(outStreamDesc* out, bool volumeNames); // the series of backups that the recovery log tells of
+void icShowVolHistory(outStreamDesc* out, bool volumeNames); // the series of backups that the recovery log lists

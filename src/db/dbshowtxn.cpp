@@ -1,5 +1,5 @@
-// What service people see of transactions, of who keeps the recovery log from being used again, and of what database
-// backups keep in the database. Figures are copied under the mutexes and printed without them.
+// Displays for service: transactions, the reasons why the recovery log cannot be truncated, and the state of database
+// backups. Figures are copied under the mutexes and printed without them.
 #include <algorithm>
 #include <optional>
 
@@ -127,11 +127,11 @@ void dbShowGlobals(outStreamDesc* out)
               dateText(restart.resizeDate).c_str());
 }
 
-// ---- Who holds the log ---------------------------------------------------------------------------------------------
+// ---- What keeps the log --------------------------------------------------------------------------------------------
 
 namespace
 {
-struct Holders { // of the log's oldest records; 0: this one needs none
+struct Holders { // the oldest records that backups and transactions need; 0: none
     const logLsn keptFrom, head = logGetHeadLsn();
     logLsn lastBackup = 0, runningBackup = 0;
     std::optional<TxnFigures> txn;
@@ -145,23 +145,23 @@ struct Holders { // of the log's oldest records; 0: this one needs none
         else if (icIsBackupRunning())
             runningBackup = icGetLogPinLsn();
     }
-    // Space comes back by segments, so whoever needs anything of the oldest one holds all of it.
+    // Space is freed by segments, so any record in the oldest one keeps the whole segment.
     bool pins(logLsn lsn) const { return lsn != 0 && logSegmentOf(lsn) <= logSegmentOf(keptFrom); }
     bool isPinned() const { return logSegmentOf(keptFrom) < logSegmentOf(head); }
 
-    // What a transaction's end would not help comes first.
+    // Reasons that the end of a transaction would not remove come first.
     LogPin answer() const
     {
         if (!isPinned()) return logNotPinned;
         if (pins(lastBackup)) return pinnedByLastBackup;
         if (pins(runningBackup)) return pinnedByRunningBackup;
-        return txn && pins(txn->minLsn) ? pinnedByTxn : freedAtNextCheckpoint; // or the one after it
+        return txn && pins(txn->minLsn) ? pinnedByTxn : freedAtNextCheckpoint; // or at the one after it
     }
 };
 } // namespace
 
-// Only if it still holds the log. Its next change fails, what it waits for is ended, and if it does nothing at all,
-// those above end whoever has it open.
+// Condemns the transaction if it still keeps the log. Its next change fails and its waits end. If it is idle, tmUsers
+// ends its session or process.
 static LogPin condemn(const TxnFigures& pinning)
 {
     LogPin answer = logNotPinned;
@@ -222,7 +222,8 @@ LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
     return cancelled;
 }
 
-// Many who are slowed down come here. What is only not written yet comes back by checkpoints, without anybody's end.
+// Called often while transactions are delayed. If the log only waits for pages to be written, a checkpoint is enough
+// and nothing is cancelled.
 bool dbCancelLogPinning(logLsn keptFrom)
 {
     static constexpr std::uint64_t pauseNs = 200'000'000;
@@ -266,7 +267,7 @@ try {
     outPrintf(out, "Page %u cannot be read.~", lost.page);
 }
 
-// 0: there is no such record.
+// Reads a record of the log's list of backups; false after a message.
 static bool readHistory(outStreamDesc* out, logLsn lsn, DbRecordType type, LogRecord& record)
 {
     const bool isThere = logReadRecord(lsn, record) == 0 && record.owner == logDb && record.body.size() >= 24 &&

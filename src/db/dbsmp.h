@@ -1,4 +1,4 @@
-// A view of a space map page: which pages of its group are taken, and which have changed since the last backup.
+// A view of a space map page: the pages of its group that are taken, and those that have changed since the last backup.
 #pragma once
 
 #include <bit>

@@ -33,8 +33,8 @@ void DbSnapshot::add(std::uint32_t page)
     lvmPage wanted{page, old.get()};
     if (error || places.count(page)) return;
     lvmReadAhead(lvDb, {&wanted, 1});
-    if (!wanted.buffer && dbWasNeverWritten(page)) return;                     // then nobody asks for it
-    if (!wanted.buffer && lvmReadPage(lvDb, page, old.get()) != lvmOk) return; // lost then as well
+    if (!wanted.buffer && dbWasNeverWritten(page)) return;                     // the page will not be requested
+    if (!wanted.buffer && lvmReadPage(lvDb, page, old.get()) != lvmOk) return; // it was unreadable then, too
     const std::uint64_t place = places.size() * lvmPageSize;
     error = file.writeAt(place, {old.get(), lvmPageSize});
     if (error) return outDiagf(HERE, "Error %d keeping page %u of the database for its dump.", error, page);

@@ -1,5 +1,5 @@
-// The pages of the database as they were at one moment, for somebody who reads them for long while others change them.
-// What a page held is kept in a file without a name before the page is written over.
+// The pages of the database as they were at one moment, for a long read while the database changes. The old content of
+// a page is kept in a file without a name before the page is overwritten.
 #pragma once
 
 #include <span>
@@ -9,24 +9,25 @@
 #include "platform/file.h"
 #include "platform/mutex.h"
 
-class DbSnapshot // one at a time
+class DbSnapshot // only one may exist at a time
 {
 public:
-    DbSnapshot();  // now: nobody changes the database, and all changes are on its volumes
-    ~DbSnapshot(); // others can have gone on long before
+    DbSnapshot();  // the moment is now: no thread may change the database, and all changes are on its volumes
+    ~DbSnapshot(); // changes may have resumed long before
     DbSnapshot(const DbSnapshot&) = delete;
     DbSnapshot& operator=(const DbSnapshot&) = delete;
 
-    // What the page held then, if it has been written since. Asked after the page was read: false: that is it.
+    // The page's content at the moment, if it has been written since. Call it after reading the page: false means that
+    // the page on the volume is still valid.
     bool fetch(std::uint32_t page, std::byte* buffer);
-    bool isWhole(); // false after a message: something could not be kept
+    bool isWhole(); // false after a message: some content could not be kept
 
-    static void keep(std::span<const lvmPage> pages); // whoever is about to write them
+    static void keep(std::span<const lvmPage> pages); // call it before these pages are written
 
 private:
     void add(std::uint32_t page) REQUIRES(mutex);
 
-    static pkMutex mutex; // whoever has it can read and write pages
+    static pkMutex mutex; // the holder can read and write pages
     File file;
     int error GUARDED_BY(mutex) = 0;
     std::unordered_map<std::uint32_t, std::uint64_t> places GUARDED_BY(mutex); // in the file

@@ -1,5 +1,5 @@
-// What the database keeps for a transaction: its chain of log records, its save points, and what must wait for its end.
-// A transaction has committed as soon as its End record is on the volumes, and only then its end is answered.
+// The database's data for a transaction: its chain of log records, its save points, and the work that waits for its
+// end. A transaction is committed when its End record is on the volumes; only then its end is confirmed.
 #include <map>
 
 #include "db/db.h"
@@ -111,7 +111,7 @@ std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn))
 
 logLsn dbMinTxnLsn()
 {
-    logLsn oldest = logGetHeadLsn(); // first: who begins to write later writes behind it
+    logLsn oldest = logGetHeadLsn(); // first, since later transactions write behind it
     dbForEachTxn([&](const dbTxnDesc& txn) { oldest = std::min(oldest, txn.minLsn); });
     return oldest;
 }
@@ -153,7 +153,7 @@ static bool isUnwanted() REQUIRES(DBV->mutex)
     return tmIsUnwanted();
 }
 
-// The halt may need changes, so it does not respect a hold.
+// The halt may need changes, so it ignores a DbHold.
 bool dbMayChange(dbTxnDesc& txn, bool waits)
 {
     if (txn.mayChange) return true;
@@ -275,7 +275,7 @@ DbNestedAction::~DbNestedAction()
 {
     const int level = static_cast<int>(txn.savePoints.size());
     if (const logLsn began = txn.savePoints.back(); lastLsnOf(txn) != began) {
-        if (std::uncaught_exceptions() > exceptions) pkException("DBTXN079"); // the restart takes the half back
+        if (std::uncaught_exceptions() > exceptions) pkException("DBTXN079"); // the restart undoes the action
         dbWriteEndOf(txn, level, began);
         dbFreeDeallocs(txn, level);
     }
@@ -284,8 +284,8 @@ DbNestedAction::~DbNestedAction()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// When pages are still to be freed, the record that commits is an EndNTA without anything before it; a restart then
-// frees them and writes the End.
+// Logs the commit. If pages are still to be freed, the record is an EndNTA without a previous record; a restart then
+// frees the pages and writes the End.
 TmVote dbTxnDesc::prepare(tmTxnDesc*)
 {
     const DbWork work(*this);
@@ -307,7 +307,7 @@ void dbTxnDesc::end(tmTxnDesc*, bool aborts)
         inRollback = true;
         try {
             dbUndoTo(*this, 0);
-        } catch (const DbPageLost& lost) { // the next start goes on from here
+        } catch (const DbPageLost& lost) { // the next start continues here
             outMsgf(DB_UNDO_PENDING, tmFormatTsn(tsn), lost.page, dbVolumesOf(lost.page));
             return tmKeepTxn(tid);
         } catch (const DbNoPageLeft& full) {

@@ -1,5 +1,5 @@
-// Two ways through the database: page by page as the space maps tell, which needs nothing but the pages themselves, and
-// along the trees.
+// Reads the database in two ways: page by page from the space maps, which needs no intact trees, and along the trees in
+// key order.
 #include "db/dldump.h"
 
 #include "db/db_private.h"
@@ -35,7 +35,7 @@ void DlPages::skip(PageAddr page)
     badPages++;
 }
 
-// Many at once; one that was not good is read again alone, from whatever copy there is.
+// Reads many pages at once. A page that was not good is read again alone, from any copy.
 bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
 {
     while (!pages.empty()) {
@@ -58,7 +58,7 @@ bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
     return true;
 }
 
-// All of the group when its map is lost.
+// The group's pages in use; all of them when its map is lost.
 std::vector<PageAddr> DlPages::pagesInUse(PageAddr first)
 {
     const DbSmp map(node.get());
@@ -150,7 +150,7 @@ bool DlDump::readNode(PageAddr page, int level)
     return false;
 }
 
-// The nodes above the leaves tell these, so that a bad leaf does not hide those behind it.
+// Visits the leaves by the entries in the level above them, so that a bad leaf does not hide the following ones.
 bool DlDump::visitLeaves(PageAddr root, const Visit& visit)
 {
     const TbNode parent(node.get());

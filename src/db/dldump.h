@@ -1,5 +1,5 @@
-// Writing a dump: the pages come from the volumes, which are open while the database is not. So rows can be saved of a
-// database that does not start any more. What cannot be read is told, counted and left out.
+// Writes a dump. The pages are read from the volumes; the database need not be open. So rows can be saved from a
+// database that no longer starts. Unreadable pages are reported, counted and left out.
 #pragma once
 
 #include <functional>
@@ -7,7 +7,7 @@
 #include "db/dlstream.h"
 #include "kernel/pkmem.h"
 
-enum DumpRc { // as messages show them
+enum DumpRc { // fixed: shown in messages
     dumpOk = 0,
     dumpFailed = -1,
     dumpCancelled = -9,
@@ -17,25 +17,25 @@ enum DumpRc { // as messages show them
 
 class DbSnapshot;
 
-class DlPages // reads them, for one thread
+class DlPages // reads pages, for one thread
 {
 public:
-    explicit DlPages(const char* command, DbSnapshot* moment = nullptr); // of which they are; null: nobody changes them
+    explicit DlPages(const char* command, DbSnapshot* moment = nullptr); // null: the database does not change meanwhile
     virtual ~DlPages() = default;
 
-    // Both false: a visit has answered that.
+    // False when a visit has returned false.
     using Visit = std::function<bool(PageAddr, std::byte*)>;
     [[nodiscard]] bool visitEach(std::span<const PageAddr> pages, const Visit& visit);
-    [[nodiscard]] bool visitGroup(PageAddr map, const Visit& visit); // every page in use that the space map tells of
+    [[nodiscard]] bool visitGroup(PageAddr map, const Visit& visit); // visits every page in use of the map's group
 
-    virtual void skip(PageAddr page); // a damaged one
+    virtual void skip(PageAddr page); // called for a damaged page
     std::uint32_t pagesRead = 0, badPages = 0;
     const std::uint32_t capacity; // pages
-    bool areBlankLost = false;    // the log is not used, which has what never came to them
+    bool areBlankLost = false;    // unwritten pages count as lost, since the log with their content is not used
 
 protected:
     const char* const command;
-    const PagePointer node; // one outside the batch
+    const PagePointer node; // a single page outside the batch
 
     bool read(PageAddr page, std::byte* buffer);
 
@@ -49,14 +49,14 @@ private:
 class DlDump final : public DlPages
 {
 public:
-    // Up to date: the database was halted in order, so that its log has nothing that its pages lack. Table: only this
-    // one; empty: all of the database.
+    // isUpToDate: the database was halted normally, so that its pages are complete without the log. table: only this
+    // table; empty: the whole database.
     DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {},
            DbSnapshot* moment = nullptr);
 
-    // Both false: the output has failed.
-    [[nodiscard]] bool writePages(); // every page in use, whatever else is damaged
-    [[nodiscard]] bool writeByKey(); // each table in the order of its keys, found from the directory
+    // Both return false when the output has failed.
+    [[nodiscard]] bool writePages(); // writes every page in use, whatever other pages are damaged
+    [[nodiscard]] bool writeByKey(); // writes each table in key order, beginning with the object directory
 
     void skip(PageAddr page) override;
     const DlWriter& written() const { return writer; }
@@ -79,6 +79,6 @@ private:
     DlWriter writer;
     const std::string table;
     bool isTableFound = false;
-    std::uint64_t told; // when
+    std::uint64_t told; // time of the last progress message
 };
 void dlReportDumpCounts(const DlDump& dump);

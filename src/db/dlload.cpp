@@ -1,5 +1,5 @@
-// Rows are inserted as they are encoded. A bit vector is made with all bits set and those are cleared that a record
-// tells: blocks of which nothing is known must not be taken for free.
+// Loads dumps. Rows are inserted in their encoded form. A bit vector is created with all bits set, and the records
+// clear bits: blocks without a record must not count as free.
 #include "db/dlload.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@ bool DlLoad::begin()
     return false;
 }
 
-// Between two transactions nobody needs it. When it becomes scarce, some transaction would be cancelled.
+// Empties the log between two transactions. If it became scarce, a transaction would be cancelled.
 static void emptyLog()
 {
     const LogSpace log = logQuerySpace();
@@ -61,7 +61,7 @@ bool DlLoad::fail(int rc, const std::string& name)
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-// Null: the record does not fit to the table, or it failed with the code.
+// Null: the record does not match the table, or `rc` has an error.
 std::shared_ptr<dbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
 {
     const tbHandle::Counts counts{record.rows.columns, record.rows.keyColumns, record.rows.partitionColumns};
@@ -78,7 +78,8 @@ std::shared_ptr<dbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
     return rc ? nullptr : table;
 }
 
-// A page that was divided when the server stopped can still hold what has moved to another one.
+// Inserts a row. A row can exist already: if the server stopped during a split, the old page still has the rows that
+// were moved.
 int DlLoad::addRow(dbObjDesc& table, TbBytes data)
 {
     const int keyColumns = tbCheckEncodedRow(key), others = data.empty() ? 0 : tbCheckEncodedRow(data);

@@ -1,5 +1,5 @@
-// Loading a dump: its tables and bit vectors are made anew, row by row. What an earlier load has left of the same dump
-// is found again and kept.
+// Loads a dump: creates its tables and bit vectors, and inserts row by row. Rows of the same dump that an interrupted
+// load has inserted are kept.
 #pragma once
 
 #include <memory>
@@ -16,13 +16,13 @@ class DlLoad
 public:
     explicit DlLoad(const char* command) : command(command) {}
 
-    // Both false after a message: the database or its log is full, or fails.
+    // Both return false after a message: the database or its log is full or fails.
     [[nodiscard]] bool add(const DlReader& record);
     [[nodiscard]] bool end();
 
     DlCounts counts;
-    std::uint32_t badRows = 0;    // of other columns than their table, or of no row's form
-    std::uint32_t badRecords = 0; // rows whose key another row has
+    std::uint32_t badRows = 0;    // invalid, or without the table's columns
+    std::uint32_t badRecords = 0; // rows whose key exists with other data
 
 private:
     [[nodiscard]] bool begin();
@@ -36,7 +36,7 @@ private:
     const char* const command;
     std::optional<tmTxn> txn;
     dbTxnDesc* participant = nullptr;
-    std::vector<std::byte> key; // of the row at hand
+    std::vector<std::byte> key; // of the current row
 };
-// The first table with rows or bit vector of the database; empty: there is none.
+// The first table with rows, or the first bit vector, of the database; empty: there is none.
 std::string dlFindContent();

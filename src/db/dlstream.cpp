@@ -1,6 +1,6 @@
 // The records of dumps. All begin with 16 bytes: 0 mark (4), 4 consistent or not (1), 5 type (1), 8 length (4), 12
-// number in the stream (4). A CRC-32 follows each, which its length does not count. Lengths and counts inside are
-// believed only as far as the record reaches.
+// number in the stream (4). A CRC-32, which the length does not include, follows each record. Lengths and counts inside
+// a record are checked against its size.
 #include "db/dlstream.h"
 
 #include <algorithm>
@@ -106,7 +106,7 @@ bool DlWriter::putBits(const std::byte* page)
     begin(DlRecordType::bits, bitsAt);
     putLe32(&record[16], static_cast<std::uint32_t>(name.size()));
     putLe32(&record[20], mapSize);
-    std::copy_n(page + 52, 4, &record[24]); // bits of the whole vector
+    std::copy_n(page + 52, 4, &record[24]); // number of bits in the whole vector
     std::copy_n(page + 60, 8, &record[28]); // first bit and number of bits of this page
     append(record, bytesOf(name));
     append(record, {page + 72, mapSize});

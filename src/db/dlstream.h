@@ -1,6 +1,5 @@
-// How a dump of the database lies in its stream: a header, then the rows of one leaf or the bits of one page of a bit
-// vector a record, and in the end how many there must be. Nothing in it depends on where the pages were. See
-// docs/volumes.md.
+// The format of a database dump: a header, then records with the rows of a leaf or the bits of a bit vector's page, and
+// a summary with their numbers. It does not depend on page addresses. See docs/volumes.md.
 #pragma once
 
 #include <array>
@@ -11,9 +10,9 @@
 #include "db/tbnode.h"
 #include "kernel/date.h"
 
-struct DlDumpId {              // on each of a dump's volumes
+struct DlDumpId {              // stored on each of a dump's volumes
     std::uint32_t date = 0;    // seconds since 1970
-    std::uint32_t install = 0; // of the database
+    std::uint32_t install = 0; // number of the installation
     LogMode logMode = LogMode::normal;
     friend bool operator==(const DlDumpId&, const DlDumpId&) = default;
 };
@@ -30,10 +29,10 @@ struct DlCounts {
 class DlWriter
 {
 public:
-    // Consistent: nothing is missing, and no transaction is there in part.
+    // isConsistent: the dump is complete and has no uncommitted changes.
     DlWriter(IcOutput& output, bool isConsistent) : output(output), isConsistent(isConsistent) {}
 
-    // False: the output has failed. The pages are sound.
+    // False: the output has failed. The pages must be valid.
     [[nodiscard]] bool putHeader();
     [[nodiscard]] bool putRows(const TbNode& leaf);
     [[nodiscard]] bool putBits(const std::byte* page);
@@ -58,19 +57,19 @@ class DlReader
 {
 public:
     DlReader(IcInput& input, const char* command) : input(input), command(command) {}
-    [[nodiscard]] bool next(); // false after a message: it cannot be read, or is damaged
+    [[nodiscard]] bool next(); // false after a message: the record cannot be read or is damaged
 
     DlRecordType type = DlRecordType::header;
     bool isConsistent = false;
-    Date date;       // of the header and the trailer
-    DlCounts counts; // of the summary
+    Date date;       // from the header and the trailer
+    DlCounts counts; // from the summary
     std::string name;
-    struct Rows { // of a table; they point into the record
+    struct Rows { // rows of a table; they point into the record
         std::uint8_t columns, keyColumns, partitionColumns;
         TbBytes partitionKey;
         std::vector<TbRecord> records;
     } rows{};
-    struct Bits { // of a bit vector
+    struct Bits {
         std::uint32_t capacity, first, count;
         TbBytes map;
     } bits{};

@@ -1,7 +1,7 @@
 // The marks of changed pages, in the space maps, and the header page of database backups.
 //
-// A page whose LSN is not below the last reset of the marks has been changed since, so it is marked already: only a
-// page's first change after a backup costs anything.
+// A page whose LSN is not below the last reset of the marks has changed since then and is marked already. So only the
+// first change of a page after a backup sets a mark.
 #include "db/ic.h"
 
 #include <cstdio>
@@ -20,13 +20,13 @@ static DbSmp mapOf(const bufPage& page) { return DbSmp(page.data()); }
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------
 
-// The map page's own mark is set with the first one in it.
+// Marks a page as changed. The first mark in a map also marks the map page.
 static void mark(dbTxnDesc& txn, bufPage& map, int bit)
 {
     if (mapOf(map).isChanged(bit)) return;
     DBV->changedPages += 1 + (bit != 0 && !mapOf(map).isChanged(0));
     mapOf(map).setChanged(bit, true);
-    mapOf(map).setChanged(0, true); // first: the record below is a change of the map page
+    mapOf(map).setChanged(0, true); // set first, since the record below is a change of the map page
     dbLogChange(txn, map, {actSetIcb, static_cast<std::uint32_t>(bit), false});
 }
 
@@ -51,8 +51,8 @@ void icRedoSetIcb(const DbLogRecord& record, std::byte* page)
     map.setChanged(0, true);
 }
 
-// A backup takes the marks of a whole map page away. 0 the marks concerned (128), 128 a copy or zeros (128), 256 which
-// pages were taken (128).
+// A backup resets the marks of a whole map page. The record: 0 the marks concerned (128), 128 a copy of them or zeros
+// (128), 256 taken pages (128).
 static constexpr int maskBits = static_cast<int>(dbSmpPages);
 static bool isInMask(const DbLogRecord& record, int bit)
 {
@@ -165,7 +165,7 @@ IcHeader icReadHeader()
 std::uint32_t icGetIncrementalCount()
 try {
     return icReadHeader().number;
-} catch (const DbPageLost&) { // has been told
+} catch (const DbPageLost&) { // reported already
     return 0;
 }
 
@@ -178,7 +178,7 @@ try {
 
 std::uint32_t icGetChangedPages() { return DBV->changedPages; }
 
-// The log holds the bytes 40 to 119 before and after, zero but for the field.
+// The log has the bytes 40 to 119 of the page before and after the change; all but the changed field are zero.
 static constexpr std::size_t imageFrom = 40, imageSize = 80;
 
 IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value)
@@ -209,7 +209,7 @@ static void putField(const DbLogRecord& record, std::byte* page, std::size_t ima
 
 void icRedoHeader(const DbLogRecord& record, std::byte* page) { putField(record, page, imageSize); }
 
-// In its compensation both images are the old one.
+// In the compensation both images have the old content.
 void icUndoHeader(dbTxnDesc& txn, const DbLogRecord& record)
 {
     bufPage page = bufLatchPage(record.page, BufMode::exclusive);
@@ -249,7 +249,7 @@ struct IcState {
     pkMutex mutex{"database backup", LockRank::database};
     std::array<std::byte, 80> record GUARDED_BY(mutex) = {};
     std::optional<IcBackupType> running GUARDED_BY(mutex);
-    logLsn backupTail GUARDED_BY(mutex) = 0; // what a running backup still needs
+    logLsn backupTail GUARDED_BY(mutex) = 0; // the oldest record that the running backup needs
 };
 IcState state;
 } // namespace
@@ -267,7 +267,7 @@ static std::array<std::byte, 80> firstRecord()
     return record;
 }
 
-// What the log tells of the page up to this LSN is older than the page.
+// Writes a new header page, with a later LSN than all logged changes of the old one.
 static int writeHeaderPage(std::byte* page, logLsn lsn, const std::array<std::byte, 80>& record)
 {
     std::memset(page, 0, lvmPageSize);
@@ -290,7 +290,7 @@ int icFormat()
     return 0;
 }
 
-// No row needs the header page, so a database without a usable one is started all the same.
+// Replaces an unusable header page, since the database can work without its content.
 static int replaceHeaderPage(std::byte* page, bool isOld) REQUIRES(state.mutex)
 {
     if (isOld) state.record = firstRecord();
@@ -408,11 +408,12 @@ static void setRecord(LogMode mode, bool underWay)
     const bool isNew = LogMode(le32(&state.record[4])) != mode;
     putLe32(&state.record[4], static_cast<std::uint32_t>(mode));
     putLe32(&state.record[28], underWay);
-    if (isNew) std::memset(&state.record[32], 0, 16); // backups of before cannot be rolled forward
+    if (isNew) std::memset(&state.record[32], 0, 16); // older backups cannot be rolled forward
     writeRecord(state.record);
 }
 
-// The header page changes with the transaction, the record here after its commit. The start settles what lies between.
+// The header page is changed by a transaction, this record after its commit. After an interruption in between, the next
+// start settles the difference.
 IcRc icSetLogMode(LogMode mode)
 {
     if (!dbBeginMaintenance()) return icBusy;
@@ -426,8 +427,8 @@ IcRc icSetLogMode(LogMode mode)
                         ? icRequireFullBackup()
                         : changeHeader(withoutBackup(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
     setRecord(rc == icOk ? mode : old, false);
-    if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait();      // the log can be used again at once
-    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint(); // after which a trigger backs it up
+    if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait();      // so that the log can be reused at once
+    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint(); // afterwards a trigger starts a backup
     return rc;
 }
 
@@ -473,8 +474,8 @@ void icBeginRestoredLog(LogMode mode)
     writeRecord(record);
 }
 
-// The header page changed with the transaction, so it tells whether that had committed. No backup is in it and none is
-// required only after a change to normal mode.
+// Whether the interrupted transaction had committed is visible in the header page: only after a change to normal mode
+// it has no dump tail and requires no full backup.
 void icSettleLogMode()
 try {
     const IcHeader header = icReadHeader();
@@ -489,5 +490,5 @@ try {
         writeRecord(state.record);
     }
     dbRequestCheckpoint();
-} catch (const DbPageLost&) { // has been told
+} catch (const DbPageLost&) { // reported already
 }

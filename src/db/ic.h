@@ -1,5 +1,5 @@
-// What database backups need in the database itself: which pages changed since the last one, a header page with the
-// series, the mode of the recovery log, and how far back that must be kept.
+// The database's support for backups: the marks of changed pages, a header page with the current series, the mode of
+// the recovery log, and the log records that a backup still needs.
 #pragma once
 
 #include <map>
@@ -18,10 +18,10 @@ struct dbTxnDesc;
 
 [[nodiscard]] int icFormat(); // the header page and the restart record of a new database; 0, or -1 after a diagnostic
 [[nodiscard]] int icInit();   // at the start, before any page is changed; 0, or -1 after a diagnostic
-void icStart();               // once tables can be read; what fails has been reported and waits for the next start
-Date icGetLastBackupDate();   // as the volume history tells it; noDate: there is none
-std::uint32_t icGetChangedPages();     // since that
-std::uint32_t icGetIncrementalCount(); // backups of changes since the last full one
+void icStart();               // after tables can be read; errors are reported, and the next start tries again
+Date icGetLastBackupDate();   // from the volume history; noDate: there is no backup
+std::uint32_t icGetChangedPages();     // since that backup
+std::uint32_t icGetIncrementalCount(); // incremental backups since the last full one
 bool icIsFullRequired();
 
 enum class LogMode { normal = 1, rollForward = 2 }; // fixed: stored
@@ -30,49 +30,49 @@ enum IcRc {
     icOk = 0,
     icNoLogSpace = 2,
     icFailed = 6,
-    icFullRequired = 10, // a backup of changes only is not possible
+    icFullRequired = 10, // an incremental backup is not possible
     icBusy = 11,
-    icRecordsMoved = 13, // records of a running transaction are not where a backup looks for them
-    icPageLost = 14,     // that has been told
+    icRecordsMoved = 13, // records of a running transaction were moved, where a backup does not find them
+    icPageLost = 14,     // reported already
     icOutputFailed = 31,
 };
 [[nodiscard]] IcRc icSetLogMode(LogMode mode);
-[[nodiscard]] IcRc icRequireFullBackup(); // the next one cannot be of changes only
-void icSettleLogMode();                   // at the start: a change that was interrupted is finished or given up
+[[nodiscard]] IcRc icRequireFullBackup(); // the next backup must be a full one
+void icSettleLogMode();                   // at the start: completes or cancels an interrupted change of the mode
 bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
 inline bool icIsBackupRunning() { return icGetRunningBackup().has_value(); }
-void icExpectBackup(bool isCalledFor); // by whoever calls for one, until that has ended
-bool icIsBackupExpected();             // or runs
-logLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head: none
+void icExpectBackup(bool isCalledFor); // set by code that will start a backup, until that has ended
+bool icIsBackupExpected();             // or is running
+logLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head when there is none
 
-// For the backup that runs.
+// For the running backup.
 inline constexpr logLsn icNoRecords = ~logLsn{0};
-void icKeepLog(IcBackupType type, logLsn tail); // records from there on; until it lets go, none is moved either
+void icKeepLog(IcBackupType type, logLsn tail); // keeps records from `tail` on, and prevents moves of records
 void icLetLogGo();
 class tmTxn;
-[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // as TmRc; whose header page names the log's tail
+[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc; the header page has the log's new tail then
 
-// The newest series of backups, as the recovery log lists it, so that a restore to the latest state needs no other
-// list.
+// The newest series of backups, listed in the recovery log, so that a restore to the latest state works without the
+// volume history.
 struct IcLoggedBackup {
     std::string deviceClass{};
     std::vector<std::string> volumes{};
 };
-// Where the new list stands; 0: it would be too long.
+// Returns the LSN of the new list; 0: the list would be too long.
 logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
 [[nodiscard]] bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups);
-logLsn icGetLoggedBackups(); // the list, as the volumes say it, before the database is open; 0: there is none
+logLsn icGetLoggedBackups(); // from the volumes, before the database is open; 0: no list
 
-// The header page. Writers log their change in the transaction; those that can be taken back say so.
+// The header page. Changes are logged in the transaction; some fields have a variant that a rollback undoes.
 struct IcHeader {
     bool fullRequired;
     logLsn icbuLsn, dumpTailLsn, volHistLsn;
     std::uint32_t series, number, snapshotSeries;
     std::uint32_t backupDate; // seconds since 1970
 };
-[[nodiscard]] IcHeader icReadHeader(); // this and the next throw DbPageLost
+[[nodiscard]] IcHeader icReadHeader(); // this and the next routine throw DbPageLost
 enum class IcField : std::uint32_t {   // fixed: stored in the log
     icbuLsn = 1,
     fullRequired = 2,
@@ -87,11 +87,12 @@ enum class IcField : std::uint32_t {   // fixed: stored in the log
     snapshotSeries = 11,
     snapshotSeriesUndo = 12
 };
-[[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value); // takes that field of it
-// For a page that had to be made anew: the next backups go on with the numbers of these, and the first one is full.
+[[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value); // changes only that field
+// For a header page that was made anew: the next backups continue the numbers in `last`, and the first one must be
+// full.
 [[nodiscard]] IcRc icRecallBackups(const IcHeader& last);
 
-// The rows of the table of actions.
+// The backups' part of the table of actions.
 void icRedoSetIcb(const DbLogRecord& record, std::byte* page);
 void icRedoSetIcbRange(const DbLogRecord& record, std::byte* page);
 void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record);
@@ -101,25 +102,25 @@ std::string icDescribeHeader(const DbLogRecord& record);
 
 // ---- Restores ------------------------------------------------------------------------------------------------------
 
-bool icIsRollForwardLog();             // as the volumes say it, before the database is open
-void icBeginRestoredLog(LogMode mode); // a new one: no backup can be rolled forward with it
-// The next backups go on with these numbers or with those that the database knows, and the first one is full.
+bool icIsRollForwardLog();             // from the volumes, before the database is open
+void icBeginRestoredLog(LogMode mode); // for a new log, with which no backup can be rolled forward
+// The next backups continue these numbers or the higher ones in the database, and the first one must be full.
 [[nodiscard]] IcRc icEndRestore(const IcHeader& newest);
 
-// The last backup whose pages a restore has written that goes on with the next one.
+// The last backup that a restore has written to the volumes and that the next one of its series can follow.
 struct IcRestoredBackup {
     std::uint32_t logEpoch = 0, series = 0, number = 0;
 };
 IcRestoredBackup icGetRestoredBackup();
 void icNoteRestoredBackup(const IcRestoredBackup& backup);
 
-// The record's change, unless the page holds it already. Other records do nothing.
+// Repeats the record's change, unless the page has it already. Records without a change are ignored.
 void IcRedoLogRecord(const DbLogRecord& record);
-// The same for all of this server's own log from there on.
+// Repeats all changes of this server's own log from there on.
 void IcOnlineMediaRedo(logLsn from);
 
-// Transactions that were open when a backup was taken. Their changes are taken back with the records that the backup
-// holds, the newest of all first; the end of this object ends the transactions.
+// Transactions that were open when a backup was taken. Their changes are undone with records from the backup, the
+// newest first. The destructor ends the transactions.
 class IcRestoredTxns
 {
 public:
@@ -133,4 +134,4 @@ private:
     std::map<Tsn, std::unique_ptr<dbTxnDesc>> txns;
 };
 
-std::string icFormatIcLogRecord(const DbLogRecord& record); // what follows type and flags of the records of backups
+std::string icFormatIcLogRecord(const DbLogRecord& record); // the part after type and flags of backup records

@@ -1,9 +1,9 @@
-// What is copied, and in which order, so that nothing is missing:
+// The order of a backup's steps, which makes it complete:
 //
-// From the beginning on, every page that changes is marked. Then the log is noted, the pages are chosen by the maps,
-// and the marks are taken away: a page that changes later is marked for the next backup. All changes of before are
-// written to the volumes, and the pages are read from there. Whatever has changed since the log was noted follows as
-// log records; a page that was not chosen is new, and the first of its records tells the whole of it.
+// From the beginning on, every changed page is marked. Then the log's position is noted, the pages are chosen by the
+// space maps, and the marks are reset: pages that change later are marked for the next backup. All earlier changes are
+// written to the volumes, and the pages are read from there. All changes since the noted position follow as log
+// records. A page that was not chosen is new, and the first of its records has its whole content.
 #include "db/icbackup.h"
 
 #include <algorithm>
@@ -22,10 +22,11 @@
 
 static constexpr std::uint32_t mostIncrementals = 32;
 
-// Waits for all changes under way, and holds back those to come. A rollback is one of them, so a long one ends before.
+// Holds back new changes and waits for current ones. A rollback counts as one change, so this first waits until no
+// transaction rolls back.
 static void suspendChanges()
 {
-    static constexpr int patience = 6000; // hundredths of a second; one that lacks a page never ends
+    static constexpr int patience = 6000; // in hundredths of a second; a rollback that lacks a page does not end
     bool isRollingBack = true;
     for (int i = 0; i < patience && isRollingBack && !tmIsUnwanted(); i++) {
         isRollingBack = false;
@@ -56,7 +57,7 @@ try {
     header = icReadHeader();
     const bool isIncremental = type == IcBackupType::incremental;
     if (isIncremental && (header.fullRequired || header.number >= mostIncrementals)) return icFullRequired;
-    icKeepLog(type, icNoRecords); // none yet: the output may have to be waited for
+    icKeepLog(type, icNoRecords); // none yet, since the output may not be ready soon
     if (hasMovedRecords()) return icRecordsMoved;
     itsId.type = type;
     itsId.date = static_cast<std::uint32_t>(ServerSeconds());
@@ -68,7 +69,7 @@ try {
     return icPageLost;
 }
 
-// An abort brings the marks back.
+// An abort of the transaction restores the marks.
 IcBackup::~IcBackup()
 {
     if (!hasBegun) return;
@@ -76,10 +77,11 @@ IcBackup::~IcBackup()
     if (DBV->icbuLsn == ~logLsn{0}) DBV->icbuLsn = header.icbuLsn;
     icLetLogGo();
     dbRequestCheckpoint();
-    dbEndMaintenance(); // last: the end of the database waits for this
+    dbEndMaintenance(); // last, since the end of the database waits for this
 }
 
-// Without the list of the backups before it there is none: it would mislead a restore.
+// Adds the backup to the log's list. Returns 0, no list, if the earlier backups are unknown: an incomplete list would
+// mislead a restore.
 logLsn IcBackup::addToLog(const IcLoggedBackup& backup)
 {
     std::vector<IcLoggedBackup> series;
@@ -115,7 +117,7 @@ try {
 
 // ---- Which pages ---------------------------------------------------------------------------------------------------
 
-// The marks of a group go as a whole; the log tells which ones, and which pages were taken.
+// Chooses the pages of a group and resets its marks; the log gets the marks and the taken pages.
 IcRc IcBackup::chooseGroup(std::uint32_t group)
 {
     if (!dbLogRoom(*participant, 1024)) return icNoLogSpace;
@@ -131,7 +133,7 @@ IcRc IcBackup::chooseGroup(std::uint32_t group)
     choose();
     const bool hasMarks = std::any_of(marks, marks + wanted.size(), [](std::byte byte) { return byte != std::byte{}; });
     if (type == IcBackupType::snapshot || !hasMarks) return icOk;
-    dbMarkChanged(*participant, page); // taking the marks away is a change, too
+    dbMarkChanged(*participant, page); // resetting the marks is a change, too
     choose();
     std::array<std::byte, 384> body{};
     std::copy_n(marks, 128, body.begin());
@@ -159,23 +161,23 @@ IcRc IcBackup::choosePages()
         DBV->icbuLsn = header.icbuLsn;
         return icOk;
     }
-    // A change can have marked its page before the marks went, and log itself later. It is awaited: so the page is
-    // older than the reset, and its next change marks it again.
+    // A page can be marked before the reset by a change that is logged after it. Such changes are awaited, so that the
+    // page's LSN is older than the reset and its next change marks it again.
     suspendChanges();
     header.icbuLsn = logGetHeadLsn();
     dbResumeLogWrites();
     return icUpdateHeader(*participant, IcField::icbuLsn, header);
 }
 
-// ---- Its pace ------------------------------------------------------------------------------------------------------
+// ---- Pace ----------------------------------------------------------------------------------------------------------
 
-// Those who commit wait for the same disks. While anybody does, the backup takes less than a tenth of their time,
-// unless that is too slow for the log: it is kept until the backup has ended, and all wait when it is full.
+// Limits the backup's use of the disks while transactions commit: it takes less than a tenth of the time. This limit
+// does not apply when the backup is too slow for the log, which is kept until the backup ends.
 class IcPace
 {
 public:
     explicit IcPace(const IcProgress& progress) : pages(progress.total) {}
-    void rest(std::uint64_t pagesCopied, std::uint64_t diskNs); // which has taken so long
+    void rest(std::uint64_t pagesCopied, std::uint64_t diskNs); // diskNs: the time that these pages took
 
 private:
     bool isAnybodyActive();
@@ -198,12 +200,12 @@ bool IcPace::isAnybodyActive()
     return now - loggedNs < activeNs;
 }
 
-// As much is done as of the log's room is used; at the beginning it may be a little less. What was logged meanwhile
-// must be copied, too.
+// Whether the backup's progress is at least as large as the used share of the log's space, with a small allowance at
+// the beginning. Records logged during the backup must be copied, too.
 bool IcPace::isAheadOfLog() const
 {
     const LogSpace log = logQuerySpace();
-    const std::uint32_t enough = log.usablePages / 10 * 6; // where it fills up, transactions are slowed down
+    const std::uint32_t enough = log.usablePages / 10 * 6; // above this, transactions are delayed
     if (log.pagesInUse >= enough || usedBefore >= enough) return false;
     const std::uint64_t room = enough - usedBefore, used = (logged - begunAt) / lvmPageSize, total = pages + used;
     return (done + total / 16) * room >= used * total;
@@ -227,11 +229,11 @@ namespace
 struct Batch {
     const CheckedBuffer buffer{HERE, lvmMaxBatch* lvmPageSize};
     std::vector<PageAddr> wanted;
-    std::vector<lvmPage> pages; // the same; those that are not good have no buffer
+    std::vector<lvmPage> pages; // the same pages; unreadable ones have no buffer
     std::uint64_t readNs = 0;
 };
 
-class PageCopier // a disk reads several batches at once, and goes on while one is written
+class PageCopier // reads several batches at once while another one is written
 {
 public:
     PageCopier(IcRecordWriter& writer, IcProgress& progress, IcPace& pace)
@@ -274,7 +276,7 @@ void PageCopier::read(Batch& batch)
     batch.readNs = clockMonotonicNs() - startNs;
 }
 
-// Gives the batch to the readers, and writes the one that they have had for the longest time.
+// Hands the batch to the reading threads, and writes the oldest one.
 IcRc PageCopier::turn()
 {
     line.give();
@@ -285,8 +287,8 @@ IcRc PageCopier::turn()
     return rc;
 }
 
-// It was freed after it was chosen, or its map was replaced by one in which all are taken. Work that has just taken it
-// fills it before it ends.
+// Whether a page without content may be left out: it was freed after it was chosen, or its lost map was replaced by one
+// in which all pages are taken. Work that has just allocated the page fills it before it ends, so this waits for that.
 static bool isUnused(PageAddr page)
 {
     if (!dbWasNeverWritten(page)) return false;
@@ -297,7 +299,7 @@ static bool isUnused(PageAddr page)
     return !DbSmp(map.data()).isAllocated(static_cast<int>(page % dbSmpPages));
 }
 
-// The page was being written at that moment, or its copy is bad.
+// Reads a page through the buffer pool, since it was being written at that moment or its copy is bad.
 static bool readAgain(PageAddr page, std::byte* to)
 {
     const PagePointer copy = dbCopyPage(page);
@@ -341,7 +343,8 @@ IcRc IcBackup::copyPages(IcRecordWriter& writer, IcPace& pace)
 
 // ---- Log records ---------------------------------------------------------------------------------------------------
 
-// A moment at which no change is half made, nor a transaction between its commit and the freeing of its pages.
+// Finds a moment without half-finished changes, at which no transaction is between its commit and the freeing of its
+// pages.
 void IcBackup::findEnd()
 {
     for (bool isBetween = true; isBetween;) {
@@ -380,7 +383,7 @@ IcRc IcBackup::copyRedo(IcRecordWriter& writer, IcPace& pace)
     return icOk;
 }
 
-// The newest change of all first, as a restart takes them back.
+// Copies the records of open transactions, the newest first, in the order of a restart's undo.
 IcRc IcBackup::copyUndo(IcRecordWriter& writer)
 {
     LogRecord logged;
@@ -441,8 +444,8 @@ try {
     if (!participant) return icFailed;
     participant->neverWaitsForLog = true;
     icKeepLog(type, dbMinTxnLsn());
-    DBV->icbuLsn = ~logLsn{0}; // every page that changes is marked
-    suspendChanges();          // those whose change was under way have ended then
+    DBV->icbuLsn = ~logLsn{0}; // marks every page that changes from now on
+    suspendChanges();          // waits for changes that have begun before
     dbResumeLogWrites();
     redoLsn = logGetHeadLsn();
     if (const IcRc rc = choosePages()) return rc;

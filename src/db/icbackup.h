@@ -1,5 +1,5 @@
-// A backup of the database, while everybody goes on working. Its pages come from the volumes one after the other, so
-// each is of another moment; the log records behind them bring all of them to the same one, the backup's end.
+// A backup of the database during normal operation. The pages are read from the volumes one after the other, so they
+// have different ages. The log records behind them bring all pages to the same state, that of the backup's end.
 //
 //     IcBackup backup(IcBackupType::full, progress);
 //     if (IcRc rc = backup.begin()) return rc;
@@ -8,7 +8,7 @@
 //     ... everything is on the output's volumes ...
 //     return backup.commit(className, volumes);
 //
-// One that does not get that far changes nothing.
+// A backup that is not committed changes nothing.
 #pragma once
 
 #include <atomic>
@@ -23,8 +23,8 @@ struct IcProgress {
     std::atomic<std::uint32_t> done{0}, total{0}; // pages
 };
 
-// For the thread of a backup: what it changes in the database beside it must not wait until the log has room, since it
-// is the backup that makes that.
+// For the thread of a backup. Its other changes in the database must not wait for log space, since only the backup's
+// end frees it.
 class IcLogRelief
 {
 public:
@@ -32,7 +32,7 @@ public:
     ~IcLogRelief();
     IcLogRelief(const IcLogRelief&) = delete;
     IcLogRelief& operator=(const IcLogRelief&) = delete;
-    static bool isMine(); // on the calling thread
+    static bool isMine(); // whether the calling thread has one
 };
 
 class IcPace;
@@ -41,7 +41,7 @@ class IcBackup
 {
 public:
     IcBackup(IcBackupType type, IcProgress& progress) : type(type), progress(progress) {}
-    ~IcBackup(); // on the thread that has written it
+    ~IcBackup(); // on the thread that wrote the backup
     IcBackup(const IcBackup&) = delete;
     IcBackup& operator=(const IcBackup&) = delete;
 
@@ -50,7 +50,7 @@ public:
     const IcBackupId& id() const { return itsId; }
     [[nodiscard]] IcRc write(IcOutput& output); // icOutputFailed, icNoLogSpace
     [[nodiscard]] IcRc commit(const std::string& deviceClass, const std::vector<std::string>& volumes,
-                              const std::string& location = {}); // location: of volumes that are elsewhere
+                              const std::string& location = {}); // location: of volumes that are stored elsewhere
 
 private:
     [[nodiscard]] IcRc chooseGroup(std::uint32_t group);
@@ -69,7 +69,7 @@ private:
     bool hasBegun = false;
     std::optional<tmTxn> txn;
     dbTxnDesc* participant = nullptr;
-    std::vector<std::array<std::byte, 128>> chosen; // by group: a bit for each page, as in its map
+    std::vector<std::array<std::byte, 128>> chosen; // by group: one bit per page, as in the space map
     logLsn redoLsn = 0, endLsn = 0;
-    std::map<Tsn, logLsn> openTxns; // at the end, with the last record of each
+    std::map<Tsn, logLsn> openTxns; // transactions that are open at the end, with their last records
 };

@@ -1,5 +1,5 @@
-// Log records at a restore: the changes that a backup lacks are repeated on its pages, and those of transactions that
-// were open when it was taken are taken back.
+// Log records during a restore: changes that a backup's pages lack are repeated, and those of transactions that were
+// open at its end are undone.
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/ic.h"
@@ -10,8 +10,8 @@
 
 // ---- Repeating -----------------------------------------------------------------------------------------------------
 
-// The log does not tell of the maps that an extension has made. In their place stand new ones, whose first change tells
-// what they must look like.
+// Whether the record belongs to the space map of an extension. The log does not have the creation of such maps; the
+// restore has made an empty one, whose first logged change has the LSN that it must have.
 static bool isOfNewMap(const DbLogRecord& record, const bufPage& page)
 {
     return record.page % dbSmpPages == 0 && page.lsn() == 0;
@@ -39,7 +39,7 @@ void IcOnlineMediaRedo(logLsn from)
         if (logged.owner != logDb) continue;
         DbLogRecord record;
         KORB_CHECK(record.parse(logged, converted), "ICLOG107");
-        if (!(record.flags & recMoved)) IcRedoLogRecord(record); // a moved record's change was there before
+        if (!(record.flags & recMoved)) IcRedoLogRecord(record); // a moved record is also at its old place
     }
 }
 
@@ -47,7 +47,7 @@ void IcOnlineMediaRedo(logLsn from)
 
 IcRestoredTxns::IcRestoredTxns() { DBV->inRecovery = true; }
 
-// Their ends are logged, or the next restart would look for records that only the backup has.
+// Logs the ends of the transactions. Otherwise the next restart would look for records that only the backup has.
 IcRestoredTxns::~IcRestoredTxns()
 {
     for (auto& [tsn, txn] : txns) {

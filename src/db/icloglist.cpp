@@ -1,5 +1,5 @@
-// The recovery log's own list of the newest series of backups: a restore to the latest state goes by it when there is
-// no volume history. Each backup writes all of it anew, for the log is kept only from the last backup on.
+// The list of the newest series of backups in the recovery log, for a restore to the latest state without a volume
+// history. Each backup writes the whole list again, since the log is kept only from the last backup on.
 //
 // Both kinds of records begin with 24 bytes. The series: 8 series, 12 number, 16 backups, 20 volumes, then an LSN for
 // each backup. The volumes of one backup: 4 the number 1, 8 bytes that follow, 12 length of the device class, 16
@@ -101,7 +101,7 @@ static void addVolume(std::vector<std::byte>& items, const std::string& name)
     append(items, name);
 }
 
-// 0: it has too many volumes.
+// Returns 0 when the backup has too many volumes.
 static logLsn writeBackup(const IcLoggedBackup& backup)
 {
     const std::size_t room = longestRecord - headSize - backup.deviceClass.size();

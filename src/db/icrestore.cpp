@@ -1,4 +1,4 @@
-// Backups back to where they came from.
+// Reads database backups and writes them to the volumes.
 #include "db/icrestore.h"
 
 #include "db/db_private.h"
@@ -31,7 +31,7 @@ struct Batch {
     bool isWritten = true;
 };
 
-class PageWriter // a disk writes several batches at once, while the next ones are read
+class PageWriter // writes several batches at once while the next ones are read
 {
 public:
     bool add(std::vector<lvmPage> pages, IcRecordReader& reader) // false after a message: one could not be written
@@ -62,7 +62,7 @@ private:
 };
 } // namespace
 
-// Those of the record that are wanted.
+// The record's pages within the wanted range.
 std::vector<lvmPage> IcRestore::wantedPages() const
 {
     std::vector<lvmPage> pages;
@@ -106,7 +106,7 @@ bool IcRestore::readPages(bool toDatabase)
     return true;
 }
 
-// Calls the routine for each log record of this kind, and stops at the end of their part.
+// Calls the routine for each log record of this type, up to the end of their part of the stream.
 template <typename Use>
 static bool forEachRecord(IcInput& input, IcRecordReader& reader, IcRecordType type, const Use& use)
 {

@@ -1,10 +1,9 @@
-// A backup of the database as it is read again: first to see whether all of it is there and sound, then to put it on
-// the volumes of a database.
+// Reads a database backup: first to check that it is complete and valid, then to write it to the volumes of a database.
 //
 //     IcRestore backup(input);
 //     if (!backup.readContent()) ...                   // backup.content tells what it is
 //     if (!backup.readPages(true)) ...                 // the volumes are open, the database is not
-//     dbStart([&] { return backup.readLog(...); });    // of the last one of a series
+//     dbStart([&] { return backup.readLog(...); });    // for the last backup of a series
 #pragma once
 
 #include "db/icstream.h"
@@ -14,19 +13,19 @@ class IcRestore
 public:
     explicit IcRestore(IcInput& input) : input(input), reader(input) {}
 
-    // These are false after a message.
+    // These return false after a message.
     [[nodiscard]] bool readContent();
     [[nodiscard]] bool readPages(bool toDatabase);
     enum class Log {
         check,
-        repeat,  // this server's own log goes on from there
-        complete // open transactions are taken back, too
+        repeat,  // this server's own log continues from there
+        complete // also undoes open transactions
     };
     [[nodiscard]] bool readLog(Log use);
 
-    PageAddr firstPage = 0, lastPage = dbNullPage; // only these go to the database
+    PageAddr firstPage = 0, lastPage = dbNullPage; // only these pages are written to the database
     IcContent content;
-    logLsn endLsn = 0; // the moment whose state the database has then; known behind the pages
+    logLsn endLsn = 0; // the moment of the database's state; known after the pages
 
 private:
     [[nodiscard]] bool isAt(IcRecordType type);

@@ -1,5 +1,5 @@
-// What database backups do at the start, once tables can be read: the volume history is there, in its present form, and
-// a change of the log's mode that was interrupted is settled.
+// The start of database backups, after tables can be read: creates or converts the volume history, and settles an
+// interrupted change of the log mode.
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "db/icvolhist.h"
@@ -55,7 +55,7 @@ static void openHistory()
     (void)commit(txn);
 }
 
-// A header page that had to be made anew knows nothing of the backups that exist; their numbers must not come again.
+// Finds the numbers of existing backups for a new header page, since they must not be used again.
 static int findBackups(tmTxnDesc* txn, IcHeader& last)
 {
     std::vector<VolHistRow> backups;
@@ -80,20 +80,20 @@ try {
     last.fullRequired = true;
     {
         tmTxn txn(HERE);
-        if (!txn || findBackups(txn, last) != tbOk) return; // the next start tries it again
+        if (!txn || findBackups(txn, last) != tbOk) return; // the next start tries again
     }
     if (last.series != 0 || last.snapshotSeries > header.snapshotSeries) (void)icRecallBackups(last);
-} catch (const DbPageLost&) { // has been told
+} catch (const DbPageLost&) { // reported already
 }
 
 // ---- The older form ------------------------------------------------------------------------------------------------
 //
-// 0 date, 1 volume, 2 type, 3 sequence number, 4 device class; the others are not carried over. The table is not
-// declared: nobody makes it any more.
+// Its columns: 0 date, 1 volume, 2 type, 3 sequence number, 4 device class; others are not converted. The table is not
+// declared, since new databases do not have it.
 
 static constexpr const char* oldTable = "Sequential.Volume.History";
 static constexpr int oldColumns = 9;
-static constexpr int rowsInTxn = 8; // a full log or database then keeps little from being moved
+static constexpr int rowsInTxn = 8; // so few that the move works in a nearly full log or database
 
 static bool convert(const tbRow& old, VolHistRow& entry)
 {
@@ -130,7 +130,7 @@ static bool moveRow(tmTxnDesc* txn, tbHandle& old, const tbRow& row)
            tell(icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory.name);
 }
 
-// Moves some rows; the table goes when it has none left. False: that was all, or it failed.
+// Moves some rows, and drops the table when it is empty. False: finished or failed.
 static bool moveRows(tmTxn& txn)
 {
     tbHandle* old;

@@ -88,7 +88,7 @@ bool IcRecordWriter::put(IcRecordType kind, std::size_t count, std::span<const s
 bool IcRecordWriter::putPages(std::span<const PageAddr> addresses, std::span<const std::byte> pages)
 {
     if (!flush()) return false;
-    std::fill(head.begin() + arrayAt, head.end(), std::byte{0xFF}); // no page
+    std::fill(head.begin() + arrayAt, head.end(), std::byte{0xFF}); // FF: no page
     for (std::size_t i = 0; i < addresses.size(); i++) putLe32(&head[arrayAt + 4 * i], addresses[i]);
     return put(IcRecordType::pages, addresses.size(), pages);
 }
@@ -128,7 +128,7 @@ bool IcInput::look(std::size_t size, const Use& use)
 
 IcRecordReader::IcRecordReader(IcInput& input) : input(input), data(HERE, icLargestData) {}
 
-// Whether the header can be true, so that nothing is read that it does not cover.
+// Whether the header is valid, so that its lengths can be trusted.
 bool IcRecordReader::isSound() const
 {
     const std::uint16_t version = le16(&head[4]);

@@ -1,5 +1,5 @@
-// How a database backup lies in its stream: a header, database pages, then records of the recovery log, and a trailer
-// that tells that all is there. Each record has a checksum. See docs/volumes.md.
+// The format of a database backup: a header, database pages, then records of the recovery log, and a trailer that
+// proves that the backup is complete. Each record has a checksum. See docs/volumes.md.
 #pragma once
 
 #include <array>
@@ -12,7 +12,7 @@
 #include "db/page.h"
 #include "kernel/pkmem.h"
 
-struct IcBackupId {         // on each of a backup's volumes
+struct IcBackupId {         // stored on each of a backup's volumes
     std::uint32_t date = 0; // seconds since 1970
     std::uint32_t series = 0, number = 0;
     IcBackupType type = IcBackupType::full;
@@ -21,22 +21,22 @@ struct IcBackupId {         // on each of a backup's volumes
 std::vector<std::byte> icPutVolumeHeader(const IcBackupId& id);
 [[nodiscard]] bool icGetVolumeHeader(std::span<const std::byte> header, IcBackupId& id);
 
-class IcOutput // where a backup goes
+class IcOutput // the destination of a backup
 {
 public:
     virtual ~IcOutput() = default;
-    [[nodiscard]] virtual bool write(std::span<const std::byte> data) = 0; // false: it has failed, and knows why
+    [[nodiscard]] virtual bool write(std::span<const std::byte> data) = 0; // false: failed; the output keeps the reason
 };
-class IcInput // where it comes from
+class IcInput // the source of a backup
 {
 public:
     virtual ~IcInput() = default;
-    [[nodiscard]] virtual bool read(std::span<std::byte> data) = 0; // all of it; false after a message
-    // The same for who needs no copy: piece by piece, perhaps where it lies.
+    [[nodiscard]] virtual bool read(std::span<std::byte> data) = 0; // fills the whole buffer; false after a message
+    // The same for callers that need no copy: passes the data on in pieces, from the input's own buffer if possible.
     using Use = std::function<void(std::span<const std::byte>)>;
     [[nodiscard]] virtual bool look(std::size_t size, const Use& use);
-    virtual void noteSound() {}   // all that was read made sense
-    virtual void tellDamaged() {} // what was read since then does not
+    virtual void noteSound() {}   // all data so far was valid
+    virtual void tellDamaged() {} // the data since the last noteSound() is invalid
 };
 
 enum class IcRecordType : std::uint8_t { // fixed: stored
@@ -50,7 +50,7 @@ enum class IcRecordType : std::uint8_t { // fixed: stored
 };
 inline constexpr std::size_t icRecordHeader = 276, icLargestData = 262'144, icMostItems = 128;
 
-struct IcContent { // of the record at the stream's beginning
+struct IcContent { // the content of the stream's first record
     IcBackupId id;
     LogMode logMode = LogMode::normal;
     std::uint32_t logEpoch = 0, logPages = 0;
@@ -65,9 +65,9 @@ class IcRecordWriter
 {
 public:
     explicit IcRecordWriter(IcOutput& output) : output(output) { data.reserve(icLargestData); }
-    // Both false: the output has failed.
+    // Both return false when the output has failed.
     [[nodiscard]] bool putPages(std::span<const PageAddr> addresses, std::span<const std::byte> pages);
-    // Several of one type come into one record, the ends of the parts into one of their own.
+    // Collects items of one type into one record. The end of a part has a record of its own.
     [[nodiscard]] bool putItem(IcRecordType type, logLsn lsn, std::span<const std::byte> item);
     [[nodiscard]] bool flush();
 
@@ -77,7 +77,7 @@ private:
     IcOutput& output;
     std::array<std::byte, icRecordHeader> head{};
     std::uint32_t sequence = 0;
-    IcRecordType type = IcRecordType::header; // of what is gathered
+    IcRecordType type = IcRecordType::header; // type of the collected items
     std::vector<std::uint16_t> lengths;
     std::vector<std::byte> data;
 };
@@ -86,19 +86,20 @@ class IcRecordReader
 {
 public:
     explicit IcRecordReader(IcInput& input);
-    // False after a message: it cannot be read, or is damaged. Whoever does not want pages gets their addresses only.
+    // False after a message: the record cannot be read or is damaged. Without `wantsPages` a record of pages only gives
+    // their addresses.
     [[nodiscard]] bool next(bool wantsPages = true);
 
     IcRecordType type = IcRecordType::header;
-    std::vector<PageAddr> pages;                                                   // of a record of pages
+    std::vector<PageAddr> pages;                                                   // for a record of pages
     std::byte* page(std::size_t i) const { return data.data() + i * lvmPageSize; } // aligned
-    // Whoever needs the pages for longer takes their buffer, and gives another one of icLargestData bytes for it.
+    // Lets a caller keep the pages: it takes their buffer and gives another one of icLargestData bytes.
     void exchangeBuffer(CheckedBuffer& other) { std::swap(data, other); }
     struct Item {
         logLsn lsn;
         std::span<const std::byte> bytes;
     };
-    std::vector<Item> items; // of all others
+    std::vector<Item> items; // for all other records
 
 private:
     bool isSound() const;

@@ -1,4 +1,3 @@
-// The table of the volume history.
 #include "db/icvolhist.h"
 
 #include <algorithm>
@@ -53,7 +52,7 @@ int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry)
     return rc;
 }
 
-static constexpr std::uint32_t universe = 77777; // fixed
+static constexpr std::uint32_t universe = 77777; // fixed: the name of the lock
 
 int icLockVolHist(tmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, universe, 0, {}, mode); }
 void icUnlockVolHist(tmTxnDesc* txn) { tmUnlock(txn, universe, 0, {}); }
@@ -84,7 +83,8 @@ static bool isUsedByFile(const std::string& volume)
     return icUsedVolumes(entries).contains(volume);
 }
 
-// An entry of data goes when the volume is given up. Those of pools stay, and tell nothing.
+// Searches for an entry with data, which is deleted when the volume is released. Entries of storage pools remain and
+// are ignored.
 int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed)
 {
     isUsed = !txn ? isUsedByFile(volume) : true;

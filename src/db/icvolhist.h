@@ -1,5 +1,5 @@
-// The table of the volume history: which sequential volumes hold database backups, exports, backup sets and the like,
-// and which ones entered or left a storage pool.
+// The table of the volume history: sequential volumes with database backups, exports, backup sets and the like, and
+// volumes that have entered or left a storage pool.
 #pragma once
 
 #include <map>
@@ -27,52 +27,54 @@ enum class VolHistType : std::uint16_t { // fixed: stored
 
 struct VolHistRow {
     // The key.
-    std::uint64_t time = 0; // seconds since 1970; of 32 bits those from 2038 on would stand before all others
+    std::uint64_t time = 0; // seconds since 1970; a 32-bit number would be sorted as negative from 2038 on
     VolHistType type = VolHistType::dbDump;
-    std::uint32_t series = 0, number = 0; // of a database backup; of a backup set the halves of its object's number
+    std::uint32_t series = 0, number = 0; // of a database backup; for a backup set the halves of its object number
     std::uint32_t stream = 0;             // from 1
     std::uint32_t sequence = 0;           // of the volume, from 1
-    std::uint16_t unique = 0;             // tells entries apart that are equal up to here
+    std::uint16_t unique = 0;             // distinguishes entries whose other key columns are equal
 
     std::string volume, deviceClass;
     std::optional<std::string> command, location;
-    std::optional<Date> mediaDate; // when the state for the disaster recovery changed last
+    std::optional<Date> mediaDate; // last change of the state for disaster recovery
     std::uint16_t mediaState = 0;
 };
 extern const Table<VolHistRow> volumeHistory;
 const char* icVolHistTypeName(VolHistType type); // "BACKUPFULL"
-bool icHoldsData(VolHistType type);              // that must not be overwritten; of REMOTE: another server's
+bool icHoldsData(VolHistType type);              // data that must not be overwritten; for REMOTE, another server's data
 VolHistType icVolHistTypeOf(IcBackupType type);
 
 [[nodiscard]] int icCreateVolHistTable(tmTxnDesc* txn);              // 0, or -1 after a message
-[[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // as TbRc; an equal key gets the next `unique`
+[[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // TbRc; an equal key gets the next `unique`
 
-// Whoever takes entries away, or adds those of a database backup, has this until his transaction ends; as LockRc.
-// Whoever counts on an entry that is gone has it shared while he reads. It comes behind the names of volumes and before
-// the libraries, so that nobody waits for it who keeps others from their mounts.
+// Locks the volume history until the transaction's end; LockRc. Needed exclusively to remove entries or to add those of
+// a database backup, and shared to rely on existing entries. Take it after locks on volume names and before those on
+// libraries, so that it does not delay mounts.
 [[nodiscard]] int icLockVolHist(tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
-void icUnlockVolHist(tmTxnDesc* txn); // after reading
+void icUnlockVolHist(tmTxnDesc* txn); // after shared use
 [[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
                               const std::vector<std::string>& volumes, const std::string& location = {}); // as TbRc
 void icNoteLastBackup(std::uint32_t time);
-// Whether something is on the volume that must not be overwritten. As TbRc; after a failure it counts as used. Without
-// a transaction, in a start mode, the file of the history tells, if there is one, also of volumes of pools.
+// Whether a volume has data that must not be overwritten. TbRc; after a failure the volume counts as used. Without a
+// transaction, in a start mode, the volume history file is used if there is one; it also lists the volumes of storage
+// pools.
 [[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
 
-bool icIsDatabaseBackup(VolHistType type); // a snapshot, too
+bool icIsDatabaseBackup(VolHistType type); // also true for a snapshot
 bool icIsRecoveryPlan(VolHistType type);
 
-// Database backups in the order in which they were made. Their numbers tell it: the clock may have been wrong.
-// Snapshots have numbers of their own, and come behind the others.
+// Sorts database backups by their series and numbers, since the clock may have been wrong. Snapshots have numbers of
+// their own and come last.
 void icSortBackups(std::vector<VolHistRow>& entries);
 [[nodiscard]] int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups); // as TbRc
 
-// The newest backups and plans stay with all that came after them, so that there is always one to restore.
+// The newest backups and recovery plans, which must not be deleted, so that there is always one to restore from.
 class IcNewestBackups
 {
 public:
-    void add(const VolHistRow& entry); // of all entries, in the order of their keys
-    // Forced: of database backups nothing stays. Of the plans the newest one goes only when somebody wants it.
+    void add(const VolHistRow& entry); // call it for all entries, in key order
+    // Whether the entry must be kept. isForced: no database backup is. deletesLatestPlan: even the newest recovery plan
+    // may be deleted.
     bool hold(const VolHistRow& entry, bool isForced = false, bool deletesLatestPlan = false) const;
 
 private:
@@ -81,24 +83,25 @@ private:
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 //
-// The option VOLUMEHISTORY names text files with all of it, for the day when the database is lost.
+// The option VOLUMEHISTORY names text files with the whole volume history, for a restore of a lost database.
 
-void icNoteHistoryChange(tmTxnDesc* txn); // whoever changes entries himself: the files follow soon after his end
-[[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // what it holds; as TbRc
+void icNoteHistoryChange(tmTxnDesc* txn); // for own changes of entries: writes the files after the transaction
+[[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // the text of such a file; TbRc
 [[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false after a message
-[[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);                         // all of the option
-std::string icHistoryLine(const VolHistRow& entry);                             // as these files have it
-// False after a message. Of the option the first file that is whole.
+[[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);                         // writes all files of the option
+std::string icHistoryLine(const VolHistRow& entry); // one entry in the format of these files
+// False after a message. For the option, the first complete file is read.
 [[nodiscard]] bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries);
 [[nodiscard]] bool icReadHistoryFiles(std::vector<VolHistRow>& entries);
-// The volumes that must not be overwritten, as such a file tells, also those of pools: an entry of each, by its name.
+// The volumes that must not be overwritten, by name, from the entries of such a file; also those of storage pools.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
-void icStartHistoryFiles(); // with the database, and ended before it
+void icStartHistoryFiles(); // call it after the database has started; the end must come before the database ends
 void icEndHistoryFiles();
 
 // ---- Backup sets ---------------------------------------------------------------------------------------------------
 
-// Gives back the volumes of a backup set, by the time of its entries and the number of its object: 0; 1: no room in the
-// database, 2: in the log; 19: the device class, which it names, does not exist; 26: the set has none.
+// Releases the volumes of a backup set, identified by the time of its entries and the number of its object. 0; 1: no
+// room in the database, 2: in the log; 19: the device class, which `deviceClass` names, does not exist; 26: the set has
+// no volumes.
 [[nodiscard]] int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
                                      std::string& deviceClass);

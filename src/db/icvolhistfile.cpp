@@ -1,5 +1,4 @@
-// The volume history as text files. They are for people, too: a line each, and a restore takes what it needs from
-// there.
+// The volume history as text files, with one line per entry. People can read them, and a restore uses them.
 #include <algorithm>
 #include <cstdio>
 #include <set>
@@ -61,7 +60,7 @@ std::string icHistoryLine(const VolHistRow& entry)
     if (entry.command) text += comment(*entry.command);
     if (entry.location) text += comment("Location for volume " + entry.volume + " is: '" + *entry.location + "'");
     const Date date = TimeToDate(entry.time);
-    const bool isSet = entry.type == VolHistType::backupSet; // which has other numbers in these columns
+    const bool isSet = entry.type == VolHistType::backupSet; // a backup set has other numbers in these columns
     char line[120];
     std::snprintf(line, sizeof line, " %04d/%02d/%02d %02d:%02d:%02d  %-14s %6u %6u %6u ", date.fullYear(), date.month,
                   date.day, date.hour, date.minute, date.second, icVolHistTypeName(entry.type),
@@ -83,16 +82,16 @@ static bool readLine(std::string_view line, VolHistRow& entry);
 
 static bool isHistory(std::string_view start)
 {
-    VolHistRow entry; // somebody may have taken the head away
+    VolHistRow entry; // the header may have been removed by hand
     return start.starts_with("***") || readLine(strTrim(start.substr(0, start.find('\n'))), entry);
 }
 
-// One after the other, so that the last one tells the latest.
+// One at a time, so that the last one has the latest state.
 static pkMutex writing("volume history files");
 
 bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file)
 {
-    static std::set<std::string> failing; // so that each is told once, until it can be written
+    static std::set<std::string> failing; // files with an error that was reported; until they can be written
     const Locked lock(writing);
     std::string text;
     const int rc = icMakeHistory(txn, text);
@@ -189,7 +188,7 @@ bool icReadHistoryFiles(std::vector<VolHistRow>& entries)
     return false;
 }
 
-// A pool's entries stay when it has given the volume up; those of data go.
+// Entries of storage pools remain after the pool has released the volume; entries of data are deleted.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries)
 {
     std::map<std::string, VolHistRow> used;
@@ -208,7 +207,7 @@ std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& e
 static pkMutex mutex("&ICV->refreshMutex");
 static pkCondition wanted;
 static bool isWanted GUARDED_BY(mutex) = false, ends GUARDED_BY(mutex) = false;
-static ThreadIndex thread = -1; // of whoever starts and ends the database
+static ThreadIndex thread = -1; // used only by the thread that starts and ends the database
 
 static void refresh()
 {
@@ -219,7 +218,7 @@ static void refresh()
 
 namespace
 {
-// Part of a transaction up to its end, whatever that is: the files may have been written meanwhile.
+// Refreshes the files at the transaction's end, with any outcome, since they may have been written meanwhile.
 struct HistoryChange final : DbOpen {
     void close(bool) override { refresh(); }
     const dbObjDesc* object() const override { return nullptr; }
@@ -251,9 +250,9 @@ static int refreshThread()
             const Unlocked unlocked(mutex);
             isWritten = writeAll();
         }
-        if (!isWritten && !ends) isWanted = true; // the disk may have room later
+        if (!isWritten && !ends) isWanted = true; // tries again, since the disk may have space later
         const std::uint64_t next = clockMonotonicNs() + (isWritten ? 1 : 60) * secondNs;
-        while (!ends && wanted.waitUntil(mutex, next)) continue; // many changes can come together
+        while (!ends && wanted.waitUntil(mutex, next)) continue; // collects several changes
     }
 }
 
@@ -266,7 +265,7 @@ void icStartHistoryFiles()
     if (thread < 0) (void)pkCreateThread("IcRefreshHistoryThread", refreshThread, &thread);
 }
 
-// What was wanted is written before.
+// Writes requested changes before it ends.
 void icEndHistoryFiles()
 {
     if (thread < 0) return;

@@ -1,4 +1,4 @@
-// What all pages of the database share: the header, the kinds of pages, the pages at fixed addresses. Stored numbers
+// The common parts of all database pages: the header, the kinds of pages, the pages at fixed addresses. Stored numbers
 // are little-endian; bytes 4088 to 4095 belong to the volume manager.
 #pragma once
 
@@ -27,7 +27,7 @@ enum DbPageType : std::uint8_t {                                                
     pageBitVector = 16
 };
 
-// Where the logged part of a page lies: all but its LSN and the volume manager's trailer.
+// The logged part of a page: all but its LSN and the volume manager's trailer.
 inline constexpr std::size_t dbLoggedFrom = 8, dbLoggedTo = 4088, dbLoggedSize = dbLoggedTo - dbLoggedFrom;
 
 inline logLsn dbPageLsn(const std::byte* page) { return le64(page); }

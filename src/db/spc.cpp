@@ -1,6 +1,6 @@
-// What is too full grows first into the free space of its volumes, then by a new volume, which gets as many copies as
-// the others have. When free space is there but cannot be taken at the moment, no volume is made: the next checkpoint
-// tries again. One growth runs at a time.
+// Growth by space triggers: first within the free space of the volumes, then by a new volume, which gets as many copies
+// as the others have. If free space exists but cannot be used at the moment, no volume is made, and the next checkpoint
+// tries again. Only one growth runs at a time.
 #include "db/spc.h"
 
 #include <atomic>
@@ -49,7 +49,7 @@ struct Kind {
     const char* letter;
     const char* suffix;
     std::uint32_t mostPages;
-    double (*fullness)(); // percent
+    double (*fullness)(); // in percent
     bool (*extend)(std::uint32_t megabytes);
     Message<UInt> triggerHit;
     Message<> reachedMaximum, wouldPassLimit, isUnderLimit, copiesDiffer;
@@ -64,14 +64,14 @@ constexpr Kind kinds[] = {
      DB_MAXSIZE_REACHED, DB_MAXMAX_SIZE_WOULD_BE_REACHED, DB_MAXMAX_SIZE_NOW_UNDER, SPC_DIFFERENT_COPY_NUMBERS_DB,
      ADM_DBVOL_DEFINED, SPC_DEFINEDB_FAILURE, SPC_COPYDB_FMT_FAILURE}};
 
-enum class Held { no, byMaximum, byLimit }; // what a trigger that is hit does not grow for
+enum class Held { no, byMaximum, byLimit }; // the reason why a trigger does not act
 
 struct Triggers {
     pkMutex mutex{"&SPCV->mutex"};
     SpcTrigger triggers[lvLog + 1] GUARDED_BY(mutex); // by volume
     bool grows GUARDED_BY(mutex) = false;
-    bool changed GUARDED_BY(mutex) = false; // since the last look
-    Held held[lvLog + 1] = {};              // as it was told; the checkpoints' own
+    bool changed GUARDED_BY(mutex) = false; // since the last check
+    Held held[lvLog + 1] = {};              // the last reported reason; used by the checkpoint thread only
 };
 Triggers& SPCV = *new Triggers; // never destroyed: a growth may run until the very end
 } // namespace
@@ -84,7 +84,7 @@ static SpcTrigger triggerOf(LvId volume)
 
 static bool isActive(const SpcTrigger& trigger) { return trigger.fullPct > 0 && trigger.expansionPct > 0; }
 
-// In whole partitions, since nothing smaller can be had.
+// The size of the growth, in whole partitions.
 static std::uint32_t neededMegabytes(const Kind& kind, const SpcTrigger& trigger)
 {
     const std::uint64_t pages =
@@ -93,7 +93,7 @@ static std::uint32_t neededMegabytes(const Kind& kind, const SpcTrigger& trigger
     return static_cast<std::uint32_t>(std::max<std::uint64_t>(partitions, 1)) * partitionMB;
 }
 
-// ---- The look at the triggers --------------------------------------------------------------------------------------
+// ---- Checking the triggers -----------------------------------------------------------------------------------------
 
 static Held whatHolds(const Kind& kind, const SpcTrigger& trigger)
 {
@@ -103,7 +103,7 @@ static Held whatHolds(const Kind& kind, const SpcTrigger& trigger)
     return grown > kind.mostPages ? Held::byLimit : Held::no;
 }
 
-// Whoever reads the console is told once, not at every checkpoint.
+// Reports a change of the reason, not every checkpoint.
 static void tellHeld(const Kind& kind, Held now)
 {
     const Held before = std::exchange(SPCV.held[kind.volume], now);
@@ -128,7 +128,7 @@ static bool mustGrow(const Kind& kind)
 
 static bool makeVolume(psVolumeGrowth& growth, const std::string& name, std::uint32_t megabytes, auto define)
 {
-    const auto file = std::make_shared<psVolumeFormat>(name, megabytes + 1); // the first one is the volume manager's
+    const auto file = std::make_shared<psVolumeFormat>(name, megabytes + 1); // plus 1 MB for the volume manager
     growth.show(file);
     LvmRc rc = lvmFailed;
     const auto take = [&] {
@@ -200,14 +200,14 @@ static bool growAll(const std::vector<const Kind*>& due, psVolumeGrowth& growth)
 
 namespace
 {
-struct GrowthRun { // one at a time
+struct GrowthRun { // only one may exist
     GrowthRun()
     {
         const Locked lock(SPCV.mutex);
         SPCV.grows = true;
     }
-    // A growth that may have been too small, or for a trigger that has changed meanwhile, is followed by another look
-    // at once. One that failed is not: it would fail again.
+    // Requests another check after a successful growth, which may have been too small, or when a trigger has changed.
+    // Not after a failure, which would repeat itself.
     ~GrowthRun()
     {
         bool looksAgain;
@@ -240,7 +240,7 @@ static void check()
         if (mustGrow(kind)) due.push_back(&kind);
     if (due.empty()) return;
     const auto growth = std::make_shared<psVolumeGrowth>();
-    // The run belongs to the work, so that it ends even when no thread can be had or an exception ends that.
+    // The run belongs to the work, so that it ends even when the work throws or no thread can be started.
     const auto work = [due, growth, run = std::make_shared<GrowthRun>()](procStatus&) {
         return run->hasGrown = growAll(due, *growth);
     };

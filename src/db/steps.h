@@ -1,10 +1,10 @@
-// Work of any length in transactions of a moderate size: the recovery log stays small, and others get their turn in
-// between. What a step leaves must be sound for them, and enough to take the work up again.
+// Splits long work into transactions of moderate size, so that the recovery log stays small and other transactions can
+// work in between. The data must be consistent after each step, and show how far the work has come.
 //
 //     tmSteps steps(HERE);
 //     for (const Row& row : rows.scan(reads, rc)) { // in a transaction of its own
 //         if (!steps.txn()) return ...;
-//         if (int rc = rows.remove(steps.txn(), row)) return rc; // takes back what has changed since the last commit
+//         if (int rc = rows.remove(steps.txn(), row)) return rc; // undoes the changes since the last commit
 //         if (steps.changed() && steps.end()) return ...;
 //     }
 //     return steps.end();
@@ -21,7 +21,7 @@ public:
     explicit tmSteps(SourceLine creator, std::uint32_t most = 64) : creator(creator), most(most) {}
 
     bool isOpen() const { return open && *open; }
-    tmTxn& txn() // the open one, else a new one, which has no locks yet; false: none can be begun
+    tmTxn& txn() // the open transaction, or a new one without locks; false: none can be begun
     {
         if (!isOpen()) {
             open.emplace(creator);
@@ -31,9 +31,9 @@ public:
     }
     [[nodiscard]] TmRc end() { return isOpen() ? open->end() : tmOk; }
     void abort() { open.reset(); }
-    std::uint32_t room() const { return left; }                              // for changes, in the open transaction
-    std::uint32_t uncommitted() const { return isOpen() ? most - left : 0; } // changes, which a failure takes back
-    // After each row or object. True: these are enough for one transaction, which the caller commits.
+    std::uint32_t room() const { return left; } // remaining changes for the open transaction
+    std::uint32_t uncommitted() const { return isOpen() ? most - left : 0; } // changes that a failure would undo
+    // Call it after each row or object. True: the transaction has enough changes, and the caller commits it.
     [[nodiscard]] bool changed(std::uint32_t count = 1)
     {
         left -= std::min(left, count);

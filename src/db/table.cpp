@@ -1,9 +1,8 @@
-// The list of all tables that any component declares.
 #include "db/table.h"
 
 static std::vector<const TableBase*>& declared()
 {
-    static std::vector<const TableBase*> tables; // filled before the main begins
+    static std::vector<const TableBase*> tables; // filled before main()
     return tables;
 }
 

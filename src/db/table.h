@@ -1,4 +1,4 @@
-// Typed tables: a table is declared once, with the columns that its rows' fields stand for; everything else follows.
+// Typed tables: a table is declared once, with the columns that its rows' fields stand for.
 //
 //     struct Filespace {                                             // header: one row of "Filespaces"
 //         std::uint32_t node, id;                                    // the key
@@ -12,12 +12,12 @@
 //
 //     int rc;
 //     for (const Filespace& fs : filespaces.scan(txn, rc, node)) ...
-//     if (rc) return rc;                                             // an end and a failure are two things
+//     if (rc) return rc;                                             // distinguishes the end from a failure
 //     rc = filespaces.update(txn, changed, &Filespace::backupStart);
 //
-// nullptr is a column that is always null, and a number one that always has this value: keys leave it out, as rows do.
-// A table whose rows differ by their key has several records over it: the others are declared with the same name and
-// columns. All results are TbRc.
+// nullptr stands for a column that is always null, a number for one that always has this value. Such columns are left
+// out of keys and rows. When the rows of a table differ by their key, several row types can be declared with the same
+// name and columns. All results are TbRc.
 #pragma once
 
 #include <array>
@@ -32,7 +32,7 @@
 
 // ---- Fields and columns --------------------------------------------------------------------------------------------
 
-class TableValue // a column whose type differs from row to row: a text, a date or a 64-bit number, or null
+class TableValue // a column whose type differs between rows: a text, a date or a 64-bit number, or null
 {
 public:
     TableValue() = default;
@@ -40,7 +40,7 @@ public:
     TableValue(std::string text) : content(std::move(text)) {}
     TableValue(const Date& date) : content(std::string(tbColValue(date).text())) {}
 
-    // Each of these gives 0 or nothing when it holds something else.
+    // These return 0 or an empty value when the column has another type.
     std::uint64_t number() const { return get().number(); }
     std::string_view text() const { return get().text(); }
     Date date() const { return get().date(); }
@@ -83,8 +83,8 @@ template <typename T> tbColValue get(const T& field)
 }
 template <typename T> tbColValue get(const std::optional<T>& field) { return field ? get(*field) : tbColValue(); }
 
-// Null leaves alone a field that cannot be so: what it had from its declaration is what older rows mean, which were
-// written before the column was.
+// For a field that cannot be null, a null column leaves the field's declared value. Older rows, written before the
+// column existed, thus have that value.
 template <typename T> void set(T& field, const tbColValue& value)
 {
     if (value.isNull()) return;
@@ -137,7 +137,7 @@ private:
         void set(Row& row, const tbColValue& value) const override
         {
             static const Row declared{};
-            if (value.isNull()) row.*member = declared.*member; // the row can have held another one before
+            if (value.isNull()) row.*member = declared.*member; // the row object may have been used for another row
             tbfield::set(row.*member, value);
         }
         const void* placeIn(const Row& row) const override { return &(row.*member); }
@@ -149,14 +149,14 @@ private:
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 
-class TableBase // what does not depend on the rows
+class TableBase // the part that does not depend on the row type
 {
 public:
-    TableBase(const char* name, tbHandle::Counts counts, bool isStored = true); // enters the list of all stored ones
+    TableBase(const char* name, tbHandle::Counts counts, bool isStored = true); // registers a stored table
     const char* const name;
     const tbHandle::Counts counts;
 };
-[[nodiscard]] TbRc tbCreateDeclared(tmTxnDesc* txn); // what the database lacks of all tables
+[[nodiscard]] TbRc tbCreateDeclared(tmTxnDesc* txn); // creates all declared tables and columns that the database lacks
 
 template <typename Row> class TableScan
 {
@@ -184,11 +184,11 @@ public:
     };
     Iterator begin() { return Iterator(handle && read() ? this : nullptr); }
     Iterator end() { return Iterator(nullptr); }
-    void restart(const tbBounds& bounds) // the next begin() gives the first row between these
+    void restart(const tbBounds& bounds) // the next begin() gives the first row between these bounds
     {
         if (handle) rc = tbSearchBounds(*handle, bounds);
     }
-    // Said before the first row: the other fields stay as they are declared.
+    // Reads only these fields; the others keep their declared values. Call it before the first row.
     void readOnly(std::uint64_t fields) { fetched.wanted = fields; }
 
 private:
@@ -205,7 +205,7 @@ private:
 
     const std::vector<TableColumn<Row>>& columns;
     int& rc;
-    tbScan own; // empty: somebody else has opened the table
+    tbScan own; // empty: the caller has opened the table
     tbHandle* const handle;
     const bool backwards;
     tbRow fetched;
@@ -221,8 +221,8 @@ public:
     {
     }
 
-    // All rows that begin with these key columns, in their order; without any the whole table. The scan must not
-    // outlive rc, which tells at the end whether it was complete.
+    // All rows that begin with these key columns, in key order; without any, the whole table. The scan must not outlive
+    // rc, which tells at the end whether the scan was complete.
     template <typename... Key> TableScan<Row> scan(tmTxnDesc* txn, int& rc, const Key&... key) const
     {
         const std::vector<tbColValue> first = keyOf(key...);
@@ -238,7 +238,7 @@ public:
         return open(txn, rc, bounds, false);
     }
 
-    // These key columns as a bound has them. Texts must outlive it.
+    // The key columns in the form of a bound. Texts must outlive the result.
     template <typename... Key> std::vector<tbColValue> keyOf(const Key&... key) const
     {
         std::vector<tbColValue> result;
@@ -251,7 +251,7 @@ public:
         return result;
     }
 
-    // Where in a row a column's field lies, by which others find out whether they mean the same one. Null: it has none.
+    // The address of a column's field in a row, by which row types with the same field can be compared. Null: no field.
     const void* placeIn(const Row& row, std::size_t column) const { return columns[column].placeIn(row); }
     template <typename T> int columnOf(T Row::*field) const
     {
@@ -265,14 +265,14 @@ public:
         return ((std::uint64_t{1} << columnOf(fields)) | ...);
     }
 
-    // These hold passwords or keys: see tbHideColumn. For the file that declares the table.
+    // Marks columns with passwords or keys: see tbHideColumn. For the file that declares the table.
     template <typename... Field> bool hide(Field Row::*... fields) const
     {
         (tbHideColumn(name, columnOf(fields)), ...);
         return true;
     }
 
-    // The row with the key that it holds; tbNotFound.
+    // Reads the row with the key in `row`; tbNotFound.
     [[nodiscard]] int fetch(tmTxnDesc* txn, Row& row) const
     {
         tbHandle* handle;
@@ -287,7 +287,7 @@ public:
         return insert(*handle, row);
     }
 
-    // Writes these fields of the row with that key.
+    // Writes these fields to the row with the key in `row`.
     template <typename... Field> [[nodiscard]] int update(tmTxnDesc* txn, const Row& row, Field Row::*... fields) const
     {
         tbHandle* handle;
@@ -295,7 +295,7 @@ public:
         return update(*handle, row, fields...);
     }
 
-    // Writes all that the row has behind its key. Others, who read without locks, find it there at any moment.
+    // Replaces all columns after the key. Other transactions that read without locks find the row at any moment.
     [[nodiscard]] int replace(tmTxnDesc* txn, const Row& row) const
     {
         tbHandle* handle;
@@ -314,7 +314,7 @@ public:
         return remove(*handle, row);
     }
 
-    // A row that begins with these key columns, the first one; tbNotFound.
+    // Reads the first row that begins with these key columns; tbNotFound.
     template <typename... Key> [[nodiscard]] int first(tmTxnDesc* txn, Row& row, const Key&... key) const
     {
         tbHandle* handle;
@@ -322,7 +322,7 @@ public:
         return first(*handle, row, key...);
     }
 
-    // The same on a table that is open, such as a temporary one with these columns. Some tables exist only so.
+    // The same for a table that is open, such as a temporary one with these columns. Some tables are only temporary.
     [[nodiscard]] TbRc createTemporary(std::unique_ptr<tbHandle>& table) const
     {
         return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, {}, table);
@@ -354,7 +354,7 @@ public:
         set(row, fetched);
         return tbOk;
     }
-    // Ends the scan that the handle had before.
+    // Ends the handle's previous scan.
     TableScan<Row> scanBetween(tbHandle& table, int& rc, const tbBounds& bounds, bool backwards = false) const
     {
         rc = tbSearchBounds(table, bounds);

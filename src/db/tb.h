@@ -1,5 +1,5 @@
-// Tables, untyped: rows are arrays of columns, of which the first are the key. For code that works on any table;
-// everybody else takes the typed tables of table.h, which stand on this.
+// Untyped tables: rows are arrays of columns, and the first columns are the key. This is for code that works on any
+// table; all other code uses the typed tables of table.h.
 //
 //     tbHandle* table;
 //     if (TbRc rc = tbOpen(txn, "Filespaces", table)) return rc;
@@ -7,7 +7,7 @@
 //     tbSearchBounds(*table, {});
 //     while (!(rc = tbFetchNext(*table, row))) ... row[2].text() ...
 //
-// A handle lives until its transaction ends, and is used by one thread at a time.
+// A handle is valid until its transaction ends, and is used by one thread at a time.
 #pragma once
 
 #include <atomic>
@@ -23,7 +23,7 @@
 enum TbRc { // fixed: sent, and shown in messages
     tbOk = 0,
     tbExists = 1,
-    tbNotFound = 2, // no such row, or the scan is at its end
+    tbNotFound = 2, // no such row, or the end of the scan
     tbNoMemory = 3,
     tbNoDbSpace = 4,
     tbNoLogSpace = 5,
@@ -35,17 +35,17 @@ enum TbRc { // fixed: sent, and shown in messages
     tbInUse = 12,
     tbNotEmpty = 13,
     tbTableExists = 15,
-    tbNotAvailable = 16, // what the request needs cannot be read from any volume
+    tbNotAvailable = 16, // data that the request needs cannot be read from any volume
     tbBadHandle = 17,
 };
 
 using tbColumns = std::span<const tbColValue>;
-struct tbChange { // of a row that exists
+struct tbChange { // a change of one column
     int column = 0;
     tbColValue value{};
 };
 
-// A row that was fetched, with its texts. Used again and again it takes no new memory.
+// A fetched row with its texts. A reused object allocates no new memory.
 class tbRow
 {
 public:
@@ -53,13 +53,13 @@ public:
     const tbColValue& operator[](std::size_t column) const { return columns[column]; }
     operator tbColumns() const { return columns; }
 
-    std::uint64_t wanted = tbAllColumns; // a bit for each column; the others can come as null
+    std::uint64_t wanted = tbAllColumns; // one bit per column; other columns may be null
 
-    std::vector<tbColValue> columns; // for whoever fetches
+    std::vector<tbColValue> columns; // filled by the fetching routine
     std::vector<char> texts;
 };
 
-class tbHandle // one table, open in one transaction; how depends on whose database it is
+class tbHandle // a table that is open in one transaction, local or on a storage agent's server
 {
 public:
     tbHandle() = default;
@@ -78,21 +78,21 @@ public:
         int columns, keyColumns, partitionColumns;
     };
     virtual Counts counts() const = 0;
-    virtual std::uint32_t page() const { return 0; } // on which the scan's last row was; 0: not known
+    virtual std::uint32_t page() const { return 0; } // the page of the scan's last row; 0: unknown
 
 private:
     friend class tbScan;
     friend class tbOpenTables;
-    std::atomic<bool> isTaken{false}; // by a scan
-    class tbScan* scan = nullptr;     // this one
+    std::atomic<bool> isTaken{false}; // a scan uses the handle
+    class tbScan* scan = nullptr;
 };
 
 [[nodiscard]] TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
-// The same, but one handle for the whole transaction; for everything but scans.
+// The same, but with one handle for the whole transaction; not for scans.
 [[nodiscard]] TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
 
-// A handle for one scan. When that ends, the transaction's next scan of the table gets the handle; so there are as many
-// as scans at once, however long the transaction is. It may outlive the transaction, but is empty then.
+// A handle for one scan. After the scan, the transaction's next scan of the table reuses it, so that long transactions
+// do not collect handles. The object may outlive the transaction, but is then empty.
 class tbScan
 {
 public:
@@ -107,23 +107,23 @@ private:
     tbHandle* table = nullptr;
 };
 
-// From now on tables are opened elsewhere: by a storage agent, whose server has them. Null: they are this server's own
-// again.
+// Opens tables through this routine: a storage agent's tables are on its server. Null: tables of this server's own
+// database again.
 enum class TbUse : std::uint8_t {
     own,
     shared,
     scan
-}; // of a handle: by who opens it, by everybody, by one scan at once
+}; // users of a handle: its opener, the whole transaction, one scan at a time
 using TbRemoteOpen = TbRc (*)(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& table);
 void tbSetRemote(TbRemoteOpen open);
 
-// Each bound is a leading part of the key; an empty one is open. An exclusive one leaves out all rows that begin with
-// it.
+// Each bound is a leading part of the key; an empty one means no bound. An exclusive bound excludes all rows that begin
+// with it.
 struct tbBounds {
     tbColumns low{}, high{};
     bool lowExclusive = false, highExclusive = false;
 };
-// Puts the scan before its first row, for tbFetchNext, and behind its last, for tbFetchPrev.
+// Positions the scan before its first row, for tbFetchNext, and behind its last row, for tbFetchPrev.
 [[nodiscard]] inline TbRc tbSearchBounds(tbHandle& table, const tbBounds& bounds) { return table.bounds(bounds); }
 [[nodiscard]] inline TbRc tbFetchNext(tbHandle& table, tbRow& row) { return table.next(row); }
 [[nodiscard]] inline TbRc tbFetchPrev(tbHandle& table, tbRow& row) { return table.previous(row); }
@@ -136,11 +136,11 @@ struct tbBounds {
 {
     return table.fetch(tbHandle::Match::abbreviated, key, row);
 }
-[[nodiscard]] inline TbRc tbFloor(tbHandle& table, tbColumns key, tbRow& row) // the last one not above
+[[nodiscard]] inline TbRc tbFloor(tbHandle& table, tbColumns key, tbRow& row) // the last row that is not above the key
 {
     return table.fetch(tbHandle::Match::floor, key, row);
 }
-[[nodiscard]] inline TbRc tbCeil(tbHandle& table, tbColumns key, tbRow& row) // the first one not below
+[[nodiscard]] inline TbRc tbCeil(tbHandle& table, tbColumns key, tbRow& row) // the first row that is not below the key
 {
     return table.fetch(tbHandle::Match::ceiling, key, row);
 }
@@ -158,28 +158,28 @@ struct tbBounds {
 // ---- Tables themselves ---------------------------------------------------------------------------------------------
 
 [[nodiscard]] TbRc tbCreate(tmTxnDesc* txn, std::string_view name, tbHandle::Counts counts);
-[[nodiscard]] TbRc tbDrop(tmTxnDesc* txn, std::string_view name);                // only an empty one
+[[nodiscard]] TbRc tbDrop(tmTxnDesc* txn, std::string_view name);                // the table must be empty
 [[nodiscard]] TbRc tbDeleteAllRows(std::string_view name);                       // in transactions of its own
-[[nodiscard]] TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns); // adds so many, which are null
+[[nodiscard]] TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns); // adds so many columns, which are null
 
-// A table in memory and temporary pages, of one thread; to sort and stage rows. Sorted by its key, each column down
-// when its flag is set.
+// Creates a table in memory and temporary pages, for one thread, to sort or stage rows. It is sorted by its key;
+// columns whose flag is set are descending.
 [[nodiscard]] TbRc tbCreateTempTable(tbHandle::Counts counts, std::span<const bool> descending,
                                      std::unique_ptr<tbHandle>& table);
-// One more scan over the same temporary table.
+// Opens another scan of the same temporary table.
 [[nodiscard]] TbRc tbOpenTempClone(tbHandle& table, std::unique_ptr<tbHandle>& clone);
 
-// Every table that any component declares, with its number of columns; 0: not known.
+// Registers a table that a component declares, with its number of columns. The look-up returns 0 for an unknown table.
 void tbRegisterTableName(const char* name, int columns);
 int tbLookupTableName(std::string_view name);
 
-// Whoever keeps something of a table in memory follows it: he is told of each row that a transaction has inserted,
-// changed or removed, whoever asked for that, a storage agent included. The transaction can still be undone.
-inline constexpr int tbWholeRow = -1; // in place of the one column that was changed
+// For code that caches table data: the follower is called for each row that a transaction has inserted, changed or
+// removed, also for a storage agent. The transaction can still be rolled back.
+inline constexpr int tbWholeRow = -1; // instead of the one column that was changed
 using TbFollower = void (*)(tmTxnDesc* txn, tbColumns key, int column);
-void tbFollow(const char* table, TbFollower follower); // one for each table; at the start, before anybody changes it
-TbFollower tbFollowerOf(std::string_view table);       // null: nobody; for whoever carries out changes
+void tbFollow(const char* table, TbFollower follower); // one for each table; at the start, before any change
+TbFollower tbFollowerOf(std::string_view table);       // null: none; for the code that makes changes
 
-// Columns with passwords and keys, enciphered or not: whoever shows tables as they are leaves them out.
+// Marks columns with passwords or keys, enciphered or not. Commands that show whole tables leave them out.
 void tbHideColumn(const char* table, int column);
 bool tbIsHidden(std::string_view table, int column);

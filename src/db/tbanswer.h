@@ -1,5 +1,5 @@
-// From the results of tables to those of a component. What is no answer to anybody's request but a fault of the system
-// is told here.
+// Converts results of tables to those of a component. Internal errors, which no request should cause, are reported
+// here.
 #pragma once
 
 #include "db/table.h"

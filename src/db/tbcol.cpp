@@ -1,5 +1,5 @@
-// Column values and their two encodings. Whatever is written is checked against the room for it first, and whatever is
-// read goes through a function that takes one column off the input and finds it damaged when it is not all there.
+// Column values and their two encodings. Writes first check the available room. Reads use a function that takes one
+// column off the input and finds incomplete ones damaged.
 #include "db/tbcol_private.h"
 
 #include <cstdio>
@@ -60,8 +60,8 @@ static int setMarkers(std::span<std::byte> out, int columns, tbColType marker)
 int tbSetHighKey(std::span<std::byte> out, int columns) { return setMarkers(out, columns, tbColType::high); }
 int tbSetLowKey(std::span<std::byte> out, int columns) { return setMarkers(out, columns, tbColType::low); }
 
-// The encoders of one column give its length, or 0 when it does not fit or cannot be encoded. Numbers ask for the room
-// of the largest one of their type.
+// These encode one column and return its length, or 0 when it does not fit or cannot be encoded. Numbers require the
+// room of the largest number of their type.
 
 static std::size_t encodeSigned(unsigned type, std::int64_t value, std::size_t width, std::span<std::byte> out)
 {
@@ -238,7 +238,7 @@ int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, s
     return !wanted || in.empty() ? static_cast<int>(texts.size() - room.size()) : -1;
 }
 
-// In the network encoding a column is the byte of its type and its value, the highest byte first.
+// In the network encoding a column consists of its type in one byte and its value, the highest byte first.
 
 static std::size_t numberWidth(unsigned type) { return type >= 1 && type <= 4 ? std::size_t{1} << (type - 1) : 0; }
 
@@ -334,7 +334,7 @@ static std::string numberBytes(const tbColValue& column)
 {
     std::byte bytes[8];
     const std::uint64_t number = column.number();
-    const bool is64 = column.type() == tbColType::u64; // shown with its upper half first
+    const bool is64 = column.type() == tbColType::u64; // shown with the upper half first
     putLe64(bytes, is64 ? number >> 32 | number << 32 : number);
     return hexDump({bytes, numberWidth(static_cast<unsigned>(column.type()))}, dumpHex);
 }

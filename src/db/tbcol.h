@@ -1,6 +1,6 @@
-// Column values: rows, keys and search bounds of all tables are made of them. Two encodings carry them: the compact one
-// of pages and log records, in whose order every table is sorted, and the one that storage agents and server exchange.
-// Encoded columns can come from a damaged disk or from anybody: whatever they hold, nothing here reads past their end.
+// Column values, of which the rows, keys and search bounds of all tables consist. There are two encodings: the compact
+// one of pages and log records, which also defines the sort order, and the one between storage agents and their server.
+// Encoded columns can be damaged or forged; no routine here reads past their end.
 #pragma once
 
 #include <algorithm>
@@ -13,21 +13,21 @@
 #include "kernel/date.h"
 #include "output/dump.h"
 
-enum class tbColType : std::uint8_t { // fixed up to text: they are sent
+enum class tbColType : std::uint8_t { // fixed up to `text`: these are sent
     null = 0,
     u8 = 1,
     u16 = 2,
     u32 = 3,
     u64 = 4,
-    high = 5, // a marker that stands above all values of its column
-    low = 6,  // and one below them
+    high = 5, // a marker that is sorted above all values of its column
+    low = 6,  // a marker below all values
     text = 128,
-    real, // these two live in temporary tables only
+    real, // `real` and `decimal` exist in temporary tables only
     decimal,
 };
 
-// One column. Numbers are held by value; of a text, which can be any bytes, only the place: whoever makes or fetches a
-// row keeps its texts. Tables sort 16-bit and 32-bit numbers as signed ones.
+// One column. Numbers are stored by value, texts (any bytes) by reference: the creator of a row must keep its texts.
+// Tables sort 16-bit and 32-bit numbers as signed.
 class tbColValue
 {
 public:
@@ -41,10 +41,10 @@ public:
     constexpr tbColValue(const char* value) : tbColValue(std::string_view(value)) {}
     tbColValue(const std::string& value) : tbColValue(std::string_view(value)) {}
     tbColValue(const Date& value) : tbColValue(std::string_view(reinterpret_cast<const char*>(&value), sizeof value)) {}
-    tbColValue(const std::string&&) = delete; // it would be gone before the row is used
+    tbColValue(const std::string&&) = delete; // the text would not exist when the row is used
     tbColValue(const Date&&) = delete;
 
-    // Two digits a byte, the last half byte is the sign: 0xC, or 0xD for a negative number.
+    // Two digits per byte; the last half byte is the sign: 0xC, or 0xD for a negative number.
     static constexpr tbColValue decimal(std::string_view packed) { return {packed, tbColType::decimal}; }
     static constexpr tbColValue real(double value) { return {value, tbColType::real}; }
     static constexpr tbColValue highMarker() { return {0.0, tbColType::high}; }
@@ -53,7 +53,7 @@ public:
     constexpr tbColType type() const { return columnType; }
     constexpr bool isNull() const { return columnType == tbColType::null; }
 
-    // Each of these gives 0 or nothing when the column holds something else.
+    // These return 0 or an empty value when the column has another type.
     constexpr std::uint64_t number() const { return columnType <= tbColType::u64 ? integer : 0; }
     constexpr double real() const { return columnType == tbColType::real ? floating : 0; }
     constexpr std::string_view text() const { return hasBytes() ? std::string_view(bytes, size) : std::string_view(); }
@@ -76,40 +76,40 @@ private:
     std::uint32_t size = 0;
     tbColType columnType = tbColType::null;
 };
-static_assert(sizeof(tbColValue) == 16); // rows of 50 columns are made all the time
+static_assert(sizeof(tbColValue) == 16); // rows of 50 columns are created very often
 
 inline constexpr int tbMaxColumns = 50;             // of a stored row
-inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts of a row: the size of the buffer to fetch them into
+inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts in a row: the size of the buffer to fetch them into
 
-// The encoders give the length, or -1 when the columns do not fit or cannot be encoded. Markers are written by
-// tbSetHighKey and tbSetLowKey only.
+// The encoders return the length, or -1 when the columns do not fit or cannot be encoded. Only tbSetHighKey and
+// tbSetLowKey write markers.
 [[nodiscard]] int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 [[nodiscard]] int tbNetEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 
-// The decoders copy the texts and give the number of bytes that these take, or -1 when the input is damaged, holds more
-// columns, or texts for which there is no room. Columns that are missing at the end become null, and so do those that
-// are not wanted: there is a bit for each.
+// The decoders copy the texts and return their total length, or -1 when the input is damaged, or has more columns or
+// texts than there is room for. Columns that are missing at the end become null, like those without a bit in `wanted`.
 inline constexpr std::uint64_t tbAllColumns = UINT64_MAX;
 [[nodiscard]] int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts,
                                std::uint64_t wanted = tbAllColumns);
 [[nodiscard]] int tbNetDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts);
 
-// All that follows works on the compact encoding.
+// All routines below work on the compact encoding.
 
-// -1, 0 or +1: the first columns of a stand below, equal to or above those of b. A column whose flag is set is sorted
-// the other way. A marker decides at once, and so does a damaged column, which stands above all values.
+// -1, 0 or +1: the first columns of a are below, equal to or above those of b. A column whose flag is set is sorted in
+// reverse. The comparison ends at a marker and at a damaged column, which is above all values.
 int tbCompareKeys(std::span<const std::byte> a, std::span<const std::byte> b, int columns,
                   std::span<const bool> descending = {});
 
-std::uint32_t tbHashKey(std::span<const std::byte> key, int columns); // the same for keys that are equal
+std::uint32_t tbHashKey(std::span<const std::byte> key, int columns); // equal keys have the same hash
 
-[[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first ones; -1: damaged
+[[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first columns; -1: damaged
 
-// A marker for each key column that a bound leaves open. They give the number of bytes, or -1 when there is no room.
+// Write a marker for each key column that a bound leaves open. They return the number of bytes, or -1 when there is no
+// room.
 [[nodiscard]] int tbSetHighKey(std::span<std::byte> out, int columns);
 [[nodiscard]] int tbSetLowKey(std::span<std::byte> out, int columns);
 
-// The number of columns, or -1 when this is nothing that a stored row can be.
+// The number of columns, or -1 when this is no valid stored row.
 [[nodiscard]] int tbCheckEncodedRow(std::span<const std::byte> encoded);
 
 // "(2A000000)(Null)(name)": numbers are shown as bytes, the lowest first.

@@ -1,5 +1,5 @@
-// Taking columns in the compact encoding apart. All that reads them goes through firstColumn, which alone decides where
-// a column ends and whether it is all there; only the comparison has a shorter way for what most keys are made of.
+// Parses columns in the compact encoding. All readers use firstColumn, which alone determines a column's length and
+// validity; only the comparison has a faster path for the most frequent columns.
 //
 // The first byte of a column in the compact encoding, fixed:
 //   00, 05, 06     null, high marker, low marker
@@ -24,17 +24,17 @@ inline constexpr unsigned negative = 0x08, extended = 0x07, realNumber = 1, pack
 inline constexpr unsigned shortText = 0x80, longText = 0xFF;
 inline constexpr std::size_t longestShortText = 126, longestText = 32767;
 
-enum class Kind : std::uint8_t { low, null, number, real, decimal, text, damaged, high }; // in the order of a table
+enum class Kind : std::uint8_t { low, null, number, real, decimal, text, damaged, high }; // in sort order
 
 struct Column {
     Kind kind;
     unsigned head;
     std::span<const std::byte> value;
-    std::size_t size; // with what stands before the value
+    std::size_t size; // including the bytes before the value
 };
 
 struct Head {
-    Kind kind = Kind::damaged; // or one whose length the first byte does not tell
+    Kind kind = Kind::damaged; // damaged, or a column whose length is not in the first byte
     std::uint8_t valueSize = 0;
 };
 
@@ -75,7 +75,7 @@ inline Column firstColumn(std::span<const std::byte> in)
 inline bool isMarker(const Column& column) { return column.kind == Kind::high || column.kind == Kind::low; }
 inline bool isNegative(const Column& column) { return column.head & negative; }
 
-// Up to 8 bytes, the lowest first. Pieces that overlap spare a loop.
+// Up to 8 bytes, the lowest first. Overlapping reads avoid a loop.
 inline std::uint64_t littleNumber(std::span<const std::byte> bytes)
 {
     const std::size_t size = bytes.size();

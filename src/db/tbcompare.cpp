@@ -1,5 +1,5 @@
-// The order of keys. It is asked for every step of every search, so the columns that most keys are made of, short texts
-// and small numbers, go a short way; from the first column on that is something else, the general way is taken.
+// Compares keys, for every step of every search. The most frequent columns, short texts and small numbers, have a fast
+// path. From the first other column on, the general comparison is used.
 #include "db/tbcol_private.h"
 
 #include <cmath>
@@ -15,7 +15,7 @@ static int compareNumbers(const Column& a, const Column& b)
     return isNegative(a) ? -result : result;
 }
 
-// What is no number stands above all numbers, so that there is always an order.
+// NaN is above all numbers, so that the order is complete.
 static int compareReals(double a, double b)
 {
     return std::isnan(a) || std::isnan(b) ? order(std::isnan(a), std::isnan(b)) : order(a, b);
@@ -88,7 +88,7 @@ static int compareFrom(int column, std::span<const std::byte> a, std::span<const
     return 0;
 }
 
-// Numbers of up to 4 bytes that are not negative: the first byte grows with them.
+// Non-negative numbers of up to 4 bytes, whose first byte grows with their size.
 static constexpr std::array<bool, 256> smallNumberHeads()
 {
     std::array<bool, 256> result{};
@@ -104,8 +104,8 @@ static inline std::uint64_t firstWord(std::span<const std::byte> in)
     return in.size() >= 8 ? le64(in.data()) : littleNumber(in);
 }
 
-// Compares the first columns when both are short texts or small numbers of one type; false: they are something else.
-// Equal ones are equally long: size bytes.
+// Compares the first columns if both are short texts or small numbers of one type; otherwise false. Equal columns have
+// the same length: `size` bytes.
 static inline bool compareCommonColumns(std::span<const std::byte> a, std::span<const std::byte> b, int& result,
                                         std::size_t& size)
 {

@@ -1,5 +1,5 @@
-// Packs the rows of each table in thought, leaf by leaf. The table's latch is given back every few leaves; what changes
-// in between can be counted twice or not at all, which an estimate bears.
+// Computes how the rows of each table would be packed, leaf by leaf. The table's latch is released every few leaves.
+// Changes in between may be counted twice or not at all, which is acceptable for an estimate.
 #include "db/tbestimate.h"
 
 #include "db/tbprefetch.h"
@@ -9,7 +9,7 @@ using Bytes = std::vector<std::byte>;
 
 namespace
 {
-class Packing // of one table
+class Packing // state for one table
 {
 public:
     explicit Packing(TbReorgEstimate& estimate) : estimate(estimate) {}
@@ -18,7 +18,7 @@ public:
 private:
     TbReorgEstimate& estimate;
     Bytes partition;
-    bool hasPage = false; // the first one is there even when the table is empty
+    bool hasPage = false; // an empty table has one page, too
     std::size_t room = 0; // in the last page
 };
 } // namespace
@@ -46,7 +46,7 @@ void Packing::add(const TbNode& leaf)
     }
 }
 
-// Some leaves more. The last key is of the last leaf that was counted; empty at the beginning. False: that was the end.
+// Adds some leaves. lastKey is the last key of the last counted leaf; empty at the beginning. False: the table's end.
 static bool addLeaves(dbObjDesc& table, Bytes& lastKey, Packing& packing, TbEstimateStatus& status)
 {
     const ObjectShared latch(table);
@@ -58,7 +58,7 @@ static bool addLeaves(dbObjDesc& table, Bytes& lastKey, Packing& packing, TbEsti
         if (!isCounted) {
             packing.add(leaf);
             status.items++;
-            if (++leaves >= tbPrefetchLeaves && leaf.numRecs() > 0) { // only a row's key finds the place again
+            if (++leaves >= tbPrefetchLeaves && leaf.numRecs() > 0) { // a row's key finds the position again
                 lastKey = leaf.fullKey(leaf.numRecs() - 1);
                 return true;
             }
@@ -69,7 +69,7 @@ static bool addLeaves(dbObjDesc& table, Bytes& lastKey, Packing& packing, TbEsti
     }
 }
 
-// A table is counted as far as it can be read.
+// Counts a table as far as it can be read.
 bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate)
 try {
     estimate.tables++;
@@ -83,7 +83,7 @@ try {
     return true;
 }
 
-// A table of older databases that nobody can read any more.
+// Skips an obsolete table of older databases.
 static bool isPassedOver(const dbObjDesc& object)
 {
     return object.kind != objTable || object.name == "ServerFree.Attributes";
@@ -97,7 +97,7 @@ bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate)
     });
     status.tables = static_cast<std::uint32_t>(names.size());
     for (const std::string& name : names) {
-        if (const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name)) { // else it has been dropped
+        if (const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name)) { // otherwise it was dropped
             const bool isWhole = tbEstimateTable(*table, status, estimate);
             dbCloseObject(*table);
             if (!isWhole) return false;

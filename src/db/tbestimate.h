@@ -1,4 +1,4 @@
-// How much room the database would take if all rows were written anew, one behind the other.
+// Estimates the size of the database if all rows were written anew without gaps.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ struct dbObjDesc;
 
 struct TbReorgEstimate {
     std::uint32_t tables = 0;
-    std::uint64_t partitions = 0; // runs of leaves whose keys begin with the same columns; at least one a table
+    std::uint64_t partitions = 0; // groups of leaves with the same partition columns; at least one per table
     std::uint64_t rows = 0, leafPages = 0, densePages = 0;
     std::uint64_t savedMegabytes() const { return leafPages > densePages ? (leafPages - densePages) / 256 : 0; }
 };
@@ -18,6 +18,6 @@ struct TbEstimateStatus : procStatus { // the items are leaf pages
     std::atomic<std::uint32_t> tables{0}, tablesDone{0};
 };
 
-// Reads every leaf of the database; others work on meanwhile. False: cancelled.
+// Reads every leaf of the database during normal operation. False: cancelled.
 [[nodiscard]] bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate);
 [[nodiscard]] bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate); // adds to it

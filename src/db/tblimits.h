@@ -1,11 +1,13 @@
-// For whoever looks for few rows by columns that no key finds: a scan passes over most of the others where they lie.
+// For a search by columns that no key covers: the scan skips most unwanted rows within their leaf, without copying
+// them.
 #pragma once
 
 #include "db/tb.h"
 
-struct tbLimits { // null: there is no such limit
+struct tbLimits { // null: no limit
     int column;
     tbColValue low{}, high{};
 };
-// After tbSearchBounds. Nobody wants rows outside of these limits; some may come all the same, on a storage agent all.
+// Call it after tbSearchBounds. The scan may still return some rows outside of these limits; on a storage agent it
+// returns all.
 void tbStayWithin(tbHandle& table, std::span<const tbLimits> limits);

@@ -1,5 +1,5 @@
-// Tables in this server's own database: rows between columns and their encoding, scans between bounds, creating and
-// dropping. Here a lost page becomes the answer of one request.
+// Tables in this server's own database: conversion between columns and encoded rows, scans between bounds, creation and
+// removal. Here a lost page becomes the result code of one request.
 #include <map>
 #include <set>
 
@@ -10,13 +10,13 @@
 #include "kernel/check.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t longestKey = 1900; // so that two separators fit into a node whatever the rows are
+static constexpr std::size_t longestKey = 1900; // so that two separators always fit into a node
 
 using Buffer = std::vector<std::byte>;
 
 static bool encode(tbColumns columns, Buffer& bytes)
 {
-    std::byte encoded[tbMaxRecord]; // not cleared, unlike a vector that grows
+    std::byte encoded[tbMaxRecord]; // not cleared, for speed
     const int size = tbEncodeCols(columns, encoded);
     bytes.assign(encoded, encoded + std::max(size, 0));
     return size >= 0;
@@ -63,7 +63,7 @@ protected:
 
 private:
     friend void ::tbStayWithin(tbHandle& table, std::span<const tbLimits> limits);
-    TbRc changed(TbTreeRc rc, tbColumns key, int column = tbWholeRow) const // tells who follows the table
+    TbRc changed(TbTreeRc rc, tbColumns key, int column = tbWholeRow) const // also calls the table's follower
     {
         if (rc == treeOk && follower) follower(txn->tid, key, column);
         return TbRc(rc);
@@ -81,7 +81,7 @@ private:
             return encode(from, key);
         }
     };
-    int side(const Bound& bound) const; // of the row that was read: -1, 0 or +1
+    int side(const Bound& bound) const; // the row's position to the bound: -1, 0 or +1
     TbRc answer(TbTreeRc rc, tbRow& row, bool isInside);
 
     Bound low, high;
@@ -91,7 +91,7 @@ private:
     Buffer keyBytes, dataBytes;
 };
 
-class TempTable final : public LocalTable // belongs to whoever made it
+class TempTable final : public LocalTable // belongs to its creator
 {
 public:
     explicit TempTable(std::shared_ptr<dbObjDesc> table) : LocalTable(nullptr, std::move(table)) {}
@@ -99,7 +99,7 @@ public:
     const std::shared_ptr<dbObjDesc>& shared() const { return table; }
 };
 
-class ShownTable final : public LocalTable // a temporary one, which a transaction sees under this name
+class ShownTable final : public LocalTable // a temporary table that replaces a stored one in this transaction
 {
 public:
     ShownTable(dbTxnDesc& reader, std::string_view name, std::shared_ptr<dbObjDesc> table)
@@ -129,7 +129,7 @@ TbRc LocalTable::bounds(const tbBounds& bounds)
 static Buffer encodedLimit(const tbColValue& limit)
 {
     Buffer bytes;
-    if (!limit.isNull()) (void)encode({&limit, 1}, bytes); // what no row can hold is no limit
+    if (!limit.isNull()) (void)encode({&limit, 1}, bytes); // a value that no row can have is no limit
     return bytes;
 }
 
@@ -211,7 +211,7 @@ try {
     return tbNotAvailable;
 }
 
-// The first columns of what is encoded; those behind its end are null.
+// The length of the first columns; missing ones are null.
 static std::size_t sizeOf(TbBytes encoded, int columns)
 {
     const int size = tbEncodedLen(encoded, columns);
@@ -223,7 +223,7 @@ static void putColumn(Buffer& data, int place, TbBytes column)
 {
     const auto before = static_cast<std::ptrdiff_t>(sizeOf(data, place)),
                upTo = static_cast<std::ptrdiff_t>(sizeOf(data, place + 1));
-    const int missing = std::max(place - tbCheckEncodedRow(data), 0); // null columns up to this one
+    const int missing = std::max(place - tbCheckEncodedRow(data), 0); // missing columns before this one are null
     const auto at = data.erase(data.begin() + before, data.begin() + upTo);
     data.insert(data.insert(at, column.begin(), column.end()), static_cast<std::size_t>(missing), std::byte{});
 }
@@ -380,7 +380,7 @@ static bool hasRows(dbObjDesc& table)
     return tbTreeSeek(table, {}, 0, TbSeek::atOrAfter, row) == treeOk;
 }
 
-// Leaves that its rows have left behind go with it.
+// Drops an empty table, including leaves without rows.
 TbRc tbDrop(tmTxnDesc* txn, std::string_view name)
 try {
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
@@ -393,7 +393,7 @@ try {
     if (const DbObjRc rc = dbDestroyObject(*participant, std::string(name), table)) return TbRc(rc);
     if (hasRows(*table)) return tbNotEmpty;
     {
-        const ObjectAlone alone(*table); // whoever joins leaves has finished, and no one else begins
+        const ObjectAlone alone(*table); // waits for threads that join leaves; no new ones can begin
     }
     if (const TbTreeRc rc = tbDropNodes(*participant, table->home)) return TbRc(rc);
     bufPage root = bufLatchPage(table->home, BufMode::exclusive);
@@ -408,7 +408,7 @@ try {
 TbRc tbDeleteAllRows(std::string_view name)
 {
     static constexpr int rowsOfTxn = 2049;
-    static constexpr std::uint64_t mostLogKept = 1 << 20; // for a rollback: a small log has not much more
+    static constexpr std::uint64_t mostLogKept = 1 << 20; // limit for a rollback's records, since the log may be small
     TbRc rc = tbOk;
     while (rc == tbOk) {
         tmTxn txn(HERE);
@@ -502,7 +502,7 @@ TbRc tbShowInstead(tmTxnDesc* txn, const char* name, tbHandle& temporary)
 
 static std::map<std::string, int, std::less<>>& tableNames()
 {
-    static std::map<std::string, int, std::less<>> names; // filled at the start, before anybody asks
+    static std::map<std::string, int, std::less<>> names; // filled at the start
     return names;
 }
 
@@ -514,7 +514,7 @@ int tbLookupTableName(std::string_view name)
     return found == tableNames().end() ? 0 : found->second;
 }
 
-static std::map<std::string, TbFollower, std::less<>> followers; // filled at the start, too
+static std::map<std::string, TbFollower, std::less<>> followers; // filled at the start
 void tbFollow(const char* table, TbFollower follower) { followers[table] = follower; }
 
 TbFollower tbFollowerOf(std::string_view table)
@@ -525,7 +525,7 @@ TbFollower tbFollowerOf(std::string_view table)
 
 static std::set<std::pair<std::string, int>>& hiddenColumns()
 {
-    static std::set<std::pair<std::string, int>> columns; // filled at the start, too
+    static std::set<std::pair<std::string, int>> columns; // filled at the start
     return columns;
 }
 

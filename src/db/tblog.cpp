@@ -1,4 +1,4 @@
-// The bodies of the records, fixed: behind the header of each database record.
+// The bodies of b-tree log records, after the database's record header; fixed:
 //
 //     a row        0 table (30), 30 index (2), 32 root (4), 36 length of the partition's key (2), 38 of the rest of the
 //                  key (2), 40 of the data (2), 42 columns (1), 44 the bytes
@@ -6,8 +6,9 @@
 //     a link       0 after (4), 4 before (4)        a level   0 after (1), 1 before (1)
 //     a partition  its key
 //
-// Rows are taken back by their key, wherever they are by then. Everything else is taken back in its place, and only at
-// a restart: such changes are parts of nested actions, which nobody else had seen when they were cut off.
+// Changes of rows are undone by key, wherever the row is by then. All other changes are undone in their place, and only
+// at a restart: they are parts of nested actions, whose results no other transaction has seen before they were
+// interrupted.
 #include "db/tblog.h"
 
 #include "db/tbcol.h"
@@ -196,7 +197,7 @@ bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode)
     return page;
 }
 
-// At a restart the object directory is not loaded yet; the root tells what must be known.
+// At a restart the object directory is not loaded yet, so the table's data is read from its root.
 std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
 {
     if (!dbInRecovery()) {
@@ -214,13 +215,13 @@ std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
     return table;
 }
 
-// An update is logged as a deletion and an insertion. Whoever reads meanwhile must find the row, so both are taken back
-// in one step, unless a save point lies between them. False: this was no update.
+// An update is logged as a deletion and an insertion. Concurrent readers must always find the row, so both are undone
+// in one step, unless a save point separates them. False: this was no update.
 static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& insertion)
 {
     const bool isAlone = insertion.updtLsn != insertion.prevLsn || insertion.prevLsn == 0 ||
                          (!txn.savePoints.empty() && insertion.prevLsn <= txn.savePoints.back());
-    if (isAlone || txn.tid->resurrected) return false; // nobody reads in a restart
+    if (isAlone || txn.tid->resurrected) return false; // a restart has no concurrent readers
     LogRecord logged;
     std::vector<std::byte> converted;
     DbLogRecord deletion;
@@ -252,7 +253,7 @@ void tbUndoRow(dbTxnDesc& txn, const DbLogRecord& record)
     if (rc == treeNoDbSpace) throw DbNoPageLeft(dbMegabytesToUndo(txn));
     outDiagf(HERE, "Taking back a change of table %s failed with code %d.", table->name.c_str(), rc);
     if (dbInRecovery()) throw LogicError("TBUNDO012");
-    pkException("TBUNDO012"); // going on would leave the table as it never was
+    pkException("TBUNDO012"); // the table would be inconsistent
 }
 
 void tbUndoRecords(dbTxnDesc& txn, const DbLogRecord& record)

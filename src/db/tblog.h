@@ -1,11 +1,11 @@
-// Log records of b-trees: what a change of a node looks like in the log, and how it is done again or taken back.
-// Changes of temporary tables go through the same routines and are not logged.
+// Log records of b-trees: how changes of nodes are logged, repeated and undone. Changes of temporary tables use the
+// same routines without logging.
 #pragma once
 
 #include "db/tbtree.h"
 
-// Each logs what the caller is about to do to an exclusively latched node; the transaction is null for a temporary
-// table.
+// Each routine logs a change that the caller is about to make to an exclusively latched node. The transaction is null
+// for a temporary table.
 void tbLogRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, DbAction action, int index, const TbRecord& row,
               const DbLogRecord* undone);
 void tbLogRecords(dbTxnDesc* txn, bufPage& page, DbAction action, int first, std::span<const TbRecord> records,
@@ -14,22 +14,23 @@ void tbLogPartition(dbTxnDesc* txn, bufPage& page, DbAction action, TbBytes key,
 void tbLogLevel(dbTxnDesc* txn, bufPage& page, std::uint8_t after, const DbLogRecord* undone = nullptr);
 void tbLogSibling(dbTxnDesc* txn, bufPage& page, DbAction action, PageAddr after, const DbLogRecord* undone = nullptr);
 
-struct TbLoggedRow { // what the record of a row tells
+struct TbLoggedRow { // the content of a row's log record
     explicit TbLoggedRow(const DbLogRecord& record);
     TbRecord stored() const { return {key.subspan(partition), data}; }
 
     std::string_view name;
     int index;
-    PageAddr root, leaf; // the leaf may have changed since
+    PageAddr root, leaf; // the row may have moved to another leaf since
     std::size_t partition;
     std::uint8_t columns;
-    TbBytes key, data; // the key whole
+    TbBytes key, data; // the complete key
 };
-std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row); // at a restart from its root
-// For a recovery that lacks the way there. Throws DbPageLost when it is none of the table any more.
+std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row); // during a restart, from the table's root
+// For a recovery that cannot reach a table's leaf through the tree. Throws DbPageLost when the page no longer belongs
+// to the table.
 bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode);
 
-// The rows of the table of actions.
+// The b-trees' part of the table of actions.
 void tbRedoRow(const DbLogRecord& record, std::byte* page);
 void tbRedoRecords(const DbLogRecord& record, std::byte* page);
 void tbRedoPartition(const DbLogRecord& record, std::byte* page);

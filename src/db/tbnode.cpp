@@ -1,4 +1,4 @@
-// Nodes as they lie on the volumes. Sizes and places count in units of 4 bytes, in older nodes of 1; every record part
+// The stored form of nodes. Sizes and positions are in units of 4 bytes, in older nodes 1 byte; every part of a record
 // begins at a whole unit. A record ends with 4 bytes: the length of its data and the number of its directory entry.
 #include "db/tbnode.h"
 
@@ -8,15 +8,15 @@ static constexpr std::size_t areaAt = 68, areaEnd = areaAt + tbNodeArea;
 
 namespace
 {
-// The fields that only this file reads.
+// Fields that only this file uses.
 struct Layout {
     explicit Layout(std::byte* page) : page(page), unit((std::uint8_t(page[66]) & 0x80) ? 4 : 1), four(4 / unit) {}
     int free() const { return le16(page + 54); }
     void setFree(int units) { putLe16(page + 54, static_cast<std::uint16_t>(units)); }
-    int nextSlot() const { return le16(page + 56); } // the highest unit below the records
+    int nextSlot() const { return le16(page + 56); } // the highest free unit below the records
     void setNextSlot(int slot) { putLe16(page + 56, static_cast<std::uint16_t>(slot)); }
     int partKeyLen() const { return le16(page + 58); }
-    int firstEntry() const { return le16(page + 64); } // removing the first record only moves this
+    int firstEntry() const { return le16(page + 64); } // removing the first record only changes this
     void setFirstEntry(int entry) { putLe16(page + 64, static_cast<std::uint16_t>(entry)); }
     int numRecs() const { return le16(page + 52); }
     void setNumRecs(int records) { putLe16(page + 52, static_cast<std::uint16_t>(records)); }
@@ -35,7 +35,7 @@ struct Layout {
     {
         const std::byte* const it = entry(index);
         const int slot = le16(it);
-        // The key lies in front of the data, whose length is read first: both come from memory at the same time.
+        // The key is stored before the data. Both are requested now, so that they arrive from memory together.
         __builtin_prefetch(at(slot) - 64);
         __builtin_prefetch(at(slot) - 128);
         return {slot, le16(it + 2), le16(at(slot))};
@@ -45,7 +45,7 @@ struct Layout {
 
     std::byte* const page;
     const int unit;
-    const int four; // units of 4 bytes
+    const int four; // number of units in 4 bytes
 };
 } // namespace
 
@@ -99,7 +99,7 @@ std::vector<std::byte> TbNode::fullKey(int index) const
     return key;
 }
 
-// Records are put in front of all that are there, until holes are closed.
+// Works until holes are closed, since each new record is stored below all others.
 bool TbNode::isNewest(int index) const
 {
     const Layout layout(page);
@@ -142,7 +142,7 @@ static void putRecord(Layout& layout, int index, TbBytes key, TbBytes data)
     layout.setNextSlot(layout.nextSlot() - layout.recordUnits(key.size(), data.size()));
 }
 
-// Each record tells its directory entry, so moved entries must be told to their records.
+// Moves directory entries. Each record has the number of its entry, which is updated.
 static void moveEntries(Layout& layout, int from, int count, int distance)
 {
     std::byte* const entries = layout.entry(from);
@@ -161,7 +161,7 @@ static void beginDirectoryAtFront(Layout& layout)
     layout.setFirstEntry(0);
 }
 
-// Puts the records together at the top again, in the order of their keys.
+// Removes the holes between records, and stores the records in key order.
 static void closeHoles(Layout& layout)
 {
     alignas(8) std::byte copy[lvmPageSize];
@@ -195,7 +195,7 @@ void TbNode::remove(int index, int count)
     for (int i = index; i < index + count; i++) {
         const Layout::Place place = layout.place(i);
         const int size = layout.recordUnits(place.keySize, place.dataSize);
-        putLe16(layout.at(place.slot), 0); // a hole tells its size
+        putLe16(layout.at(place.slot), 0); // a hole stores its size
         putLe16(layout.at(place.slot) + 2, static_cast<std::uint16_t>(-size));
         freed += size + layout.four;
     }
@@ -208,7 +208,7 @@ void TbNode::remove(int index, int count)
     layout.setFree(layout.free() + freed);
     if (records == count) {
         std::memset(layout.at(0), 0,
-                    static_cast<std::size_t>(layout.capacity() * layout.unit)); // then it is logged short
+                    static_cast<std::size_t>(layout.capacity() * layout.unit)); // zeros make the log record short
         layout.setFirstEntry(0);
         layout.setNextSlot(layout.capacity() - 1);
     }

@@ -1,9 +1,10 @@
-// Nodes of b-trees: a page with a directory of its records in key order, growing upwards from byte 68, and the records
-// themselves, growing downwards. A leaf record is a row: its encoded key columns, then the others. A record of an inner
-// node is the highest key that a child may hold and the child's page; keys above the last one belong to the last child.
+// Nodes of b-trees: a page with a directory of its records in key order, which grows upwards from byte 68, and the
+// records themselves, which grow downwards. A leaf record is a row: its encoded key columns, then the others. A record
+// of an inner node has a child's page and the highest key that the child may contain; keys above the last one belong to
+// the last child.
 //
-// In a leaf with partition columns all keys begin with the same columns: they stand once, at the end of the page, and
-// the records hold the rest of their keys.
+// In a leaf with partition columns all keys begin with the same columns. These are stored once, at the end of the page,
+// and the records have the rest of their keys.
 #pragma once
 
 #include <cstdint>
@@ -22,13 +23,13 @@ struct TbRecord {
 inline constexpr std::size_t tbMaxRecord = 2000; // bytes of key and data
 inline constexpr std::size_t tbNodeArea = 4016;
 
-class TbNode // a view of a latched page. The caller knows that what it asks for is there.
+class TbNode // a view of a latched page. Callers must only ask for existing records
 {
 public:
     explicit TbNode(std::byte* page) : page(page) {}
 
     static void format(std::byte* page, DbPageType type, std::string_view name, std::uint8_t level, bool temporary,
-                       bool words = true); // empty
+                       bool words = true); // makes an empty node
     void setColumns(std::uint8_t columns, std::uint8_t keyColumns, std::uint8_t partitionColumns);
 
     PageAddr leftSib() const { return le32(page + 40); }
@@ -44,36 +45,36 @@ public:
     std::uint8_t keyCols() const { return std::uint8_t(page[62]); }
     std::uint8_t partCols() const { return std::uint8_t(page[63]); }
     bool isTemporary() const { return (std::uint8_t(page[66]) & 0x40) != 0; }
-    bool inWords() const { return (std::uint8_t(page[66]) & 0x80) != 0; } // of 4 bytes; older nodes count bytes
+    bool inWords() const { return (std::uint8_t(page[66]) & 0x80) != 0; } // units of 4 bytes; in older nodes 1 byte
 
-    // The columns that all keys of a leaf share.
+    // The columns that are common to all keys of a leaf.
     TbBytes partitionKey() const;
-    void setPartitionKey(TbBytes key); // of an empty node
+    void setPartitionKey(TbBytes key); // the node must be empty
 
     TbRecord record(int index) const;
     PageAddr child(int index) const { return le32(record(index).data.data()); }
-    std::vector<std::byte> fullKey(int index) const; // with the partition's columns
-    bool isNewest(int index) const;                  // for a guess: the record that was put in last
+    std::vector<std::byte> fullKey(int index) const; // including the partition's columns
+    bool isNewest(int index) const;                  // probably the last inserted record
 
-    // Sizes in bytes, whatever the node counts in; with the directory entry.
+    // Sizes in bytes, whatever the node's unit, including the directory entry.
     std::size_t freeSpace() const;
     std::size_t usedSpace() const;
     std::size_t capacity() const; // of an empty node with this partition key
     std::size_t recordSpace(std::size_t keySize, std::size_t dataSize) const;
     bool fits(std::size_t keySize, std::size_t dataSize) const { return recordSpace(keySize, dataSize) <= freeSpace(); }
 
-    void insert(int index, TbBytes key, TbBytes data); // fits
+    void insert(int index, TbBytes key, TbBytes data); // the record must fit
     void remove(int index, int count = 1);
 
     struct Found {
-        int index; // of the first record whose key is not below; -1: the key belongs to a partition before this one
+        int index; // the first record whose key is not below; -1: the key belongs to a partition before this one
         bool equal;
     };
-    // The whole key; columns: how many of it are compared.
+    // Searches for a complete key; `columns` of it are compared.
     Found search(TbBytes key, int columns, std::span<const bool> descending = {}) const;
     int childIndex(TbBytes key, int columns, std::span<const bool> descending = {}) const;
 
-    // Tells what is wrong with a node that was read from a volume; null: nothing. Reads nothing outside the page.
+    // What is wrong with a node that was read from a volume; null: nothing. Never reads outside the page.
     const char* fault() const;
 
     std::byte* const page;

@@ -1,4 +1,4 @@
-// Which handle serves whom: a scan has one for itself until it ends, everybody else shares one.
+// Chooses handles: a scan has its own until it ends, all other operations share one.
 #include "db/tbopen.h"
 
 tbHandle* tbOpenTables::find(std::string_view name, TbUse use) const

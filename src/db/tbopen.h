@@ -1,4 +1,4 @@
-// The handles of a transaction that can be used again, by their table. Whoever looks here holds the transaction.
+// The reusable handles of a transaction, by table name. Callers must hold the transaction.
 #pragma once
 
 #include <map>
@@ -10,10 +10,10 @@
 class tbOpenTables
 {
 public:
-    // The one that is shared, or one that no scan has: the caller's scan has it then. Null: there is none.
+    // The shared handle, or one that no scan uses, which now belongs to the caller's scan. Null: there is none.
     tbHandle* find(std::string_view name, TbUse use) const;
-    void add(std::string_view name, TbUse use, tbHandle& table); // the name lasts as long as the handle
-    void forget(std::string_view name) { tables.erase(name); }   // before any handle with this name ends
+    void add(std::string_view name, TbUse use, tbHandle& table); // the name must live as long as the handle
+    void forget(std::string_view name) { tables.erase(name); }   // call it before any handle with this name ends
 
 private:
     struct Handles {

@@ -1,4 +1,4 @@
-// The leaves ahead of a scan are asked for in pieces, each while half of the one before is still to come.
+// Leaves ahead of a scan are requested in pieces; the next piece follows when half of the previous one is used.
 #include "db/tbprefetch.h"
 
 #include <array>
@@ -17,8 +17,8 @@ bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level)
     return page;
 }
 
-// An index outside of the node means one of its neighbours, which stay as long as the object's latch is held. False:
-// there is no such entry.
+// Corrects an index outside of the node by moving to its neighbours, which cannot disappear while the object's latch is
+// held. False: there is no such entry.
 static bool settle(bufPage& page, int& index)
 {
     for (;;) {
@@ -28,7 +28,7 @@ static bool settle(bufPage& page, int& index)
         const PageAddr neighbour = isBefore ? node.leftSib() : node.rightSib();
         if (neighbour == dbNullPage) return false;
         if (!isBefore) index -= node.numRecs();
-        page.release(); // latches are taken from left to right only
+        page.release(); // latches are only taken from left to right
         page = bufLatchPage(neighbour, BufMode::shared);
         if (isBefore) index += TbNode(page.data()).numRecs();
     }
@@ -60,7 +60,7 @@ void tbReadAhead(dbObjDesc& table, TbPosition& position, int step)
     if (position.leavesPassed < longScan || position.leavesAhead > tbPrefetchLeaves / 2) return;
     try {
         position.leavesAhead += tbPrefetch(table, position.key(), position.leavesAhead, step);
-    } catch (const DbPageLost&) { // the scan finds out when it comes there
+    } catch (const DbPageLost&) { // the scan reports it when it reaches the leaf
     }
 }
 

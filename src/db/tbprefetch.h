@@ -1,20 +1,21 @@
-// For whoever goes through a table leaf by leaf: which leaves come next, or were passed, stands in the level above
-// them. The caller holds the table's object latch, shared, and no page.
+// Read-ahead for scans: the level above the leaves lists the next and the previous leaves. The caller holds the table's
+// object latch, shared, and no page latch.
 #pragma once
 
 #include "db/tbtree.h"
 
-// The node of that level, or the lowest above it, on the way to the key; an empty key leads to the first one.
+// Latches the node of that level on the way to the key, or the lowest one above it; an empty key leads to the first
+// node.
 bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level);
 
 inline constexpr int tbPrefetchLeaves = 32;
-// Has that many leaves read that follow the one of the key, after leaving out some; step -1: that precede it. How many
-// there were; 0 when the option is off.
+// Starts to read so many leaves after the one of the key, skipping `leavesOut`; with step -1 the leaves before it.
+// Returns their number; 0 when the option is off.
 int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step);
 
-// A scan has come to another leaf. It gets its leaves read ahead as soon as it looks like a long one.
+// Call it when a scan reaches another leaf. The next leaves are read ahead as soon as the scan seems to be a long one.
 void tbReadAhead(dbObjDesc& table, TbPosition& position, int step);
 
-// A scan has passed a leaf without rows, which a stop of the server may have left behind: it is joined later. It lies
-// so many leaves behind the one of the key.
+// Queues a leaf without rows, which an interruption may have left behind, to be joined with a neighbour. A scan has
+// just passed it; it is `step` leaves from the key's leaf.
 void tbJoinBeside(dbObjDesc& table, TbBytes key, int step);

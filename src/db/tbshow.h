@@ -1,6 +1,6 @@
-// Temporary tables in the place of stored ones, for one transaction: whatever it opens under the name is the temporary
-// table, so that code which reads stored rows works on staged ones. Several transactions can read one at once, while
-// nobody changes it; its pages stay as long as one of them.
+// Replaces a stored table by a temporary one within one transaction: whatever opens the name gets the temporary table,
+// so that code for stored rows can work on staged ones. Several transactions can read the same temporary table while
+// nothing changes it; its pages are kept until the last of them has ended.
 #pragma once
 
 #include "db/tb.h"

@@ -1,9 +1,9 @@
-// Splits and joins. A node is split to its right: the new node takes the upper records, and the parent's entry for the
-// old one becomes two. The last key of a node is always its parent's key for it.
+// Splits and joins nodes. A new node is to the right of the split one and gets the upper records; the parent's entry is
+// replaced by two. The parent's key for a node is the highest key that the node may contain.
 //
-// All pages that are changed are latched before the first change, so that a lost page leaves nothing half done. They
-// stay latched until the nested action has ended: a restart can take an unfinished one back record by record, since
-// nobody else can have changed the pages behind it.
+// All pages are latched before the first change, so that a lost page leaves nothing half changed. They stay latched
+// until the nested action has ended: a restart can then undo an incomplete action record by record, since no other
+// transaction has changed the pages.
 #include "db/tbsplit.h"
 
 #include <algorithm>
@@ -29,14 +29,14 @@ class Tree
 public:
     Tree(dbTxnDesc* txn, dbObjDesc& table) : txn(txn), table(table) {}
 
-    // Latches the nodes from this level down alone, each with its right neighbour; those above are only read.
+    // Latches the nodes from this level down exclusively, each with its right neighbour. The nodes above are only read.
     Level& wayTo(TbBytes key, int fromLevel);
-    [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more of the way is needed
-    bool join(Level& leaf);                                                      // false: there is nothing to join
+    [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more levels are needed
+    bool join(Level& leaf);                                                      // false: nothing can be joined
 
 private:
     Level& latched(bufPage page, Level* above) { return levels.emplace_back(Level{std::move(page), above}); }
-    Level& latched(PageAddr page, Level* above); // unless it is already
+    Level& latched(PageAddr page, Level* above); // returns the existing entry if the page is latched already
     Level& newNode(const TbNode& like, Level* above);
     void takePartition(Level& leaf, TbBytes key);
     void dropPartition(Level& leaf);
@@ -47,13 +47,13 @@ private:
     Level& splitInner(Level& node, PageAddr child);
     Level& withRoom(Level& node, std::size_t keySize, PageAddr child);
     void addRight(Level& left, const Bytes& separator, Level& right);
-    bool joinWithRight(Level& left, int index); // index: of the node in its parent
+    bool joinWithRight(Level& left, int index); // index: the node's position in its parent
     bool joinWithLeft(Level& right, int index);
     void releaseAbove(const Level& node);
 
     dbTxnDesc* const txn; // null: a temporary table
     dbObjDesc& table;
-    std::deque<Level> levels; // and every other node that is latched
+    std::deque<Level> levels; // all latched nodes
 };
 } // namespace
 
@@ -80,7 +80,7 @@ Level& Tree::wayTo(TbBytes key, int fromLevel)
         level = &latched(child, nullptr);
     }
     page.release();
-    if (!level) level = &latched(table.home, nullptr); // also when the tree has just grown: all of it then
+    if (!level) level = &latched(table.home, nullptr); // the whole tree, also if it has just grown
     while (!level->node().isLeaf()) {
         const PageAddr child = level->node().child(level->node().childIndex(key, table.keyColumns, table.order()));
         level = &latched(child, level);
@@ -93,7 +93,7 @@ Level& Tree::newNode(const TbNode& like, Level* above)
 {
     PageAddr address = dbNullPage;
     if (txn)
-        KORB_CHECK(dbAllocPage(*txn, address) == 0, "TBINS038"); // pages are reserved
+        KORB_CHECK(dbAllocPage(*txn, address) == 0, "TBINS038"); // the caller has reserved the pages
     else
         address = table.temporaryPages->take();
     Level& made = latched(bufLatchPage(address, txn ? BufMode::fresh : BufMode::temporaryFresh), above);
@@ -122,7 +122,7 @@ void Tree::dropPartition(Level& leaf)
     leaf.node().setPartitionKey({});
 }
 
-// To the other node's end.
+// Moves records to the end of the other node.
 void Tree::move(Level& from, int first, int count, Level& to)
 {
     if (count == 0) return;
@@ -136,7 +136,7 @@ void Tree::move(Level& from, int first, int count, Level& to)
     source.remove(first, count);
 }
 
-// Puts a new node between a node and its right neighbour.
+// Links a new node between a node and its right neighbour.
 void Tree::link(Level& left, Level& right)
 {
     const PageAddr next = left.node().rightSib();
@@ -153,7 +153,7 @@ void Tree::link(Level& left, Level& right)
     left.node().setRightSib(right.page.address());
 }
 
-// The root keeps its page: its records go to a new node below it, which is returned.
+// Moves the root's records to a new node below it, which is returned. The root stays in its page.
 Level& Tree::growRoot(Level& root)
 {
     Level& child = newNode(root.node(), &root);
@@ -181,7 +181,7 @@ Level& Tree::growRoot(Level& root)
 
 // ---- Splits --------------------------------------------------------------------------------------------------------
 
-// The first half by the space that it takes; never all and never nothing.
+// The record at which half of the used space is reached; at least the first record stays, and at least one moves.
 static int middleOf(const TbNode& node)
 {
     const std::size_t half = node.usedSpace() / 2;
@@ -201,7 +201,7 @@ static int entryOf(const TbNode& node, PageAddr child)
     pkLogicAbort("the parent knows its child", HERE, "TBINS082");
 }
 
-// The parent's entry for the left node becomes two: up to the separator for it, behind for the new one.
+// Replaces the parent's entry for the left node by two: the left node up to the separator, the new node behind it.
 void Tree::addRight(Level& left, const Bytes& separator, Level& right)
 {
     Level& parent = withRoom(*left.above, separator.size(), left.page.address());
@@ -223,7 +223,7 @@ void Tree::addRight(Level& left, const Bytes& separator, Level& right)
     left.above = right.above = &parent;
 }
 
-// The half in which the child now is.
+// Splits an inner node and returns the half with the child.
 Level& Tree::splitInner(Level& node, PageAddr child)
 {
     Level& left = node.above ? node : growRoot(node);
@@ -247,19 +247,19 @@ Level& Tree::withRoom(Level& node, std::size_t keySize, PageAddr child)
 namespace
 {
 struct LeafSplit {
-    int at = 0;                   // the records from here on go to the new node
-    Bytes separator;              // the highest key that the old node may hold
-    bool leavesPartition = false; // the old node has the columns of the new key instead of its own
-    bool newPartition = false;    // or the new node has
+    int at = 0;                   // the first record of the new node
+    Bytes separator;              // the highest key that the old node may contain
+    bool leavesPartition = false; // the old node gets the partition columns of the new key
+    bool newPartition = false;    // the new node gets them
 };
 
-// Whether two keys begin with the same columns, all but the last.
+// Whether two keys are equal in all columns but the last.
 bool areOneGroup(TbBytes a, TbBytes b, const dbObjDesc& table)
 {
     return table.keyColumns > 1 && tbCompareKeys(a, b, table.keyColumns - 1, table.order()) == 0;
 }
 
-// All that begins with the first columns of the key.
+// A bound above all keys that begin with the key's first columns.
 Bytes groupEnd(TbBytes key, int columns)
 {
     const TbBytes group = key.first(static_cast<std::size_t>(tbEncodedLen(key, columns)));
@@ -269,7 +269,7 @@ Bytes groupEnd(TbBytes key, int columns)
     return end;
 }
 
-tbColValue oneBelow(const tbColValue& value) // of the same type, which is compared most quickly
+tbColValue oneBelow(const tbColValue& value) // keeps the type, which is compared fastest
 {
     const std::uint64_t number = value.number() - 1;
     switch (value.type()) {
@@ -286,8 +286,8 @@ tbColValue oneBelow(const tbColValue& value) // of the same type, which is compa
     }
 }
 
-// The highest key in front of the next row's, when its last column is a number. Empty: there is none, or none that the
-// new key could have.
+// The highest key before the next row's, if its last column is a number. Empty: there is none, or the new key is not
+// between them.
 Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 {
     const auto shared = static_cast<std::size_t>(tbEncodedLen(next, table.keyColumns - 1));
@@ -303,9 +303,9 @@ Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 }
 } // namespace
 
-// Rows often come in ascending order, for the whole table or within a group of rows that begin alike, such as those of
-// one client. Then the old node stays full, and the new one begins where the next rows will go. When such rows meet
-// others of their group, they get the old node for themselves.
+// Rows are often inserted in ascending order, in the whole table or within a group with equal first columns, such as
+// the rows of one client. In that case the old node stays full, and the new one begins at the new row. When such rows
+// meet older ones of their group, they get a node of their own.
 static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& table)
 {
     const int records = leaf.numRecs();
@@ -333,7 +333,8 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
         if (!split.separator.empty()) return split;
         split.at = middleOf(leaf);
     } else {
-        // So rows come back that were deleted one by one. A row that grows is one of the records itself.
+        // Rows inserted in descending order, as when deletions are undone one by one. A row that grows is in the node
+        // already.
         const bool isDescending = place == 0 && leaf.isNewest(0) && !found.equal;
         split.at = isDescending || records == 1 ? place : middleOf(leaf);
     }
@@ -341,7 +342,7 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
     return split;
 }
 
-// Nobody needs the nodes above one that will not be split.
+// Releases the nodes above one that will not be split.
 void Tree::releaseAbove(const Level& node)
 {
     for (Level* level = node.above; level; level = level->above) level->page.release();
@@ -358,7 +359,7 @@ bool Tree::makeRoom(Level& found, TbBytes key, std::size_t dataSize)
     }
     if (tbSharesPartition(found.node(), key, table) &&
         found.node().fits(tbStoredKey(found.node(), key).size(), dataSize))
-        return true; // somebody else has made room meanwhile
+        return true; // another thread has made room meanwhile
 
     const LeafSplit split = planSplit(found.node(), key, table);
     if (found.above && found.above->node().fits(split.separator.size(), 4))
@@ -380,7 +381,7 @@ bool Tree::makeRoom(Level& found, TbBytes key, std::size_t dataSize)
 
 TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t dataSize)
 {
-    static constexpr std::uint32_t mostNewNodes = 16; // a split of every level of the highest tree, and a new root
+    static constexpr std::uint32_t mostNewNodes = 16; // a split on every level of the highest tree, and a new root
     std::optional<DbPageReserve> pages;
     if (txn) {
         if (!dbLogRoom(*txn, dbStructureBytes)) return treeNoLogSpace;
@@ -389,7 +390,7 @@ TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t d
         return treeNoDbSpace;
     }
     const ObjectShared latch(table);
-    for (const int fromLevel : {1, 255}) { // mostly the leaf's parent has room for one more entry
+    for (const int fromLevel : {1, 255}) { // usually the leaf's parent has room for one more entry
         Tree tree(txn, table);
         Level& leaf = tree.wayTo(key, fromLevel);
         std::optional<DbNestedAction> action;
@@ -401,8 +402,8 @@ TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t d
 
 // ---- Joins ---------------------------------------------------------------------------------------------------------
 
-// Takes the records of the right neighbour below the same parent, which is then free. False: there is none, or they do
-// not fit or begin otherwise.
+// Takes over the records of the right neighbour under the same parent, and frees that node. False: there is none, the
+// records do not fit, or the partitions differ.
 bool Tree::joinWithRight(Level& left, int index)
 {
     Level& parent = *left.above;
@@ -447,7 +448,7 @@ bool Tree::joinWithRight(Level& left, int index)
     return true;
 }
 
-// A root with one child takes over what that holds.
+// Moves the content of a root's only child into the root.
 void Tree::collapseRoot(Level& root)
 {
     Level& child = latched(root.node().child(0), &root);
@@ -473,7 +474,7 @@ bool Tree::joinWithLeft(Level& right, int index)
     return index > 0 && joinWithRight(latched(right.above->node().child(index - 1), right.above), index - 1);
 }
 
-// From an empty node nothing is moved when it is the right one of the two.
+// Joins upwards from the leaf. An empty node is joined as the right one if possible, since then no records are moved.
 bool Tree::join(Level& leaf)
 {
     Level* level = &leaf;
@@ -496,7 +497,7 @@ TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
     Tree tree(&txn, table);
     try {
         return tree.join(tree.wayTo(key, 255)) ? TbJoined::some : TbJoined::none;
-    } catch (const DbPageLost&) { // the tree is right as it is
+    } catch (const DbPageLost&) { // the tree is consistent
         return TbJoined::none;
     }
 }
@@ -523,7 +524,7 @@ TbTreeRc tbDropNodes(dbTxnDesc& txn, PageAddr address)
     return treeOk;
 }
 
-// The children of one node at a time: a restart that goes on with it finds a tree.
+// Frees the children of one node at a time, so that an interrupted run leaves a valid tree for the next restart.
 void tbFreeNodes(dbTxnDesc& txn, PageAddr address)
 try {
     bufPage page = bufLatchPage(address, BufMode::exclusive);
@@ -541,5 +542,5 @@ try {
     }
     tbLogRecords(&txn, page, actIntDelete, 0, entries);
     node.remove(0, node.numRecs());
-} catch (const DbPageLost&) { // what lies below it cannot be found any more
+} catch (const DbPageLost&) { // pages below it cannot be found any more
 }

@@ -1,27 +1,27 @@
-// Changes of a b-tree's structure, and what they share with the changes of rows.
+// Changes of a b-tree's structure, and the routines that they share with changes of rows.
 #pragma once
 
 #include <optional>
 
 #include "db/tbtree.h"
 
-// Splits what stands in the way of a row at the key's place. Others work in other parts of the tree meanwhile.
+// Splits the nodes that have no room for a row at the key's place. Threads in other parts of the tree continue.
 [[nodiscard]] TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t dataSize);
-// Joins the leaf to which the key belongs with a neighbour, when it is nearly empty and both fit into one; so on
-// upwards. Alone in the tree.
-enum class TbJoined { none, some, noRoom }; // the last one: not now, the log is nearly full
+// Joins the key's leaf with a neighbour if it is nearly empty and both fit into one node, and so on in the levels
+// above. Takes the tree exclusively meanwhile.
+enum class TbJoined { none, some, noRoom }; // noRoom: not now, since the log is nearly full
 [[nodiscard]] TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key);
 
-// Of a table that goes: frees all nodes below this one. The first routine does it in the transaction, and asks for room
-// in the log; the second for good, while a rollback takes back that the table was created.
+// Free all nodes below this one, for a table that is removed. The first routine works within the transaction and
+// reserves log space; the second one, for the rollback of a table's creation, frees them permanently.
 [[nodiscard]] TbTreeRc tbDropNodes(dbTxnDesc& txn, PageAddr node);
 void tbFreeNodes(dbTxnDesc& txn, PageAddr node);
 inline bool tbIsNearlyEmpty(const TbNode& node) { return node.usedSpace() < node.capacity() / 3; }
 
-BufMode tbChanging(const dbObjDesc& table); // how a node of the table is latched to be changed
+BufMode tbChanging(const dbObjDesc& table); // the latch mode for changing a node of the table
 bool tbSharesPartition(const TbNode& node, TbBytes key, const dbObjDesc& table);
 TbBytes tbStoredKey(const TbNode& node, TbBytes key); // without the partition's columns
-bufPage tbLatchLeaf(dbObjDesc& table, TbBytes key);   // to which the key belongs, to be changed
+bufPage tbLatchLeaf(dbObjDesc& table, TbBytes key);   // for changing the leaf that the key belongs to
 
 inline std::optional<DbWork> dbWorkFor(dbTxnDesc* txn)
 {
@@ -29,7 +29,7 @@ inline std::optional<DbWork> dbWorkFor(dbTxnDesc* txn)
     return std::optional<DbWork>(std::in_place, *txn);
 }
 
-class ObjectShared // an object's latch for a scope
+class ObjectShared // holds an object's latch for a scope
 {
 public:
     explicit ObjectShared(dbObjDesc& object) NO_THREAD_SAFETY_ANALYSIS : latch(object.latch) { latch.acquireShared(); }
@@ -41,7 +41,7 @@ private:
     pkCommonLatch& latch;
 };
 
-class ObjectAlone // the same, while nobody else works in the object
+class ObjectAlone // the same exclusively: no other thread uses the object
 {
 public:
     explicit ObjectAlone(dbObjDesc& object) NO_THREAD_SAFETY_ANALYSIS : latch(object.latch) { latch.acquire(); }

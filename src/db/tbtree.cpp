@@ -1,5 +1,5 @@
-// Rows in and out of b-trees, and searches. The common case changes one leaf; when that has no room, or is left nearly
-// empty, the structure is changed first or afterwards, as a nested action.
+// Inserts, deletes and finds rows. Usually one leaf changes. When it has too little room, or becomes nearly empty, a
+// nested action changes the structure before or after that.
 #include "db/tbtree.h"
 
 #include "db/tbcol.h"
@@ -26,14 +26,14 @@ TbBytes tbStoredKey(const TbNode& node, TbBytes key)
 
 // ---- The way down --------------------------------------------------------------------------------------------------
 
-// The leaf to which the key belongs. The child is latched before its parent is given back, so that no change of
-// structure comes in between. The floor is the highest key that the leaf before it may hold; empty: there is none.
+// Latches the leaf that the key belongs to. Each child is latched before its parent is released, so that no change of
+// structure comes in between. `floor` gets the highest key that the previous leaf may contain; empty: no previous leaf.
 static bufPage descend(dbObjDesc& table, TbBytes key, int columns, BufMode leafMode,
                        std::vector<std::byte>* floor = nullptr)
 {
     if (floor) floor->clear();
     bufPage page = bufLatchPage(table.home, BufMode::shared);
-    while (TbNode(page.data()).isLeaf()) { // a tree of one node, unless it grows just now
+    while (TbNode(page.data()).isLeaf()) { // a tree of one node, unless it is growing at the moment
         if (leafMode == BufMode::shared) return page;
         page.release();
         page = bufLatchPage(table.home, leafMode);
@@ -94,7 +94,7 @@ static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes
     return treeOk;
 }
 
-// What a row's record and the one that takes it back need, generously.
+// A generous estimate for a row's record and its undo.
 static bool hasLogRoom(dbTxnDesc* txn, std::size_t rowSize) { return !txn || dbLogRoom(*txn, 2 * rowSize + 512); }
 
 TbTreeRc tbTreeInsert(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes data, const DbLogRecord* undone)
@@ -189,10 +189,10 @@ static bool isEmptied(const TbNode& leaf)
 
 namespace
 {
-struct Place { // of a row; without a page: there is none
+struct Place { // the position of a row; without a page: no row
     bufPage page{};
     int index = 0;
-    bool passedEmpty = false; // a leaf without rows, on the way here
+    bool passedEmpty = false; // the search has passed a leaf without rows
 };
 } // namespace
 
@@ -209,7 +209,8 @@ static Place findFrom(bufPage page, int index)
     return {std::move(page), index, passedEmpty};
 }
 
-// The row before a place. Latches are taken from left to right only, so the leaf before is reached from the root again.
+// Finds the previous row. Since latches are only taken from left to right, the previous leaf is searched from the root
+// again.
 static Place findBefore(dbObjDesc& table, bufPage page, int index, std::vector<std::byte> floor)
 {
     bool passedEmpty = false;
@@ -227,7 +228,7 @@ static Place findBefore(dbObjDesc& table, bufPage page, int index, std::vector<s
 
 static Place seek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek)
 {
-    // A marker behind the given columns stands above all rows that begin with them.
+    // A marker after the given columns is above all rows that begin with them.
     std::vector<std::byte> beyond;
     if (seek == TbSeek::after || seek == TbSeek::atOrBefore) {
         beyond.assign(key.begin(), key.end());
@@ -243,13 +244,13 @@ static Place seek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek)
     return findBefore(table, std::move(page), index, std::move(floor));
 }
 
-// The last leaf that was passed lies on this side of the key's; 0: there is no row in the table.
+// Queues an empty leaf to be joined. `step`: the direction from the key's leaf to it; 0: the table has no rows.
 static void noteEmptyLeaf(dbObjDesc& table, TbBytes key, int step)
 {
     if (table.isTemporary()) return;
     try {
         tbJoinBeside(table, key, step);
-    } catch (const DbPageLost&) { // the tree is right as it is
+    } catch (const DbPageLost&) { // the tree is consistent
     }
 }
 
@@ -288,14 +289,14 @@ static bool isWithin(const TbLimits& limits, const TbNode& leaf, int index, cons
     const TbRecord record = leaf.record(index);
     const TbBytes columns = column < keyColumns ? record.key : record.data;
     const int before = tbEncodedLen(columns, column < keyColumns ? column : column - keyColumns);
-    if (before < 0) return true; // whoever reads the row is told that it is damaged
+    if (before < 0) return true; // the reader gets the error
     const TbBytes value = columns.subspan(static_cast<std::size_t>(before));
     return (limits.low.empty() || tbCompareKeys(value, limits.low, 1) >= 0) &&
            (limits.high.empty() || tbCompareKeys(value, limits.high, 1) <= 0);
 }
 
-// The row of the position, or the next one that is wanted. The leaf's last row comes in any case: so a scan ends at its
-// bounds, and whoever reads it can end it before.
+// Copies the position's row, or the next wanted one. The leaf's last row is always returned, so that the scan notices
+// its bounds and its reader can stop.
 static void copyWanted(const dbObjDesc& table, TbPosition& position, int step, TbRow& row)
 {
     const TbNode leaf(position.copy.get());
@@ -329,12 +330,12 @@ static TbTreeRc stepTo(dbObjDesc& table, Place place, int step, TbPosition& posi
     return isFound ? treeOk : treeNotFound;
 }
 
-// The leaf of a position, when nothing has happened to it since.
+// Latches the leaf of a position if it has not changed since.
 static bufPage unchangedLeaf(const TbPosition& position)
 {
     bufPage page;
     if (position.leaf < DBV->capacity)
-        page = bufLatchPage(position.leaf, BufMode::shared); // it may have become smaller
+        page = bufLatchPage(position.leaf, BufMode::shared); // the database may have been reduced
     if (page && !position.seen.isCurrent()) page.release();
     return page;
 }

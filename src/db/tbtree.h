@@ -1,6 +1,6 @@
-// B-trees of rows. A tree's root keeps its page. Many threads insert, delete and read at once: everybody holds the
-// object's latch shared and couples page latches from the root down; only the joining of nearly empty nodes takes the
-// object alone.
+// B-trees of rows. A tree's root never moves. Many threads insert, delete and read at once: each holds the object's
+// latch shared, and latches a child page before it releases the parent. Only joining nearly empty nodes needs the
+// object exclusively.
 #pragma once
 
 #include <cstdint>
@@ -12,35 +12,35 @@
 
 enum TbTreeRc { treeOk = 0, treeExists = 1, treeNotFound = 2, treeNoDbSpace = 4, treeNoLogSpace = 5 };
 
-// The transaction is null for temporary tables only. Undone: the log record that this takes back; then only the key's
-// state at that time counts, and it cannot fail for want of space.
+// The transaction is null for temporary tables only. `undone` is the log record that the change undoes; then it cannot
+// fail for lack of space, and does nothing if the row is in its old state already.
 [[nodiscard]] TbTreeRc tbTreeInsert(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes data,
                                     const DbLogRecord* undone = nullptr);
 [[nodiscard]] TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key,
                                     std::vector<std::byte>* removed = nullptr, const DbLogRecord* undone = nullptr);
-// Replaces the row's other columns by what the routine makes of them. It is called while nobody else can change the
-// row, perhaps more than once.
+// Replaces the columns after the key by the routine's result. No other thread can change the row while the routine
+// runs; it may be called more than once.
 using TbReplacement = std::function<void(TbBytes old, std::vector<std::byte>& data)>;
-struct TbUndoneUpdate { // its two records
+struct TbUndoneUpdate { // the two log records of an update
     const DbLogRecord &insertion, &deletion;
 };
 [[nodiscard]] TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement,
                                      const TbUndoneUpdate* undone = nullptr);
 
-struct TbLimits { // of a column of the rows that a scan's reader wants, encoded; empty: there is no such limit
+struct TbLimits { // limits for a column of a scan's rows, encoded; empty: no limit
     int column;
     std::vector<std::byte> low, high;
 };
-// Where a scan is. It has its own copy of the leaf: while nobody changes that, the next row is the copy's next record,
-// and needs no latch; else the key finds the place again.
+// The position of a scan, with a copy of the leaf. As long as the leaf does not change, the next row is read from the
+// copy without a latch; otherwise the position is found again by its key.
 struct TbPosition {
-    std::vector<std::byte> key() const { return TbNode(copy.get()).fullKey(index); } // of the row, whole
+    std::vector<std::byte> key() const { return TbNode(copy.get()).fullKey(index); } // the row's complete key
 
     PageAddr leaf = dbNullPage;
     int index = 0;
-    bufSeen seen; // when it was copied
+    bufSeen seen; // the leaf's state when it was copied
     std::unique_ptr<std::byte[]> copy;
-    int leavesPassed = 0, leavesAhead = 0; // of a scan whose next leaves are read ahead
+    int leavesPassed = 0, leavesAhead = 0; // for the read-ahead
     std::vector<TbLimits> limits{};
 };
 struct TbRow {
@@ -50,26 +50,26 @@ struct TbRow {
     std::size_t keySize = 0;
 };
 enum class TbSeek { atOrAfter, after, atOrBefore, before };
-// The nearest row to a key of which the first columns are given (none: the first or the last row). "After" leaves out
-// all rows that begin with these columns. A scan begins here; who wants only this row gives no position.
+// Finds the row nearest to a key, of which the first columns are given (none: the first or the last row). "After" skips
+// all rows that begin with these columns. With a position this begins a scan.
 [[nodiscard]] TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek, TbRow& row,
                                   TbPosition* position = nullptr);
 [[nodiscard]] TbTreeRc tbTreeNext(dbObjDesc& table, TbPosition& position, TbRow& row);
 [[nodiscard]] TbTreeRc tbTreePrev(dbObjDesc& table, TbPosition& position, TbRow& row);
-[[nodiscard]] TbTreeRc tbTreeFind(dbObjDesc& table, TbBytes key, TbRow& row); // exactly this key
+[[nodiscard]] TbTreeRc tbTreeFind(dbObjDesc& table, TbBytes key, TbRow& row);
 
-// Checks the whole tree: order, bounds, links, ownership. What is wrong goes to the stream.
+// Checks the whole tree: order, bounds, links, ownership. Faults are written to the stream.
 struct TbTreeFigures {
     int levels = 0, faults = 0;
     std::uint64_t innerNodes = 0, emptyLeaves = 0, rows = 0;
-    Statistics recordsOfLeaf, recordsOfInner, leafFill, innerFill, rowLength, keyLength; // a fill is between 0 and 1
-    std::vector<PageAddr> pages;                                                         // all that belong to it
+    Statistics recordsOfLeaf, recordsOfInner, leafFill, innerFill, rowLength, keyLength; // fill is between 0 and 1
+    std::vector<PageAddr> pages;                                                         // all pages of the tree
 };
 [[nodiscard]] TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table);
-// Checks every object, and that a page is taken exactly if it belongs to one of them. How many faults; each is told.
+// Checks every object, and that exactly the pages of objects are taken. Returns the number of faults; each is reported.
 [[nodiscard]] int dbVerify(outStreamDesc* out);
-// What that compares, by page: which ones belong to an object, and which ones the space maps call taken. A page whose
-// map is lost counts as taken.
+// The two sides of that comparison, by page: pages that belong to an object, and pages that the space maps call taken.
+// A page whose map is lost counts as taken.
 std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults);
 std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults);
 void tbDisplayNode(outStreamDesc* out, PageAddr page, bool headerOnly);

@@ -1,4 +1,4 @@
-// Taking back many rows at once: by their key, wherever they are by now, and at a restart only.
+// Undoes many changes of rows at once, by key. Only for restarts.
 #include "db/tbundo.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@ dbObjDesc& TbUndoBatch::tableOf(const TbLoggedRow& row)
     return *table;
 }
 
-// As many as the buffer pool takes beside those of the batch before.
+// Reads leaves ahead, as many as fit into the buffer pool besides those of the previous batch.
 void TbUndoBatch::readAhead(PageAddr leaf)
 {
     if (leaf >= DBV->capacity || (!leaves.empty() && leaves.back() == leaf)) return;
@@ -57,15 +57,14 @@ void TbUndoBatch::close()
     for (auto& [txn, places] : txns) places.next = txn->undoNextLsn;
 }
 
-// Of several changes of one row only the oldest counts. Rows that were not there need no such care: what is gone stays
-// gone.
+// Removes all but the oldest change of each row. Without deletions this is not needed: all rows are removed.
 void TbUndoBatch::keepOldest()
 {
     if (std::none_of(rows.begin(), rows.end(), [](const Row& row) { return row.wasThere; })) return;
     struct Place {
-        std::uint32_t hash, number; // of the row, from 1 on; 0: free
+        std::uint32_t hash, number; // hash and number of the row, counted from 1; 0: free
     };
-    static constexpr std::size_t ahead = 16; // places to come, which are seldom in the cache
+    static constexpr std::size_t ahead = 16; // number of entries to prefetch
     std::vector<Place> places(std::bit_ceil(2 * rows.size()));
     const std::size_t mask = places.size() - 1;
     const auto isSameRow = [&](const Row& a, const Row& b) {
@@ -86,7 +85,8 @@ void TbUndoBatch::keepOldest()
 
 // ---- Taking it back ------------------------------------------------------------------------------------------------
 
-// What a compensation is for: after it, the transaction's newest change of the batch is the next one to take back.
+// The record that a compensation refers to. After the compensation, the transaction's newest change in the batch is the
+// next one to undo.
 DbLogRecord TbUndoBatch::undoneBy(const Row& row) const
 {
     DbLogRecord undone;
@@ -105,7 +105,7 @@ bufPage TbUndoBatch::latchLeaf(const Row& row) const
                      [&] { return tbLatchFormerLeaf(row.table->name, row.leaf, BufMode::exclusive); });
 }
 
-// The first one and those after it that are in the same leaf; how many.
+// Removes the first row and the following ones in the same leaf; returns their number.
 std::size_t TbUndoBatch::removeFromLeaf(Rows wanted)
 {
     const Row& first = *wanted[0];
@@ -119,12 +119,12 @@ std::size_t TbUndoBatch::removeFromLeaf(Rows wanted)
         if (place.equal)
             found.push_back(place.index);
         else if (done > 0)
-            break; // it may be in another one
+            break; // the row may be in another leaf
     }
     std::sort(found.begin(), found.end());
     for (std::size_t end = found.size(), begin; end > 0; end = begin) {
         for (begin = end - 1; begin > 0 && found[begin - 1] + 1 == found[begin];) begin--;
-        const std::vector<TbRecord> records(end - begin); // nobody needs their content any more
+        const std::vector<TbRecord> records(end - begin); // the rows' content is not logged, since it is not needed
         tbLogRecords(first.txn, page, actIntDelete, found[begin], records, &undone);
         node.remove(found[begin], static_cast<int>(records.size()));
     }
@@ -145,7 +145,7 @@ std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
         const TbBytes key = keyOf(*wanted[done]), data = dataOf(*wanted[done]);
         const TbNode::Found place = node.search(key, table.keyColumns);
         const bool isInside = place.equal || (place.index > 0 && place.index < node.numRecs());
-        if (done > 0 && !isInside) break; // it may belong to another one
+        if (done > 0 && !isInside) break; // the row may belong to another leaf
         if (place.equal) {
             const TbRecord there = node.record(place.index);
             if (std::equal(data.begin(), data.end(), there.data.begin(), there.data.end())) continue;
@@ -169,7 +169,7 @@ std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
 
 std::vector<const TbUndoBatch::Row*> TbUndoBatch::byLeaf() const
 {
-    std::vector<std::pair<std::uint64_t, const Row*>> places; // those that leave a leaf make room for the others
+    std::vector<std::pair<std::uint64_t, const Row*>> places; // removed rows first: they make room for the others
     places.reserve(rows.size());
     for (const Row& row : rows) places.emplace_back(std::uint64_t{row.leaf} << 1 | row.wasThere, &row);
     std::sort(places.begin(), places.end());

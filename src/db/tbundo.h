@@ -1,9 +1,8 @@
-// Rows that a restart takes back. What counts of each is how it was before all of these changes; so none has to come
-// before another, and they are put right leaf by leaf, many with one look. A thread does that while the next ones are
-// read from the log.
+// Rows that a restart restores. Only the state of a row before all undone changes matters, so the order of the undo is
+// free: rows are corrected leaf by leaf, many at once. A thread does that while the next records are read from the log.
 //
-// The log says meanwhile that the newest change of such a batch is still to be taken back. A restart that is cut off
-// therefore begins with all of the batch again, and leaves alone what it finds as it must be.
+// Until a batch is complete, the log shows that its newest change is still to be undone. An interrupted restart
+// therefore repeats the whole batch, and skips rows that are correct already.
 #pragma once
 
 #include <exception>
@@ -20,20 +19,20 @@ class TbUndoBatch
 public:
     void add(dbTxnDesc& txn, const DbLogRecord& record);
     bool isFull() const;
-    void close(); // each transaction goes on with the change that is its newest now
+    void close(); // each transaction continues with its newest change in the batch
     void takeBack();
 
 private:
     struct Row {
         dbTxnDesc* txn;
         dbObjDesc* table;
-        PageAddr leaf; // that was changed; most likely the key still belongs there
+        PageAddr leaf; // the changed leaf, where the key most likely still belongs
         bool wasThere;
         std::uint32_t hash, at;
         std::uint16_t keySize, dataSize;
     };
     using Rows = std::span<const Row* const>;
-    struct Places { // in a transaction's log
+    struct Places { // LSNs in a transaction's log
         logLsn newest, next;
     };
     std::span<const std::byte> keyOf(const Row& row) const { return std::span(bytes).subspan(row.at, row.keySize); }
@@ -50,12 +49,12 @@ private:
     std::size_t removeFromLeaf(Rows wanted);
     std::size_t putIntoLeaf(Rows wanted);
 
-    std::map<PageAddr, std::shared_ptr<dbObjDesc>> tables; // by their roots
+    std::map<PageAddr, std::shared_ptr<dbObjDesc>> tables; // by the addresses of their roots
     std::map<dbTxnDesc*, Places> txns;
-    std::vector<Row> rows; // the newest change first
+    std::vector<Row> rows; // newest change first
     std::vector<std::byte> bytes;
-    std::vector<PageAddr> leaves; // that will be needed
-    std::size_t leavesRead = 0;   // and were asked for
+    std::vector<PageAddr> leaves; // leaves to be read ahead
+    std::size_t leavesRead = 0;   // number of leaves that were read ahead
 };
 
 class TbUndo
@@ -66,15 +65,15 @@ public:
     TbUndo(const TbUndo&) = delete;
     TbUndo& operator=(const TbUndo&) = delete;
 
-    // The newest change comes first. False: it is none of a row, or its turn matters.
+    // Newest change first. False: this is no change of a row, or it must be undone in its order.
     [[nodiscard]] bool add(dbTxnDesc& txn, const DbLogRecord& record);
-    void finish(); // all that was added has been taken back
+    void finish(); // waits until all added changes are undone
 
 private:
     void begin();
     void await();
 
     TbUndoBatch collected, underway;
-    int thread = -1; // that works on it
+    int thread = -1; // the thread that processes a batch
     std::exception_ptr failure;
 };

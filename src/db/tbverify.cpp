@@ -1,4 +1,4 @@
-// Checks of b-trees and of the whole database, and the display of a node. They only read, and go on after a fault.
+// Checks b-trees and the whole database, and displays nodes. The checks only read, and continue after a fault.
 #include <algorithm>
 
 #include "db/dbsmp.h"
@@ -19,14 +19,14 @@ public:
     struct Links {
         PageAddr left = dbNullPage, right = dbNullPage;
     };
-    // The subtree below a page, whose keys lie above the lower bound and not above the upper one.
+    // Checks the subtree below a page. Its keys must be above the lower bound and not above the upper one.
     Links subtree(PageAddr address, int level, const Bytes& above, const Bytes& upTo);
 
     struct Fault {
         PageAddr page;
         const char* what;
     };
-    std::vector<Fault> faults; // told when no latch is held any more
+    std::vector<Fault> faults; // written when no latch is held
 
 private:
     void tell(PageAddr page, const char* what)
@@ -121,7 +121,7 @@ TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table)
         try {
             dbReadCounts(table);
             figures.levels = TbNode(bufLatchPage(table.home, BufMode::shared).data()).level() + 1;
-        } catch (const DbPageLost&) { // is told with the root
+        } catch (const DbPageLost&) { // reported with the root
         }
         check.subtree(table.home, -1, {}, {});
     }

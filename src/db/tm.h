@@ -1,12 +1,12 @@
-// Transactions and their locks. Whoever changes several things that belong together does it in one transaction:
+// Transactions and their locks. Changes that belong together are made in one transaction:
 //
 //     tmTxn txn(HERE);
 //     if (!txn) return ...;                 // none can be begun
 //     if (int rc = ... txn ...) return rc;  // the transaction aborts by itself
 //     return txn.end();
 //
-// Components take part with a record of their own, are asked before the end whether they agree, and are told the
-// outcome. On a storage agent every transaction stands for one of its server; nobody above notices.
+// Components take part with a record of their own. Before the end they vote on the commit, and then they get the
+// outcome. On a storage agent every transaction has a counterpart on its server; callers do not notice that.
 #pragma once
 
 #include <cstddef>
@@ -31,17 +31,17 @@ std::string tmFormatTsn(Tsn tsn); // "0:17"
 
 enum TmRc {
     tmOk = 0,
-    tmAborted = 2,  // a participant did not agree, or the transaction was condemned
+    tmAborted = 2,  // a participant has voted against the commit, or the transaction was condemned
     tmNoTxn = 3,    // none could be begun
     tmProtocol = 4, // not in a state for this
 };
 
-// With the index of a transaction of the server that somebody else owns, the new one joins it.
+// Begins a transaction. `serverIndex` joins a transaction of the server that belongs to another session.
 [[nodiscard]] TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn, std::uint64_t serverIndex = 0);
 [[nodiscard]] TmRc tmEnd(tmTxnDesc* txn); // commits; can wait for the recovery log
 void tmAbort(tmTxnDesc* txn);
 
-class tmTxn // a transaction for a scope
+class tmTxn // a transaction for a scope; the destructor aborts it
 {
 public:
     explicit tmTxn(SourceLine creator)
@@ -64,12 +64,12 @@ private:
     tmTxnDesc* txn = nullptr;
 };
 
-// For the scope of work that a transaction waits for: what its thread begins meanwhile ends before that one can. If it
-// waited for a lock of that one, both would wait for ever, so it gives way.
+// For work that another transaction waits for: transactions that the thread begins in this scope belong to the outer
+// one. If such a transaction waits for a lock of the outer one, that is a deadlock, which is resolved.
 class tmWithin
 {
 public:
-    explicit tmWithin(Tsn outer); // none: changes nothing
+    explicit tmWithin(Tsn outer); // none: no effect
     ~tmWithin();
     tmWithin(const tmWithin&) = delete;
     tmWithin& operator=(const tmWithin&) = delete;
@@ -81,7 +81,7 @@ private:
 
 // ---- Participants --------------------------------------------------------------------------------------------------
 
-enum TmPart { // the database is asked last: when it agrees, the outcome is decided
+enum TmPart { // the database votes last: its vote decides the outcome
     tmPartDb = 0,
     tmPartIm = 1,
     tmPartBf = 2,
@@ -94,19 +94,19 @@ enum TmPart { // the database is asked last: when it agrees, the outcome is deci
     tmPartNa = 10,
     tmPartCount = 11
 };
-enum class TmVote { commit = 0, abort = 1, readOnly = 2 }; // read-only: finished, and not told the outcome
+enum class TmVote { commit = 0, abort = 1, readOnly = 2 }; // readOnly: has finished, and does not get the outcome
 
-class tmParticipant // what a component keeps for one transaction
+class tmParticipant // a component's data for one transaction
 {
 public:
-    virtual ~tmParticipant() = default; // at the transaction's end, whatever it was
+    virtual ~tmParticipant() = default; // called at the transaction's end, with any outcome
     virtual TmVote prepare(tmTxnDesc*) { return TmVote::readOnly; }
     virtual void end(tmTxnDesc*, bool /*aborts*/) {}
-    virtual void beforeAbort(tmTxnDesc*) {} // nobody may work for the transaction any more: its changes go next
+    virtual void beforeAbort(tmTxnDesc*) {} // no thread may work for the transaction now: its changes are undone next
 };
-// tmProtocol when the component takes part already, or the transaction was found in the log at a restart.
+// tmProtocol: the component takes part already, or the transaction was found in the log at a restart.
 [[nodiscard]] TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant> participant);
-tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn); // null: does not take part
+tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn); // null: the component does not take part
 
 // ---- One transaction -----------------------------------------------------------------------------------------------
 
@@ -114,14 +114,14 @@ Tsn tmGetTsn(const tmTxnDesc* txn);
 std::uint64_t tmGetTmIndex(const tmTxnDesc* txn); // of the server's transaction; on a server its own number
 void tmCondemn(tmTxnDesc* txn);                   // its end will abort it
 bool tmIsCondemned(const tmTxnDesc* txn);
-// From a participant's end: its changes cannot be undone now. The transaction keeps its locks, so that nobody takes
-// them for committed, until it is given up when the database ends; the next start undoes them.
+// For a participant whose changes cannot be undone now. The transaction keeps its locks, so that no other transaction
+// takes the changes for committed. It is given up when the database ends; the next start undoes it.
 void tmKeepTxn(tmTxnDesc* txn);
 void tmGiveUpKeptTxns();
 
-// Found by number: null when there is none any more. The caller must know that nobody ends it meanwhile.
+// Finds a transaction by number; null: there is none. The caller must ensure that it does not end meanwhile.
 tmTxnDesc* tmLookupTxn(Tsn tsn);
-Tsn tmGetOldestTsn(); // all 0: there is none
+Tsn tmGetOldestTsn(); // all 0: no transaction
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
@@ -136,13 +136,14 @@ enum class LockMode : std::uint8_t { // fixed: sent
 };
 enum LockRc {
     lockGranted = 0,
-    lockConflict = 1, // somebody else holds it, and the caller does not wait
-    lockDeadlock = 2, // this transaction was chosen to give way
+    lockConflict = 1, // another transaction holds the lock, and the caller does not wait
+    lockDeadlock = 2, // this transaction was chosen to resolve a deadlock
     lockAborted = 3,  // the wait was ended from outside
     lockServerRefused = 4,
-    lockServerFailed = 7, // of a storage agent's server
+    lockServerFailed = 7, // result from a storage agent's server
 };
-// Held until the transaction ends, or as often unlocked as locked. A transaction is never in its own way.
+// The lock is held until the transaction ends, or until it was unlocked as often as locked. A transaction never
+// conflicts with itself.
 [[nodiscard]] LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
                             std::string_view key, LockMode mode, bool waits = true);
 void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key);
@@ -151,21 +152,21 @@ void tmLockAbort(Tsn tsn); // ends the transaction's wait for a lock
 struct LockType {
     std::uint32_t type;
     const char* name;
-    bool lasts = false; // as long as its holder works: waits for it have no limit
+    bool lasts = false; // held as long as the holder works: waits for it have no time limit
 };
-void tmRegisterLockTypes(std::span<const LockType> types); // by each component at its start; the first name counts
+void tmRegisterLockTypes(std::span<const LockType> types); // for each component's start; the first name counts
 const char* tmLockTypeName(std::uint32_t type);            // "unknown"
 const char* tmLockModeName(LockMode mode);
 
 // ---- Start and displays --------------------------------------------------------------------------------------------
 
-// What stands for the server's part of a transaction on a storage agent.
+// Represents the server's side of a storage agent's transactions.
 class tmRemote
 {
 public:
     virtual ~tmRemote() = default;
     virtual bool begin(std::uint64_t& index) = 0;
-    virtual bool flush(tmTxnDesc* txn) = 0; // table operations that are still queued
+    virtual bool flush(tmTxnDesc* txn) = 0; // sends queued table operations
     virtual bool end(tmTxnDesc* txn, bool commits) = 0;
     virtual LockRc lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
                         LockMode mode, bool waits) = 0;
@@ -173,12 +174,12 @@ public:
 };
 
 void tmFormat();               // the first restart record of a new database
-[[nodiscard]] int tmInit();    // with this server's own transactions and locks; 0, or -1 after a message
-void tmInit(tmRemote* remote); // with those of the server that a storage agent works for
-void tmStartDetector();        // looks for transactions that wait for each other, besides each wait's own look
-void tmEndService();           // when no transaction is left; the process can start it again
+[[nodiscard]] int tmInit();    // for this server's own transactions and locks; 0, or -1 after a message
+void tmInit(tmRemote* remote); // for a storage agent, with those of its server
+void tmStartDetector();        // searches for deadlocks periodically, in addition to the search at each wait
+void tmEndService();           // after the last transaction; the transaction manager can start again
 
-// At a restart: a transaction found in the recovery log lives on until it is ended.
+// At a restart: restores a transaction that was found in the recovery log, until it is ended.
 [[nodiscard]] TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn);
 
 void tmShowTxnTable(outStreamDesc* out);

@@ -1,7 +1,7 @@
-// What the files of the transaction manager share: the table of transactions, the lock table, the numbers.
+// Shared by the transaction manager's files: the table of transactions, the lock table, the transaction numbers.
 //
-// One mutex guards all of it. It is given back around everything that belongs to others: participants, the server of a
-// storage agent, writing, messages.
+// One mutex guards all of it. It is released during calls to participants and to a storage agent's server, and while
+// records and messages are written.
 #pragma once
 
 #include <array>
@@ -32,7 +32,7 @@ enum class TxnState { open, ending };
 struct TxnPart {
     std::atomic<tmParticipant*> record{nullptr}; // set once
     std::atomic<bool> isAsked{false};
-    std::atomic<TmVote> vote{TmVote::readOnly}; // once it was asked
+    std::atomic<TmVote> vote{TmVote::readOnly}; // valid when isAsked is true
 };
 
 class tmTxnDesc
@@ -40,15 +40,15 @@ class tmTxnDesc
 public:
     explicit tmTxnDesc(SourceLine creator);
 
-    // Fixed once it stands in the table.
+    // Not changed once the transaction is in the table.
     const SourceLine creator;
     const Date started;
     const std::uint64_t startedNs;
     const int threadId;
-    const ThreadContext owner; // for whom it was begun
+    const ThreadContext owner; // the session and process that began it
     Tsn tsn;
     std::uint64_t tmidx = 0;
-    bool joined = false; // a transaction of the server that somebody else owns: takes no locks there, ends nothing
+    bool joined = false; // another session owns this transaction of the server: takes no locks there, does not end it
     bool resurrected = false;
 
     std::array<TxnPart, tmPartCount> parts;
@@ -63,7 +63,7 @@ public:
     tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;            // that waits for this one's end
     std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex);         // for whose end it waits
 
-    // Of the search for transactions that wait for each other.
+    // For the search for deadlocks.
     std::uint64_t reachedIn GUARDED_BY(tmMutex) = 0;
     LockWait* reachedBy GUARDED_BY(tmMutex) = nullptr;
 };
@@ -71,8 +71,7 @@ public:
 tmTxnDesc* TmFindTxn(Tsn tsn) REQUIRES(tmMutex);
 bool tmIsOfThread(const tmTxnDesc& txn); // begun by the calling thread, or for the same session
 
-// Condemns the transaction because it is in the way of others; whoever has it open must end it soon. False: it was
-// asked to go before.
+// Condemns the transaction because it blocks others; its owner must end it soon. False: it was condemned before.
 bool tmEvict(tmTxnDesc& txn);
 
 inline constexpr std::uint32_t tmLookAgainMs = 500;
@@ -88,22 +87,22 @@ struct LockNameHash {
     std::size_t operator()(const LockName& name) const;
 };
 
-struct LockHolder { // one for each transaction
+struct LockHolder { // one entry per transaction
     tmTxnDesc* txn;
-    LockMode mode; // the weakest that covers all its requests
-    int count;     // of requests
+    LockMode mode; // the weakest mode that covers all its requests
+    int count;     // number of requests
     SourceLine requester;
     int threadId;
     std::uint64_t sinceNs;
 };
 
-struct tmLockDesc { // there is one as long as somebody holds it or waits for it
+struct tmLockDesc { // exists as long as a transaction holds the lock or waits for it
     const LockName* name = nullptr;
     std::vector<LockHolder> holders;
-    std::vector<LockWait*> waits; // as they are served: first those of transactions that hold it in a weaker mode
+    std::vector<LockWait*> waits; // in the order of service: first transactions that hold the lock in a weaker mode
 };
 
-struct LockWait { // stands on the stack of the thread that waits
+struct LockWait { // on the stack of the waiting thread
     LockWait(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex);
     ~LockWait() REQUIRES(tmMutex);
     LockWait(const LockWait&) = delete;
@@ -115,23 +114,23 @@ struct LockWait { // stands on the stack of the thread that waits
     const SourceLine requester;
     const int threadId;
     const std::uint64_t sinceNs;
-    std::optional<LockRc> result; // set by whoever ends the wait
+    std::optional<LockRc> result; // set by the thread that ends the wait
     pkCondition ended;
 };
 
 void tmFailWait(LockWait& wait, LockRc result) REQUIRES(tmMutex);
-std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait) REQUIRES(tmMutex); // whom it must wait for
+std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait) REQUIRES(tmMutex); // the transactions that it must wait for
 void tmReleaseTxnLocks(tmTxnDesc& txn) REQUIRES(tmMutex);                     // and ends its waits
 LockMode tmSummaryMode(const tmLockDesc& lock) REQUIRES(tmMutex);
 
 // ---- Transactions that wait for each other -------------------------------------------------------------------------
 
 using Deadlock = std::vector<LockWait*>; // each waits for the transaction of the next, the last for that of the first
-Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex);      // the shortest one; empty: there is none
+Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex);      // the shortest one; empty: none
 Deadlock tmFindDeadlock() REQUIRES(tmMutex);                        // any
-void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // gives the mutex back for a message
+void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // releases the mutex for a message
 
-struct DetectorTimes { // milliseconds; tests shorten them before it starts
+struct DetectorTimes { // in milliseconds; tests shorten them before the start
     std::uint32_t round = 300'000, afterDeadlock = 5'000;
 };
 void tmStopDetector();
@@ -142,13 +141,13 @@ struct TmGlobals {
     explicit TmGlobals(tmRemote* remote) : remote(remote) {}
     tmRemote* const remote;
 
-    std::map<Tsn, std::unique_ptr<tmTxnDesc>> txns GUARDED_BY(tmMutex); // the oldest first
+    std::map<Tsn, std::unique_ptr<tmTxnDesc>> txns GUARDED_BY(tmMutex); // in the order of their begin
     std::unordered_map<LockName, tmLockDesc, LockNameHash> locks GUARDED_BY(tmMutex);
     Statistics durations GUARDED_BY(tmMutex); // of transactions, in milliseconds
 
-    // Numbers up to the covered one can be given out: a restart begins behind it.
+    // Numbers up to coveredNumber can be used: after a restart higher ones are given out.
     std::uint64_t lastNumber GUARDED_BY(tmMutex) = 0, coveredNumber GUARDED_BY(tmMutex) = 0;
-    bool restartLatched GUARDED_BY(tmMutex) = false; // somebody writes the restart record
+    bool restartLatched GUARDED_BY(tmMutex) = false; // a thread is writing the restart record
     pkCondition restartNotLatched;
 
     DetectorTimes times;
@@ -158,7 +157,7 @@ struct TmGlobals {
 };
 extern std::unique_ptr<TmGlobals> TMV;
 
-Tsn tmNextTsn() REQUIRES(tmMutex);        // can give the mutex back while the restart record is written
+Tsn tmNextTsn() REQUIRES(tmMutex);        // can release the mutex while the restart record is written
 [[nodiscard]] int tmReadRestartRecord();  // 0, or -1 after a message
 void tmContextReport(outStreamDesc* out); // the transactions of the calling thread and of its session
 std::string tmFormatLogRecord(const LogRecord& record);

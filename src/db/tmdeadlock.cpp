@@ -1,5 +1,5 @@
-// Transactions that wait for each other for ever. Whoever begins to wait for a lock looks for a cycle through itself,
-// so the one who must give way learns it in the moment in which the cycle closes.
+// Deadlocks. A transaction that begins to wait for a lock searches for a cycle through itself, so a deadlock is
+// resolved as soon as it arises.
 //
 // A thread looks for cycles that close in another way. It sees no cycle through another server: that one ends when a
 // wait for a lock has lasted for RESOURCETIMEOUT.
@@ -22,7 +22,7 @@ static Deadlock cycleBackFrom(LockWait& last, const tmTxnDesc& first) REQUIRES(t
     return cycle;
 }
 
-// Who waits for a transaction also waits for those whose end that one needs.
+// A wait for a transaction is also a wait for its inner transactions.
 static std::vector<tmTxnDesc*> withInner(std::vector<tmTxnDesc*> txns) REQUIRES(tmMutex)
 {
     for (std::size_t i = 0; i < txns.size(); i++) {
@@ -32,7 +32,7 @@ static std::vector<tmTxnDesc*> withInner(std::vector<tmTxnDesc*> txns) REQUIRES(
     return txns;
 }
 
-// The shortest cycle: everybody in it is really in the way, and nobody gives way for nothing.
+// Finds the shortest cycle, so that every transaction in it really blocks another one.
 Deadlock tmFindDeadlock(tmTxnDesc& through)
 {
     static std::uint64_t searches GUARDED_BY(tmMutex) = 0;
@@ -61,7 +61,7 @@ Deadlock tmFindDeadlock()
     return {};
 }
 
-// The oldest transaction gives way.
+// Ends the wait of the oldest transaction.
 void tmResolveDeadlock(const Deadlock& deadlock)
 {
     static constexpr std::size_t shownBytes = 32;
@@ -97,7 +97,7 @@ static bool resolveAnyDeadlock()
     return !deadlock.empty();
 }
 
-// As long as the oldest transaction is another one each time, nobody waits for ever.
+// Searches when the oldest transaction stays the same for a whole round; otherwise no transaction waits for ever.
 static int detect()
 {
     Tsn before;

@@ -1,7 +1,7 @@
-// Locks of transactions on anything that has a type, a name space and a key. They are served in the order in which they
-// were asked for; only a transaction that holds a lock already and wants it in a stronger mode goes before the others.
+// Locks of transactions on anything with a type, a name space and a key. Requests are served in their order, except
+// that a transaction which holds the lock and wants a stronger mode is served first.
 //
-// Whoever gives a lock back, or ends a wait, gives it to those who can have it now.
+// The thread that releases a lock or ends a wait also grants the lock to the next requests.
 #include <algorithm>
 
 #include "db/tm_private.h"
@@ -29,7 +29,8 @@ static constexpr bool compatible[modeCount][modeCount] = {
 
 static bool isCompatible(LockMode a, LockMode b) { return compatible[static_cast<int>(a)][static_cast<int>(b)]; }
 
-// The weakest mode that covers both: the one with the higher number, but sharing and changing parts go together.
+// The weakest mode that covers both: usually the higher number; shared together with a changing mode is
+// sharedIntentExclusive.
 static LockMode covering(LockMode a, LockMode b)
 {
     const LockMode lower = std::min(a, b), higher = std::max(a, b);
@@ -45,7 +46,7 @@ LockMode tmSummaryMode(const tmLockDesc& lock)
     return summary;
 }
 
-// ---- Who holds what ------------------------------------------------------------------------------------------------
+// ---- Holders -------------------------------------------------------------------------------------------------------
 
 std::size_t LockNameHash::operator()(const LockName& name) const
 {
@@ -60,7 +61,7 @@ static LockHolder* holderOf(tmLockDesc& lock, const tmTxnDesc& txn)
     return nullptr;
 }
 
-// What the transaction holds when it gets the lock in this mode as well.
+// The mode that the transaction would hold after this request.
 static LockMode modeWith(tmLockDesc& lock, const tmTxnDesc& txn, LockMode mode)
 {
     const LockHolder* const holder = holderOf(lock, txn);
@@ -116,7 +117,7 @@ static void endWait(LockWait& wait, LockRc result) REQUIRES(tmMutex)
     wait.ended.signal();
 }
 
-// Gives the lock to those whose turn it is. One that nobody holds any more is gone afterwards.
+// Grants the lock to the next requests. A lock without holders and waits is deleted.
 static void serve(tmLockDesc& lock) REQUIRES(tmMutex)
 {
     bool mustQueue = false;
@@ -157,7 +158,7 @@ std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait)
 
 namespace
 {
-class WatchedWait // whoever looks after it takes the mutex himself
+class WatchedWait // tmUsers.watchWait may take the mutex, so it is released meanwhile
 {
 public:
     explicit WatchedWait(const TmLockWaiter& waiter) REQUIRES(tmMutex)
@@ -190,7 +191,7 @@ static void tellHolder(const tmLockDesc& lock) REQUIRES(tmMutex);
 static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
 {
     static constexpr int looksUntilTold = 5000 / tmLookAgainMs;
-    const LockName name = *lock.name; // the lock can be gone before the wait is over
+    const LockName name = *lock.name; // a copy, since the lock can be deleted before the wait ends
     LockWait wait(lock, txn, mode, requester);
     while (!wait.result) {
         const Deadlock deadlock = tmFindDeadlock(txn);
@@ -280,7 +281,7 @@ void tmReleaseTxnLocks(tmTxnDesc& txn)
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-static pkMutex typesMutex("lock types"); // nothing else is taken under it
+static pkMutex typesMutex("lock types"); // no other mutex is taken while this is held
 static std::map<std::uint32_t, LockType> lockTypes GUARDED_BY(typesMutex);
 static std::map<std::uint32_t, void (*)(const ThreadContext& owner)> holderTellers GUARDED_BY(typesMutex);
 

@@ -1,5 +1,5 @@
-// The numbers of transactions, which never repeat in a database, and what the transaction manager has in the restart
-// records and in the recovery log. Before a number is used, a restart record that covers it is on the volumes.
+// Transaction numbers, which are never repeated within a database, and the transaction manager's restart and log
+// records. Before a number is used, a restart record that covers it is on the volumes.
 #include "db/tm_private.h"
 #include "kernel/bytes.h"
 #include "log/log.h"
@@ -43,7 +43,7 @@ static void coverMore() REQUIRES(tmMutex)
     TMV->restartNotLatched.broadcast();
 }
 
-// One thread covers further numbers while the others use the second half of those before.
+// One thread writes the restart record for further numbers while others use the rest of the covered ones.
 Tsn tmNextTsn()
 {
     if (TMV->coveredNumber - TMV->lastNumber < numbersAhead / 2 && !TMV->restartLatched) coverMore();
@@ -56,7 +56,7 @@ Tsn tmNextTsn()
     return {0, ++TMV->lastNumber};
 }
 
-// Nothing is written to the log under this name now, but older logs may hold such records.
+// This component no longer writes log records, but older logs may have some.
 std::string tmFormatLogRecord(const LogRecord& record)
 {
     static constexpr std::size_t size = 108;

@@ -1,4 +1,4 @@
-// What the SHOW commands tell about transactions and locks. The texts are made under the mutex and written without it.
+// The SHOW commands for transactions and locks. Texts are composed under the mutex and written without it.
 #include <cstdarg>
 #include <cstdio>
 
@@ -43,7 +43,7 @@ const char* tmParticipantName(int part)
     return part >= 0 && part < tmPartCount && names[part] ? names[part] : "Unknown";
 }
 
-// A display must come when something hangs, too.
+// The display must also work when a thread hangs with the mutex.
 static void show(outStreamDesc* out, std::string (*describe)())
 {
     std::string text = "The transactions cannot be shown: a thread does not give their mutex back.\n";

@@ -1,5 +1,5 @@
-// Transactions from their beginning to their end. The participants agree one after the other, the database last: what
-// it has agreed to is committed. Then all of them are told, and only after that the locks are free.
+// Begin and end of transactions. The participants vote one after the other, the database last; its vote commits the
+// transaction. Then all of them get the outcome, and only after that the locks are released.
 #include "db/tm_private.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
@@ -36,7 +36,7 @@ void tmInit(tmRemote* remote)
 {
     TMV = std::make_unique<TmGlobals>(remote);
     const Locked lock(tmMutex);
-    TMV->coveredNumber = UINT64_MAX; // the server's numbers are those that last
+    TMV->coveredNumber = UINT64_MAX; // the numbers come from the server
 }
 
 void tmEndService()
@@ -45,7 +45,7 @@ void tmEndService()
     tmStopDetector();
     {
         const Locked lock(tmMutex);
-        if (const std::size_t left = TMV->txns.size()) { // somebody may still use them
+        if (const std::size_t left = TMV->txns.size()) { // other threads may still use them
             const Unlocked unlocked(tmMutex);
             outDiagf(HERE, "%zu transactions are still open at the end of the transaction manager.", left);
             return;
@@ -73,7 +73,7 @@ tmWithin::~tmWithin() { around = before; }
 
 Tsn tmWithin::outer() { return around; }
 
-// The outer one can have ended before the scope has: a COMMIT is a command of it, too.
+// The outer transaction may have ended before the scope, for instance by a COMMIT within it.
 static void joinOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
 {
     txn.outer = around == Tsn{} ? nullptr : TmFindTxn(around);
@@ -94,7 +94,7 @@ static void enter(std::unique_ptr<tmTxnDesc> txn) REQUIRES(tmMutex)
 
 TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn, std::uint64_t serverIndex)
 {
-    if (!TMV) return tmNoTxn; // a start mode without a database
+    if (!TMV) return tmNoTxn; // in a start mode without a database
     auto begun = std::make_unique<tmTxnDesc>(creator);
     begun->joined = serverIndex != 0;
     begun->tmidx = serverIndex;
@@ -121,7 +121,7 @@ TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn)
     const Locked lock(tmMutex);
     KORB_CHECK(!TmFindTxn(tsn), "TMTXN8933");
     enter(std::move(found));
-    // A log that was brought back with a backup can be ahead of the restart record.
+    // A log that was restored with a backup can be ahead of the restart record.
     if (tsn.number > TMV->coveredNumber) TMV->lastNumber = TMV->coveredNumber = tsn.number;
     TRACE(TXN, "Transaction %s has been resurrected.\n", tmFormatTsn(tsn).c_str());
     return tmOk;
@@ -137,7 +137,7 @@ TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant
                  txn->resurrected ? "it is left from before the restart" : "it does already");
         return tmProtocol;
     }
-    (void)participant.release(); // lives until the transaction's end
+    (void)participant.release(); // deleted at the transaction's end
     TRACE(TXN, "Adding participant \"%s\" to transaction %s.\n", tmParticipantName(part),
           tmFormatTsn(txn->tsn).c_str());
     return tmOk;
@@ -179,7 +179,8 @@ static TmVote ask(tmTxnDesc& txn, int part)
     return vote;
 }
 
-// While they prepare, participants may bring in others. The database is the last one, whether it takes part or not.
+// Other participants may join while the transaction is prepared. The database is always asked last, even if it does not
+// take part.
 static int nextToAsk(const tmTxnDesc& txn)
 {
     for (int part = 0; part < tmPartCount; part++)
@@ -215,7 +216,7 @@ static bool isTold(const TxnPart& part, bool aborts)
     return part.isAsked ? part.vote != TmVote::readOnly : aborts;
 }
 
-// An outcome that a participant cannot carry out leaves half of a transaction behind; the restart carries it out.
+// If a participant cannot carry out the outcome, the server ends, and the next start completes it.
 static void tellParticipants(tmTxnDesc& txn, bool aborts)
 {
     if (aborts) TRACE(TXN, "Transaction %s is Aborting.\n", tmFormatTsn(txn.tsn).c_str());
@@ -233,7 +234,7 @@ static void tellParticipants(tmTxnDesc& txn, bool aborts)
 static void forget(tmTxnDesc& txn)
 {
     for (TxnPart& part : txn.parts) delete part.record.exchange(nullptr);
-    std::unique_ptr<tmTxnDesc> ended; // freed without the mutex
+    std::unique_ptr<tmTxnDesc> ended; // deleted without the mutex
     const Locked lock(tmMutex);
     tmReleaseTxnLocks(txn);
     leaveOuter(txn);

@@ -1,5 +1,5 @@
-// Transactions that wait, or let others wait, and what the floors above do about them: they show who waits for a lock,
-// end waits that last too long or whose session is over, and end transactions that are in the way of all others.
+// Waiting and blocking transactions, for the components above: they display waits for locks, end waits that take too
+// long or whose session has ended, and end transactions that block all others.
 #pragma once
 
 #include <cstdint>
@@ -15,18 +15,19 @@ struct TmLockWaiter {
     std::uint32_t type, nameSpace;
     std::string_view key;
 };
-struct TmUsers { // all is called without a mutex
-    // Looks after a wait for a lock as long as the result lives, and can end it by tmLockAbort.
+struct TmUsers { // all called without a mutex
+    // Watches a wait for a lock while the result exists, and can end the wait by tmLockAbort.
     std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter);
-    bool (*isAbandoned)();    // nobody wants the calling thread's work any more, so that its waits end
-    void (*hurryOwnersOut)(); // there are new ones in the way
+    bool (*isAbandoned)();    // the calling thread's work is no longer wanted, so its waits must end
+    void (*hurryOwnersOut)(); // ends the owners of transactions that block others; called when there are new ones
 };
 extern const TmUsers tmUsers;
-// Whoever waits for a lock of this type for more than some seconds lets it tell who has the lock.
+// Registers a routine that reports the owner of a lock of this type after a wait of some seconds.
 void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner));
-bool tmIsUnwanted(); // whoever waits asks this now and then, without a mutex: the calling thread's work has to end
+bool tmIsUnwanted(); // the calling thread's work must end. Waiting threads call this periodically, without a mutex
 
-// While one lives, the calling thread finishes a step that must not stay half done, such as the way of a cartridge.
+// While this object exists, the calling thread finishes a step that must not be interrupted, such as the transport of a
+// cartridge.
 class TmStep
 {
 public:
@@ -35,7 +36,7 @@ public:
     TmStep(const TmStep&) = delete;
     TmStep& operator=(const TmStep&) = delete;
 };
-bool tmCanLeave(); // it is unwanted, and in no such step
+bool tmCanLeave(); // the work is unwanted, and the thread is in no TmStep
 
-bool tmIsInTheWay(const tmTxnDesc* txn); // keeps the recovery log from being emptied, so that its end will abort it
-std::vector<ThreadContext> tmOwnersInTheWay(); // the sessions and processes that have such transactions open
+bool tmIsInTheWay(const tmTxnDesc* txn);       // blocks the recovery log's truncation, so its end will abort it
+std::vector<ThreadContext> tmOwnersInTheWay(); // the sessions and processes with such transactions

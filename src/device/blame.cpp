@@ -11,8 +11,8 @@
 namespace
 {
 struct Failure : PvrFailure {
-    bool isAgainstDrive = !isOfCartridge, isAgainstVolume = true; // until it works
-    bool isProven = false;                                        // the volume is bad
+    bool isAgainstDrive = !isOfCartridge, isAgainstVolume = true; // until the drive, or the volume, has worked again
+    bool isProven = false;                                        // the volume is known to be bad
     bool wasAsked = false;
     std::uint64_t sinceNs = clockMonotonicNs();
 
@@ -20,7 +20,7 @@ struct Failure : PvrFailure {
     bool proves(const PvrFailure& now) const
     {
         if (volume.empty() || volume != now.volume) return false;
-        if (isProven && now.isOfCartridge) return true; // further blocks need no second drive
+        if (isProven && now.isOfCartridge) return true; // for other blocks no second drive is needed
         return isAgainstVolume && isSame(now) && (device != now.device || !(isAgainstDrive || now.hasOtherDrive));
     }
 };
@@ -31,7 +31,7 @@ static std::vector<Failure> all GUARDED_BY(mutex);
 
 PvrBlame pvrBlame(const PvrFailure& now)
 {
-    static constexpr std::size_t most = 2; // volumes that may be bad one after the other
+    static constexpr std::size_t most = 2; // with more failed volumes than this the drive is bad
     const Locked lock(mutex);
     if (std::any_of(all.begin(), all.end(), [&now](const Failure& one) { return one.proves(now); })) {
         for (Failure& one : all)

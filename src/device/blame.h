@@ -13,15 +13,14 @@ enum class PvrBlame { nobody, drive, volume };
 struct PvrFailure {
     std::string device{}, volume{}; // empty: not known
     PvrWork work{};
-    std::uint32_t block = 0;    // that was to be read; 0: the label, or any
-    bool isOfCartridge = false; // as the drive itself says, or shows by what it reads there
-    bool hasOtherDrive = false; // free or in use, that reads the same volumes
+    std::uint32_t block = 0;    // the block that was to be read; 0: the label, or no particular block
+    bool isOfCartridge = false; // by the drive's sense data, or because it reads other blocks there
+    bool hasOtherDrive = false; // another drive, free or in use, reads the same volumes
 };
 PvrBlame pvrBlame(const PvrFailure& failure);
 // The drive has read or written this block of the volume. Earlier failures of the drive in such work no longer count,
 // nor do those of the volume at this block and at its label.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
-// The volume has failed in a drive that has not worked since: a store takes another volume, which shows whether the
-// drive works. A storage agent does not see whether there is another volume, and asks `once`: each failure counts only
-// for the first time.
+// Whether a store should take another volume: this one has failed in a drive that has not worked since, and another
+// volume shows whether the drive works. With `once`, for storage agents, each failure counts only the first time.
 bool pvrIsDoubtful(const std::string& volume, bool once = false);

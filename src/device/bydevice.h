@@ -1,4 +1,4 @@
-// What is in the drives, for all who use it: one object for each device, which everybody finds by its name.
+// The media in the drives: one shared object for each device, found by the device's name.
 #pragma once
 
 #include <map>

@@ -21,7 +21,7 @@ bool pvrIsProtection(int code)
     return isOneOf(codes, code);
 }
 
-// What is on the medium, or what kind it is, says the same in every drive.
+// Failures that come from the medium's contents or kind, and are the same in every drive.
 static bool isOfMedium(int code)
 {
     static constexpr int codes[] = {compEndOfMedium, compMediumCorrupted,   compWrongMedium,
@@ -37,7 +37,7 @@ static bool isOfRequest(int code)
     return isOneOf(codes, code);
 }
 
-// The way to the drive fails, somebody else has it, or it only wants to be cleaned.
+// Failures of the connection, drives that another system has, and requests for cleaning.
 static bool isOfAccess(int code, const DeviceError& error)
 {
     static constexpr unsigned cable[] = {0x08, 0x47, 0x4B}; // additional codes: communication, parity, data phase
@@ -60,7 +60,7 @@ static PvrBlame blame(const std::string& device, const std::string& volume, std:
         readsOthers || (error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault));
     DriveView at;
     if (volume.empty()) (void)MmsFindDriveAt(device, at);
-    if (operation != "READ") block = 0; // it was in the way to that
+    if (operation != "READ") block = 0; // it failed before it reached the block
     return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), block, isOfCartridge,
                      MmsHasOtherDrive(device)});
 }
@@ -106,7 +106,7 @@ bool pvrMayPass(const std::string& device, const std::string& volume, const char
 PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
                        const DeviceError& error, std::uint32_t block, bool readsOthers)
 {
-    if (error.systemError && tmIsUnwanted()) return pvrUnreachable; // nobody may have waited for its answer
+    if (error.systemError && tmIsUnwanted()) return pvrUnreachable; // the wait for the answer may have been given up
     tellOperators(device, volume, operation, code, error);
     if (isOfMedium(code)) return pvrIoError;
     if (isOfRequest(code)) return pvrUnreachable;

@@ -12,7 +12,7 @@ bool pvrFitsLabel(const std::string& name)
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 
-// The medium is needed only when somebody writes to it.
+// The medium is needed only when it is written.
 static PvrRc measure(const DevClass& devClass, const std::string& name, std::uint64_t& bytes)
 {
     bytes = 0;
@@ -21,14 +21,14 @@ static PvrRc measure(const DevClass& devClass, const std::string& name, std::uin
     return rc == mmsVolumeInUse ? pvrInUse : rc ? pvrUnreachable : pvrNoVolume;
 }
 
-// What is on the medium stays until somebody writes there.
+// The data on the medium stay until it is written again.
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)
 {
     MmsDeleteVolume(devClass.library, name);
 }
 
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
-static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always fetch another medium
+static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always insert another medium
 
 static std::string_view attributes()
 {
@@ -51,7 +51,7 @@ std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (
                        .freeBytes = freeBytes,
                        .isMadeByWriting = true};
         complete(row);
-        if (!rows.empty()) row.identify = nullptr; // the first one does it for its family
+        if (!rows.empty()) row.identify = nullptr; // the first row identifies the drives of the family
         rows.push_back(row);
     }
     return rows;

@@ -1,4 +1,4 @@
-// What tapes and disks have in common while they lie in a drive. `Loaded` is a LoadedTape or a LoadedDisk.
+// What tapes and disks have in common while they are in a drive. `Loaded` is a LoadedTape or a LoadedDisk.
 #pragma once
 
 #include "device/bydevice.h"
@@ -10,10 +10,11 @@
 #include "output/outmsg.h"
 
 struct TapeType;
-// A row for each type whose media the server labels: their volumes are scratch ones of a library, or made by writing.
+// Makes a row for each type whose media the server labels. Volumes of these types are scratch volumes of a library, or
+// are created by the first write.
 std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (*complete)(PvrTypeRow& row));
 
-bool pvrFitsLabel(const std::string& name); // else after a message
+bool pvrFitsLabel(const std::string& name); // false after a message
 template <typename Loaded> PvrRc pvrReadLabel(const std::string& device, std::string& label)
 {
     const std::shared_ptr<Loaded> medium = Loaded::all().in(device);
@@ -32,13 +33,14 @@ template <typename Loaded> bool pvrFits(const DevClass& devClass, const std::str
     return isThere && medium->medium().isWorm == devClass.isWorm;
 }
 
-enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // behind its label
-// Whether it can be used as a new one. Without its tables the server does not know who still needs what it has written.
+enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // what a medium holds behind its label
+// Whether a medium can be used as a new one. Without its tables the server does not know whether data that it has
+// written are still needed.
 inline bool pvrIsFree(PvrHolds holds)
 {
     return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && MmsKnowsVolumes());
 }
-// Whether it can be written from its beginning; else after a message.
+// Whether the request may write the medium from its beginning; another result than pvrOk after a message.
 [[nodiscard]] inline PvrRc pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)
 {
     if (holds == PvrHolds::unknown && request.drive && !request.drive->works()) return pvrUnreachable;
@@ -47,7 +49,7 @@ inline bool pvrIsFree(PvrHolds holds)
     return pvrNoVolume;
 }
 
-// Whether it can be used as somebody wants to; else after a message.
+// Whether the medium can be used for the request; another result than pvrOk after a message.
 template <typename Medium>
 PvrRc pvrCheckMedium(const Medium& medium, const DevClass& devClass, const PvrRequest& request, const char* typeName)
 {

@@ -1,5 +1,5 @@
-// A drive that is open, with what is in it. It can be reset at any time, by others who reach it, too; it tells so once,
-// in the place of the next answer, and by then another medium can be in it.
+// An open drive and its medium. The drive can be reset at any time, also by other systems that reach it. It reports a
+// reset once, in place of its next answer, and another medium can be in it by then.
 #pragma once
 
 #include <memory>
@@ -21,15 +21,15 @@ public:
     const std::string device;
     pkMutex mutex;
 
-    // Since the medium was loaded: how often something may have been lost that had been written and not forced.
+    // How often, since the medium was loaded, data that were written but not forced may have been lost.
     unsigned losses() const REQUIRES(mutex) { return itsLosses; }
 
 protected:
     LoadedMedium(std::string device, const char* mutexName) : device(std::move(device)), mutex(mutexName) {}
     virtual ~LoadedMedium() = default;
 
-    virtual PvrRc verify() REQUIRES(mutex) = 0; // that the same medium is still there, after a reset
-    virtual PvrRc fail(const char* operation, int code) REQUIRES(mutex) = 0; // tells it
+    virtual PvrRc verify() REQUIRES(mutex) = 0; // after a reset: whether the same medium is still there
+    virtual PvrRc fail(const char* operation, int code) REQUIRES(mutex) = 0; // reports a failure
 
     [[nodiscard]] PvrRc openDrive() REQUIRES(mutex) // unless it is open
     {
@@ -40,7 +40,7 @@ protected:
         return error ? pvrUnreachable : pvrOk;
     }
 
-    // The code that a request gives, whatever medium is there.
+    // Repeats a request after resets, whatever medium is there, and returns its code.
     template <typename Request> int ask(Request&& request) REQUIRES(mutex)
     {
         int code = compUnitAttention;
@@ -48,7 +48,7 @@ protected:
         return code;
     }
 
-    // Work on this medium alone.
+    // Does work on this medium; after a reset only if the medium is still there.
     template <typename Work> PvrRc perform(const char* operation, Work&& work) REQUIRES(mutex)
     {
         for (int tries = 0; tries < mostResets; tries++) {
@@ -62,8 +62,7 @@ protected:
         return pvrUnreachable;
     }
 
-    // What cannot be read is tried again at once: faults pass. But a drive that took long has tried often enough
-    // itself.
+    // Repeats a failed read at once, since some errors pass, unless the drive has tried for long itself.
     template <typename Work>
     PvrRc performRead(const std::string& name, std::uint32_t block, Work&& work) REQUIRES(mutex)
     {
@@ -80,8 +79,8 @@ protected:
         return rc;
     }
 
-    std::uint32_t reads GUARDED_BY(mutex) = 0;        // this block, just now; 0: none
-    std::uint64_t readsSinceNs GUARDED_BY(mutex) = 0; // without the way to it
+    std::uint32_t reads GUARDED_BY(mutex) = 0;        // the block that is being read; 0: none
+    std::uint64_t readsSinceNs GUARDED_BY(mutex) = 0; // without the time for positioning
     std::unique_ptr<Drive> drive GUARDED_BY(mutex);   // null: it is not open
     bool isUnforced GUARDED_BY(mutex) = false;
     unsigned itsLosses GUARDED_BY(mutex) = 0;
@@ -89,5 +88,5 @@ protected:
 private:
     static constexpr int mostResets = 4; // before the drive is given up
 
-    int openError GUARDED_BY(mutex) = 0; // that was told
+    int openError GUARDED_BY(mutex) = 0; // the last one reported
 };

@@ -1,4 +1,4 @@
-// The cause of a failure goes to the trace: a module that is not installed is no fault on most machines.
+// Failures are only traced: on most machines a missing module is no fault.
 #include "device/pkmodule.h"
 
 #include <utility>

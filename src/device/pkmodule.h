@@ -1,4 +1,4 @@
-// Loading of modules that are not part of the program, with what people are told of it.
+// Loads modules that are not part of the program, and reports the result.
 #pragma once
 
 #include <span>

@@ -26,7 +26,7 @@ namespace
 {
 struct MountPoints { // of a class
     std::list<PvrMount> inUse;
-    std::vector<const struct Waiting*> waiting; // in their order
+    std::vector<const struct Waiting*> waiting; // in the order in which they are served
 };
 struct Need {
     DevClassPointer devClass;
@@ -38,10 +38,10 @@ struct Waiting {
     PvrRank rank;
     ThreadContext user;
     const void* keeper;
-    MediaNote* note;             // null: nobody has to know
-    bool findsItsVolume = false; // in a drive
+    MediaNote* note;             // null: no display needs it
+    bool findsItsVolume = false; // the volume is already in a drive
 };
-using Reservations = std::vector<std::shared_ptr<void>>; // each ends without the mutex
+using Reservations = std::vector<std::shared_ptr<void>>; // each must be released without the mutex
 } // namespace
 
 static pkMutex mutex("&PVRV->mutex", LockRank::mountPoints);
@@ -55,13 +55,13 @@ static std::span<const PvrTypeRow* const> types()
         for (const PvrTypeRow& row : pvrTapeTypes()) made.push_back(&row);
         for (const PvrTypeRow& row : pvrOpticalTypes()) made.push_back(&row);
         made.push_back(&pvrFilerType());
-        made.push_back(&pvrRemovableFileType); // whose drives are folders, as virtual ones of others can be
+        made.push_back(&pvrRemovableFileType); // its drives are folders
         return made;
     }();
     return rows;
 }
 
-// Files in a library that another server has.
+// Whether the class has FILE volumes in a library that another server manages.
 static bool isSharedFile(const DevClass& devClass)
 {
     if (devClass.type != DeviceType::file || !pvrUsesLibrary(devClass)) return false;
@@ -93,7 +93,7 @@ bool pvrUsesLibrary(const DevClass& devClass)
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
-// The limit may have been changed since the class was taken.
+// Reads the class's present limit, which may have changed since the caller got the class.
 static std::uint32_t limitOf(const DevClass& devClass)
 {
     const DevClassPointer now = pvrFindDevClass(devClass.id);
@@ -107,7 +107,7 @@ static bool isUnwanted() REQUIRES(mutex)
     return tmIsUnwanted();
 }
 
-// Several classes can have the same library.
+// Whether the libraries have enough drives. Several classes can share a library.
 static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
 {
     std::map<std::pair<std::string, DeviceType>, std::size_t> wanted;
@@ -130,7 +130,7 @@ static bool isWithinLimits(const Needs& needs)
                        [](const auto& one) { return one.second.count <= limitOf(*one.second.devClass); });
 }
 
-// pvrNoMountPoint, after a message: so many are not left.
+// pvrNoMountPoint, after a message: there are not enough drives.
 static PvrRc checkDrives(const Needs& needs) REQUIRES(mutex)
 {
     if (hasDrives(needs, false)) return pvrOk;
@@ -146,7 +146,7 @@ bool pvrMayOpenBoth(std::uint32_t classId, std::uint32_t otherId)
     Needs needs;
     for (const std::uint32_t id : {classId, otherId}) {
         const DevClassPointer devClass = pvrFindDevClass(id);
-        if (!devClass || !pvrTypeOf(*devClass)) continue; // a disk
+        if (!devClass || !pvrTypeOf(*devClass)) continue; // the class DISK
         needs[id].devClass = devClass;
         needs[id].count++;
     }
@@ -187,7 +187,7 @@ static auto turnIn(MountPoints& points, PvrRank rank) REQUIRES(mutex)
                         [rank](const Waiting* one) { return one->rank > rank; });
 }
 
-// Its mount point or its drive.
+// Whether the mount point, or its drive, is one of those needed.
 static bool isNeededFor(const PvrMount& one, const Needs& needs)
 {
     return std::any_of(needs.begin(), needs.end(), [&one](const auto& need) {
@@ -215,7 +215,8 @@ static bool endElsewhere(const PvrMount& one)
     return true;
 }
 
-// For each who may end others one of them ends. Processes go first: they can begin again by themselves.
+// For each waiting user that may end others, ends one less important user. Processes go first: they can begin again by
+// themselves.
 static void makeRoom(const Waiting& me) REQUIRES(mutex)
 {
     std::vector<PvrMount> holders;
@@ -285,8 +286,8 @@ bool pvrGiveUpKept(const ThreadContext& user, const std::string& devClass)
 
 bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
 
-// A volume without a drive is open at once, so that only who reads one file after the other keeps his place. What a
-// storage agent has had, its server may need next, and fetches it from the drive. 0: it goes at once.
+// How long a returned mount point is kept for its user. A volume without a drive is opened quickly, so only reading
+// keeps it. A storage agent keeps nothing, since its server may need the volume next. 0: it is released at once.
 static std::uint64_t keepUntilNs(const PvrMount& one)
 {
     static constexpr std::uint64_t secondNs = 1'000'000'000;
@@ -327,7 +328,7 @@ static bool isFirst(const Waiting& me, const MountPoints& points) REQUIRES(mutex
     return first == all.end() || *first == &me || (*first)->rank > me.rank;
 }
 
-// Who waits for a volume that is still in a drive can go before others: then no tape is changed.
+// A user whose volume is still in a drive can go before others, which saves a change of tapes.
 static bool isItsVolumeThere(const Waiting& me) REQUIRES(mutex)
 {
     if (!options.searchMountPointQueue || !me.note || me.note->volume().empty()) return false;
@@ -344,7 +345,7 @@ static bool hasRoom(const Waiting& me) REQUIRES(mutex)
     return hasDrives(me.needs, true);
 }
 
-// What others have only kept goes when there is no room else.
+// Mount points that other users only keep are released if there is no room otherwise.
 static bool isTurnOf(const Waiting& me) REQUIRES(mutex)
 {
     for (const auto& [id, need] : me.needs)
@@ -373,7 +374,7 @@ static void tellHolders(const Waiting& me) REQUIRES(mutex)
     if (me.note) me.note->tellHolders(std::move(holders));
 }
 
-// Who wants several classes joins all their queues at once, so that no two can wait for each other.
+// Joins the queues of all wanted classes at once, so that no two users wait for each other.
 static PvrRc waitForTurn(Waiting& me) REQUIRES(mutex)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
@@ -425,7 +426,8 @@ static PvrRc reserve(const Need& need, PvrRank rank, bool waits, ByClass& reserv
     return rc == mmsNoFreeDrive ? pvrNoMountPoint : rc == mmsCancelled ? pvrCancelled : rc ? pvrUnreachable : pvrOk;
 }
 
-// Nobody waits there for one while he has another: the class that has none free becomes the first to be waited for.
+// Reserves mount points at the managers of shared libraries. None is held during a wait for another: the class that had
+// none free is asked first in the next round.
 static PvrRc reserveElsewhere(const Needs& needs, PvrRank rank, bool waits, ByClass& reservations)
 {
     std::vector<const Need*> order;

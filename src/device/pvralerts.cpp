@@ -17,7 +17,7 @@ bool pvrTellsAlerts()
     return txn && !mmsGlobals.fetch(txn, globals) && globals.tellsAlerts;
 }
 
-static std::string textOf(unsigned alert) // their numbers follow each other, but for a gap
+static std::string textOf(unsigned alert) // the numbers of the messages have a gap
 {
     if (alert > 55 || (alert > 46 && alert < 50))
         return outGetMsgText(DRIVE_TAPEALERT_DEFAULT, static_cast<int>(alert));
@@ -40,7 +40,7 @@ static AlertMessage messageFor(unsigned alert)
     return isOneOf(news) || alert > 55 ? PVR_TAPEALERT_INFO : PVR_TAPEALERT_WARNING;
 }
 
-// The flags stand in the order of their numbers, five bytes each.
+// The log page has the flags in the order of their numbers, five bytes for each.
 bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page)
 {
     static constexpr std::size_t header = 4, size = 5, most = 64;

@@ -8,6 +8,6 @@
 
 bool pvrTellsAlerts(); // SET TAPEALERTMSG is on
 
-// Empty: the device or its medium is not known by name. True: the drive wants to be cleaned, whether that is told or
-// not.
+// Reports the alerts in a drive's log page, if they are wanted. Empty names: the device or its medium is unknown. True:
+// the drive asks for cleaning, whether that is reported or not.
 bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page);

@@ -9,7 +9,7 @@
 
 static constexpr std::string_view ending = ".begun";
 
-// Only the server itself gives such names.
+// Only the server itself uses such names.
 static bool isMark(std::string_view name)
 {
     static constexpr std::size_t digits = 8;
@@ -22,13 +22,14 @@ PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
     const std::string name = volume + std::string(ending);
     if (pvrTypeOf(devClass) != &pvrFileType || !isMark(std::string_view(name).substr(name.rfind('/') + 1))) return;
     const int error = mark.open(name, fileRead | fileWrite | fileCreate);
-    if (!error) (void)mark.lock(); // without a mark the volume is as good
+    if (!error) (void)mark.lock(); // the volume is usable without a mark
 }
 
-// Without a mark the volume is as good. But another server that starts takes one that is not locked yet for an old one.
+// Without a mark the volume is usable, too. But another server that starts could take a mark that is not locked yet for
+// an old one.
 int PvrBegun::reserve(const std::string& volume)
 {
-    if (fileExists(volume)) return EEXIST; // and must not go with a mark
+    if (fileExists(volume)) return EEXIST; // an existing file must not be deleted with a mark
     const int error = mark.open(volume + std::string(ending), fileRead | fileWrite | fileCreate | fileExclusive);
     if (error) return error == EEXIST ? error : 0;
     if (!mark.lock()) return EBUSY;
@@ -40,7 +41,7 @@ PvrBegun::~PvrBegun()
     if (mark.isOpen()) (void)fileRemove(mark.path());
 }
 
-// Another server can have its volumes there, too.
+// The volume can belong to another server.
 static void removeVolume(const std::string& mark, const std::function<bool(const std::string& volume)>& isNeeded)
 {
     File file;

@@ -1,6 +1,6 @@
-// A volume that is a file gets a mark beside it before it is made, until somebody knows it, and again while it is given
-// up. Who ends suddenly leaves both, and the next start removes them: nobody else would know that the file belongs to
-// nothing.
+// Marks for files that may belong to no volume. A volume that is a file has a mark beside it while it is made, until
+// its owner has recorded it, and again while it is given up. After a crash the mark tells the next start to remove
+// both.
 #pragma once
 
 #include <functional>
@@ -8,19 +8,19 @@
 #include "device/pvrclass.h"
 #include "platform/file.h"
 
-class PvrBegun // until it ends, the volume may belong to nothing
+class PvrBegun // while it exists, the volume may have no owner
 {
 public:
-    PvrBegun() = default;                                          // of nothing
-    PvrBegun(const DevClass& devClass, const std::string& volume); // of one that is there
+    PvrBegun() = default;                                          // for no volume
+    PvrBegun(const DevClass& devClass, const std::string& volume); // for an existing volume
     ~PvrBegun();
     PvrBegun(PvrBegun&&) = default;
     PvrBegun& operator=(PvrBegun&&) = default;
-    [[nodiscard]] int reserve(const std::string& volume); // before it is made; EEXIST: another one has the name
+    [[nodiscard]] int reserve(const std::string& volume); // before the volume is created; EEXIST: its name is in use
 
 private:
     File mark;
 };
 
-// Of all device classes; those that are needed all the same only lose their marks.
+// Removes such volumes of all device classes. Those that are needed only lose their marks.
 void pvrRemoveBegun(const std::function<bool(const std::string& volume)>& isNeeded);

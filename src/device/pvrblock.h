@@ -1,5 +1,5 @@
-// What stands in front of each frame on a volume, so that one which lies at the wrong place, or is left from before, is
-// found when it is read. Big-endian:
+// The header of each frame on a volume, by which a frame that lies at the wrong place, or is left from an earlier use,
+// is detected when it is read. Big-endian:
 //
 //    0  the mark; 4 version 5 (4); 8 volume id (4); 12 number of the block (4); 16 bytes of the frame (4)
 //   22  number of the first block (2), on tapes; 32 installation id of the server (4), on tapes and disks
@@ -18,12 +18,12 @@ struct PvrBlock {
     std::uint32_t volume = 0, number = 0;
     std::uint32_t bytes = 0;  // that follow the header
     std::uint16_t home = 0;   // number of the first block, on tapes
-    std::uint32_t server = 0; // installation id of who has written it, on tapes
+    std::uint32_t server = 0; // installation id of the server that has written it, on tapes
 };
 void pvrPutBlock(std::byte* at, const PvrBlock& block);
-[[nodiscard]] bool pvrReadBlock(const std::byte* at, PvrBlock& block); // false: there is none
+[[nodiscard]] bool pvrReadBlock(const std::byte* at, PvrBlock& block); // false: there is no header
 
-// What is kept with a volume: fourteen numbers, big-endian, among them the record's version, the format, the size of
-// blocks, and whether they have headers.
+// The attributes that are stored with a volume: fourteen numbers, big-endian, among them the record's version, the
+// format, the size of blocks, and whether they have headers.
 inline constexpr std::size_t pvrAttributesSize = 56;
 std::string pvrAttributesOf(std::uint32_t format, std::uint32_t headers, std::uint32_t scalePercent = 100);

@@ -1,4 +1,4 @@
-// The device classes in memory. A changed class is another one in the place of the old.
+// The device classes in memory. A changed class replaces the old one, which does not change for its users.
 #include "device/pvrclass.h"
 
 #include "platform/mutex.h"

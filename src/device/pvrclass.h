@@ -1,5 +1,5 @@
-// Device classes: kinds of storage devices, and the rules for using them. Whoever opens volumes of a class takes it
-// once from memory; it never changes while he has it.
+// Device classes: kinds of storage devices, and the rules for using them. A class that was taken from memory never
+// changes.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-// Fixed: stored. None: of the class DISK.
+// Fixed: stored. `none` is the type of the class DISK.
 enum class DeviceType : std::uint32_t {
     none = 0xFFFFFFFF,
     file = 2,
@@ -28,14 +28,14 @@ enum class DeviceType : std::uint32_t {
     volsafe = 24,
     k7x6 = 25,
 
-    optical = 4, // disks; the others are written only once
+    optical = 4, // disks; the following types are write-once
     worm = 10,
     worm12 = 11,
     worm14 = 15,
 
-    centera = 26, // each part of an object is kept as one, under a name that the storage gives it
+    centera = 26, // the storage keeps each part of an object under a name of its own choice
 };
-inline constexpr DeviceType filerTapes = static_cast<DeviceType>(23); // fixed, too: a file server writes them by itself
+inline constexpr DeviceType filerTapes = static_cast<DeviceType>(23); // fixed; tapes that a file server writes itself
 enum class DriveEncryption : std::uint32_t { allow = 0, off = 1, on = 2, external = 3 }; // fixed: stored
 
 inline constexpr std::uint32_t pvrAllDrives = 9999; // a mount limit: as many as there are drives
@@ -47,19 +47,19 @@ struct DevClass {
     std::uint32_t mountLimit = pvrAllDrives; // volumes that are open at once
     std::uint32_t mountWaitMinutes = 60, mountRetentionMinutes = 60;
     std::uint64_t capacity = 0; // bytes of a volume: what it can hold, or what is expected to fit on it
-    bool hasOwnCapacity = true; // else it is that of a format
+    bool hasOwnCapacity = true; // else the capacity depends on the format
     std::string prefix = "KORB";
     std::string library{};
     std::vector<std::string> directories{}; // of a FILE class, absolute; new volumes go to each in turn
     bool isShared = false;
-    bool isTwoSided = false;                            // its media are turned over by people
+    bool isTwoSided = false;                            // people turn its media over
     std::string server{};                               // that keeps the volumes of a SERVER class
     std::string addresses{};                            // of the storage behind a CENTERA class
-    std::uint32_t retryMinutes = 10, retrySeconds = 30; // it is tried to reach it for so long, and so often
+    std::uint32_t retryMinutes = 10, retrySeconds = 30; // how long, and how often, a connection is tried
     std::uint32_t format = 0;                           // of tapes; 0: the drive's own
     bool isWorm = false;                                // its media can be written only once
     DriveEncryption encryption = DriveEncryption::allow;
-    std::uint32_t scalePercent = 100; // of its media that is used: less is found sooner
+    std::uint32_t scalePercent = 100; // share of each tape that is used: a shorter tape is faster to search
 };
 using DevClassPointer = std::shared_ptr<const DevClass>;
 
@@ -67,7 +67,7 @@ DevClassPointer pvrFindDevClass(std::uint32_t id); // null: there is none
 DevClassPointer pvrFindDevClass(std::string_view name);
 std::vector<DevClassPointer> pvrAllDevClasses(); // by their ids
 
-// For the catalogue, when a change of a class has lasted. Whoever has taken the old one keeps it as it was.
-void pvrPutDevClass(DevClass changed); // in the place of the one with its id
+// Called by the catalogue when a change of a class has committed. Users of the old class keep it as it was.
+void pvrPutDevClass(DevClass changed); // replaces the class with the same id
 void pvrDropDevClass(std::uint32_t id);
 void pvrDropAllDevClasses();

@@ -1,5 +1,5 @@
-// FILE volumes: each is one file in a directory of its class. Block n begins at n times the size of a block; behind a
-// shorter one the file has a hole, which takes no room on the disk, and none of the volume's capacity. See
+// FILE volumes: each is one file in a directory of its class. Every block begins at a multiple of the block size.
+// Behind a short block the file has a hole, which takes no room on the disk and does not count as used capacity. See
 // docs/volumes.md.
 #include "device/pvrfile.h"
 
@@ -49,17 +49,17 @@ public:
 private:
     int openFile();
     PvrRc cutAt(std::uint64_t offset);
-    PvrRc load(std::uint64_t number, std::span<std::byte> block, PvrBlock& header); // what is there: it can be less
+    PvrRc load(std::uint64_t number, std::span<std::byte> block, PvrBlock& header); // can load less than a full block
 
     PvrRequest request;
     const PvrFilePlace place;
     File file;
-    std::uint64_t next = 0; // block
+    std::uint64_t next = 0; // number of the next block
     std::uint64_t size = 0; // of the file when it was opened
 };
 } // namespace
 
-// It may have grown by the room of its holes.
+// Cuts a file that may have grown by the room of its holes.
 static int cutFile(File& file, std::uint64_t most, std::uint64_t& size)
 {
     if (const int error = file.size(size)) return error;
@@ -111,7 +111,7 @@ static PvrRc openFile(const DevClass&, const PvrRequest& request, std::unique_pt
     return pvrOpenFile(request, {request.name, typeName}, volume);
 }
 
-// A position names the next byte of data, so it counts the header in front of it.
+// A position is the offset of the next block's data, behind the block's header.
 static std::string positionOf(std::uint64_t block)
 {
     std::string text(sizeof block, '\0');
@@ -149,11 +149,11 @@ PvrRc FileVolume::skip(std::uint64_t blocks)
 
 static bool isDiskFull(int error) { return error == ENOSPC || error == EDQUOT || error == EFBIG; }
 
-// Half a block is of no use to anybody, and the disk needs its room.
+// Cuts off an incomplete block, since the disk needs its room.
 PvrRc FileVolume::cutAt(std::uint64_t offset)
 {
     outMsgf(PVR_FILESYS_OUT_OF_SPACE, place.deviceType, request.name);
-    if (offset >= size) (void)file.resize(offset); // else all of it was there before
+    if (offset >= size) (void)file.resize(offset); // else this part of the file existed before
     return pvrEndOfVolume;
 }
 
@@ -173,7 +173,7 @@ PvrRc FileVolume::write(std::span<std::byte> block)
         return pvrIoError;
     }
     request.written += block.size();
-    if (end < size) file.punch(end, offset + pvrBlockSize); // what was there before takes room
+    if (end < size) file.punch(end, offset + pvrBlockSize); // frees the room of older data behind the block
     static constexpr std::uint64_t blocksAtOnce = 16, mostOnTheirWay = 64;
     if (++next % blocksAtOnce == 0 && !request.discards)
         file.beginSync(next > mostOnTheirWay ? (next - mostOnTheirWay) * pvrBlockSize : 0);
@@ -263,7 +263,7 @@ static void warn(Message<Text, Text> message, const std::string& directory, cons
     outMsgf(message, directory, devClass);
 }
 
-// For new volumes; says why there is none.
+// The room for new volumes in a directory; 0 after a message.
 static std::uint64_t roomIn(const std::string& directory, const DevClass& devClass)
 {
     const std::uint64_t needed = std::min<std::uint64_t>(pvrBlockSize, devClass.capacity);
@@ -315,7 +315,7 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
     }
 }
 
-// Where one directory takes no file, the next one may.
+// If one directory takes no file, the next one is tried.
 static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                          PvrBegun& begun)
 {
@@ -328,10 +328,11 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
     return rc;
 }
 
-// Where databases, disks and volumes of any server have their marks.
+// Databases, disks and volumes of any server have their marks within so many bytes.
 static constexpr std::size_t markedBytes = 1 << 20;
 
-// What begins with anything but zeros is somebody's, be it a volume of another server, its database or a document.
+// The size of an existing file. If its beginning holds anything but zeros, it belongs to another server or program:
+// pvrInUse.
 static PvrRc measure(const DevClass&, const std::string& name, std::uint64_t& bytes)
 {
     File file;
@@ -354,7 +355,7 @@ bool pvrIsFileVolume(const std::string& path)
     return !got || (got == sizeof first && pvrReadBlock(first, header));
 }
 
-// Until something is written there its first block is an empty one.
+// Writes an empty first block, which marks the file until data are written.
 static void claim(const std::string& name, std::uint32_t id)
 {
     std::byte first[pvrBlockHeader];
@@ -365,7 +366,8 @@ static void claim(const std::string& name, std::uint32_t id)
     if (error) outDiagf(HERE, "Error %d marking the file of volume %s.", error, name.c_str());
 }
 
-// A file that somebody else has made stays. Without its beginning it can become a volume again.
+// Deletes a file that the server has made. Of other files only the beginning is erased, so that they can become volumes
+// again.
 static void removeVolume(const DevClass&, const std::string& name, bool isScratch)
 {
     File file;

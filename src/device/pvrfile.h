@@ -8,13 +8,13 @@ extern const PvrTypeRow pvrSharedFileType; // in libraries that another server h
 struct PvrFilePlace {
     std::string path{};
     const char* deviceType = "";
-    std::uint64_t capacity = 0; // of its medium, when it is written from its beginning; 0: only its class tells that
-    std::uint32_t server = 0;   // told in each block
+    std::uint64_t capacity = 0; // of the medium, for writing from the beginning; 0: see the class
+    std::uint32_t server = 0;   // written into each block
 };
 [[nodiscard]] PvrRc pvrOpenFile(const PvrRequest& request, const PvrFilePlace& place,
                                 std::unique_ptr<PvrVolume>& volume); // after a message when it fails
-bool pvrIsFileVolume(const std::string& path); // one that a server has written, or that nobody has written to yet
-void pvrCutFile(const std::string& path, std::uint64_t most); // of a volume without data: to so many bytes
+bool pvrIsFileVolume(const std::string& path);                // whether a server has written it, or it is still empty
+void pvrCutFile(const std::string& path, std::uint64_t most); // cuts the file of a volume without data to so many bytes
 std::string_view pvrFileAttributes();
-std::uint64_t pvrBlocksInFile(std::string_view position); // in front of it
+std::uint64_t pvrBlocksInFile(std::string_view position); // before this position
 std::string pvrMoveInFile(std::string_view position, std::int64_t blocks);

@@ -1,4 +1,4 @@
-// Agents are other machines: what is one directory for the server and for them can have two names.
+// Storage agents run on other machines, where a directory of the server can have another name.
 #include "device/pvrlanfree.h"
 
 #include <atomic>
@@ -7,7 +7,7 @@ static std::atomic<PvrAgentPaths> findPath{nullptr};
 
 void pvrSetAgentPaths(PvrAgentPaths find) { findPath = find; }
 
-// A directory that lies in another one comes first.
+// A directory within another one is tried first.
 static bool rename(const PvrAgentPath& path, std::string& volume)
 {
     for (auto at = path.directories.rbegin(); at != path.directories.rend(); ++at) {

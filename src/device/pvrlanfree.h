@@ -7,15 +7,15 @@
 #include "device/pvrclass.h"
 
 struct PvrAgentPath {
-    // Where the agent finds those of a FILE class, by the names that they have here; none: under the same names.
+    // The agent's names for the directories of a FILE class, by their names here; none: the names are the same.
     std::map<std::string, std::string> directories{};
 };
-// Answered by whoever knows the paths, from its start to its end (null). Without an answer there are none.
+// Set by the component that has the paths, from its start to its end (null). Without it there are no paths.
 using PvrAgentPaths = bool (*)(const std::string& agent, const DevClass& devClass, PvrAgentPath& path);
 void pvrSetAgentPaths(PvrAgentPaths find);
 
-// A volume's name becomes the one that it has for the agent. False also: its directory has none there.
+// Replaces a volume's name by the one that it has for the agent. Also false if the volume's directory has none there.
 [[nodiscard]] bool pvrTestLanFreePath(const std::string& agent, const DevClass& devClass,
                                       std::string* volume = nullptr);
-// Also each volume that the class will make, whatever its directory.
+// Whether the agent also reaches all volumes that the class will make, in any of its directories.
 [[nodiscard]] bool pvrReachesNewVolumes(const std::string& agent, const DevClass& devClass);

@@ -1,5 +1,5 @@
-// Mount points of library clients. Whoever works with one without the mutex has marked it as busy. The row of a drive
-// names its client before that one is told of the drive, and until nobody but this server can use it.
+// Mount points of library clients. One that is used without the mutex is marked as busy. The row of a drive names its
+// client before the client is told of the drive, and until only this server can use the drive.
 #include "device/pvrmanager.h"
 
 #include <algorithm>
@@ -26,18 +26,19 @@ struct Lent {
     std::string client{};
     DevClassPointer devClass{};
     LibShareToken token{};
-    PvrMountPoint mountPoint{}; // none: it is from an earlier run, or only a volume is left of it
+    PvrMountPoint mountPoint{}; // none: it is from an earlier run, or only its volume is left
     MmsDrive drive{};
     std::string volume{}; // in the drive
-    std::string newFor{}; // the server for which it was a scratch volume, until that one surely has it in a pool
+    std::string newFor{}; // the owner of a new volume, until it surely has it in a pool
     bool writes = false;
     bool endsWithVolume = false; // the client has no token for it
     bool isIdle = false;         // the client does not use the volume, but may still have the drive open
     bool isBusy = false;
     std::uint64_t seenNs =
-        clockMonotonicNs(); // the client's last sign of life; of an idle volume since when it is that
+        clockMonotonicNs(); // the client's last sign of life; for an idle volume the time since when it is idle
     std::uint32_t retentionMinutes = 0;
-    // From an earlier run of this server: only the client knows whether it still uses the volume. 0: this one knows.
+    // From then on the client has to be asked whether it still uses a volume from an earlier run of this server. 0:
+    // this server knows.
     std::atomic<std::uint64_t> askAfterNs{0};
 };
 using LentPointer = std::shared_ptr<Lent>;
@@ -53,7 +54,7 @@ static LentPointer add(const std::string& client, const DevClassPointer& devClas
     auto one = std::make_shared<Lent>();
     one->client = client;
     one->devClass = devClass;
-    one->token = {++last & INT32_MAX, LocalDate()}; // with the time it is another one than before a restart
+    one->token = {++last & INT32_MAX, LocalDate()}; // the time makes it unique across restarts
     all.push_back(one);
     return one;
 }
@@ -66,7 +67,7 @@ template <typename Is> static LentPointer find(Is is) REQUIRES(mutex)
 
 namespace
 {
-class Claim // on one that only the calling thread works with
+class Claim // for use by the calling thread alone
 {
 public:
     Claim() = default;
@@ -87,7 +88,7 @@ public:
     explicit operator bool() const { return one != nullptr; }
     Lent* operator->() const { return one.get(); }
     Lent& operator*() const { return *one; }
-    void remove() // from the list; it ends with this
+    void remove() // takes it off the list; it is destroyed with this object
     {
         const Locked lock(mutex);
         all.remove(one);
@@ -98,7 +99,7 @@ private:
 };
 } // namespace
 
-// The first one that is meant, when nobody else works with it any more.
+// Waits until no other thread uses the first mount point that fits.
 template <typename Is> static Claim claimFirst(Is is)
 {
     const Locked lock(mutex);
@@ -138,7 +139,7 @@ static bool fits(const DevClass& own, const LibShareClass& of)
            familyOf(static_cast<std::uint32_t>(own.type)) == familyOf(of.deviceType);
 }
 
-// Classes can have other names there. One for any kind of tape takes all but those that can be written only once.
+// Classes can have other names at the client. A class for any kind of tape takes all but write-once ones.
 DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::string& client)
 {
     const DevClassPointer named = pvrFindDevClass(of.name);
@@ -158,7 +159,8 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 
 // ---- Taking back ---------------------------------------------------------------------------------------------------
 
-// libShareRefused: the client uses it; libShareUnknown: it does not have it; libShareLost: it cannot be asked.
+// Asks a client for an idle volume. libShareRefused: the client uses the volume; libShareUnknown: it does not have the
+// volume; libShareLost: it cannot be asked.
 static int askForIdleVolume(const Lent& one)
 {
     ServerSession client;
@@ -178,8 +180,8 @@ struct NewVolume {
 
 static std::vector<NewVolume> unsure GUARDED_BY(mutex);
 
-// Whoever had them mounted has ended, perhaps before their owner noted them: then nobody would ever use them. An owner
-// that cannot be asked is asked again when a client has begun anew.
+// Asks the owners of new volumes whose mounts have ended whether they have recorded them: if not, nobody would ever use
+// these volumes. An owner that cannot be reached is asked again when a client has restarted.
 static void checkNewVolumes()
 {
     std::vector<NewVolume> volumes;
@@ -189,7 +191,7 @@ static void checkNewVolumes()
     }
     for (NewVolume& one : volumes) {
         ServerSession owner;
-        bool isUsed = false; // of its own ones this server finds out when it releases them
+        bool isUsed = false; // for its own volumes, this server finds that out by releasing them
         const bool isKnown = one.owner == admGetServerName() ||
                              (!smServOpenSession({.server = one.owner, .mode = OpenMode::librarySharing}, owner) &&
                               !smReportSharedVolumeUsed(*owner, one.name, isUsed));
@@ -200,7 +202,7 @@ static void checkNewVolumes()
     }
 }
 
-// The drive is this server's again, and empties.
+// Takes the drive back for this server, and empties it.
 static void takeDrive(Lent& one)
 {
     if (!one.drive) return;
@@ -212,7 +214,8 @@ static void takeDrive(Lent& one)
     one.volume.clear();
 }
 
-// `isGiven`: the client knows. A server then sees to its new volume itself; an agent's server may never hear of it.
+// Takes back a mount point. `isGiven`: the client knows that. Then a server itself takes care of its new volume; the
+// server of a storage agent may never hear of it.
 static void recover(Claim& one, bool isGiven = false)
 {
     const NewVolume volume{one->newFor, one->devClass->library, one->volume};
@@ -227,10 +230,12 @@ static void recover(Claim& one, bool isGiven = false)
     MmsDoLater(checkNewVolumes);
 }
 
-// Who does not answer has lost the drive, too; if he still has it open, it cannot be unloaded.
+// Takes back an idle volume. A client that does not answer loses the drive, too; if it still has it open, the drive
+// cannot be unloaded.
 static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libShareOk); }
 
-// Whether a drive has come free. A client that does not answer is not waited for again for each volume.
+// Takes back volumes from an earlier run that their clients do not use. True: a drive is free. A client that does not
+// answer is not asked again for each volume.
 template <typename Is> static bool takeBackForgotten(Is is)
 {
     static constexpr std::uint64_t pauseNs = 30 * secondNs;
@@ -353,8 +358,8 @@ int pvrMgrConfirmMountPoint(const std::string& client, const LibShareToken& toke
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// The client may still have the drive open: nobody touches it. Where it has no path any more, the volume is taken back
-// instead, and mounted in another drive.
+// Gives an idle volume back to its client, which may still have the drive open. If the client has no path to the drive
+// any more, the volume is taken back and mounted in another drive.
 static bool takeOver(Lent& one, const MmsMount& mount)
 {
     Claim idle = claimFirst([&](const Lent& other) {
@@ -385,7 +390,7 @@ static int mount(Lent& one, const std::string& owner, const std::vector<std::str
     mount.owner = owner;
     mount.drives = drives;
     if (!isScratch && takeOver(one, mount)) return pvrMgrOk;
-    if (!isScratch) (void)MmsDismountIdleVolume(library, open.volume); // this server or a client had it last
+    if (!isScratch) (void)MmsDismountIdleVolume(library, open.volume); // its last user's drive may still have it
     MmsDrive drive;
     const MediaNote note({mount.writes ? MediaState::outputMountWait : MediaState::inputMountWait, {}, mount.volume});
     if (const MmsRc rc = MmsMountVolume(mount, drive)) return answerOf(rc);
@@ -398,14 +403,14 @@ static int mount(Lent& one, const std::string& owner, const std::vector<std::str
         return pvrMgrFailed;
     }
     const PvrTypeRow* const type = drive.type();
-    if (type && type->endUse) type->endUse(drive.device(), false); // only one can have it open
+    if (type && type->endUse) type->endUse(drive.device(), false); // the client must be able to open the drive
     const Locked lock(mutex);
     one.drive = std::move(drive);
     one.volume = mount.volume;
     return pvrMgrOk;
 }
 
-// In which directory the client has it.
+// Finds the directory in which the client has the file.
 static int findFile(const Lent& one, const Drive& drive, std::string& directory)
 {
     directory = one.volume;
@@ -443,7 +448,7 @@ static int open(Lent& one, const std::string& owner, const std::vector<std::stri
         outMountMsgf(MMS_SHARED_MOUNT_FAILED, isScratch ? "*SCRATCH*" : open.volume, one.client);
     else
         one.mountPoint.tellVolume(open.volume, open.writes ? PvrMode::write : PvrMode::read);
-    if (!rc && isScratch && open.use == MmsLastUseOf(".BFS")) one.newFor = owner; // other uses are told of at their end
+    if (!rc && isScratch && open.use == MmsLastUseOf(".BFS")) one.newFor = owner; // others are recorded at their end
     one.writes = open.writes;
     one.seenNs = clockMonotonicNs();
     return rc;
@@ -511,7 +516,7 @@ int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::u
             const Locked lock(mutex);
             return Claim(idle);
         }();
-        if (own) recover(own, true); // else somebody needs the drive already
+        if (own) recover(own, true); // else it was taken back for another volume
     };
     if (close.waits)
         dismount();
@@ -534,7 +539,7 @@ int pvrDismountSharedIdleVol(const std::string& client, const std::string& volum
             const Locked lock(mutex);
             return Claim(found);
         }();
-        if (own) recover(own, true); // the client has closed it
+        if (own) recover(own, true); // the client has closed the drive
     };
     if (waits)
         dismount();
@@ -615,7 +620,7 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 
 // ---- Clients that are gone -----------------------------------------------------------------------------------------
 
-// A mount point that was given out a moment ago may be on its way to the client.
+// Mount points that were given out a moment ago may still be on their way to the client, and are left for now.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
 {
     static constexpr std::uint64_t onItsWayNs = 2 * secondNs;
@@ -641,7 +646,7 @@ void pvrFreeAllSharedDrives(const std::string& client)
         if (library->isShared.value_or(0)) pvrFreeSharedLibDrives(library->name, client, now);
 }
 
-// An operator has said that the client has lost the drive.
+// Whether an operator has cleared the owner of the client's drive.
 static bool isDisowned(const Lent& one)
 {
     DriveView view;
@@ -659,7 +664,7 @@ void PvrMgrMpPoll()
     const auto isLost = [now, timeout](const Lent& one) {
         return !one.isIdle && one.seenNs + timeout * minuteNs <= now;
     };
-    std::set<std::string> silent; // a client that does not answer is not waited for again for each volume
+    std::set<std::string> silent; // clients that do not answer, and are not asked again
     while (Claim one = claimNext(isUnused)) {
         const int rc = silent.contains(one->client) ? libShareLost : askForIdleVolume(*one);
         if (rc == libShareLost) silent.insert(one->client);
@@ -698,7 +703,7 @@ std::vector<PvrLentVolume> pvrListLentVolumes()
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-// Of what class the volume is, does not matter any more; the type of the drive decides who may get it next.
+// Any class of the library will do, since the drive's type decides which volumes it can take next.
 static DevClassPointer classOf(const Drive& drive)
 {
     DevClassPointer any;

@@ -1,8 +1,8 @@
-// What the manager of a shared library does for its clients. A client, another server or a storage agent, gets mount
-// points, each named by a token; on one it has a volume opened, which it then reads and writes by itself in the drive
-// that it is told. Closed volumes stay in their drives for a while, and are fetched back when somebody needs the drive.
+// What the manager of a shared library does for its clients, which are other servers and storage agents. A client gets
+// mount points, each named by a token, and has volumes opened on them. It reads and writes a volume itself, in the
+// drive that it is told. Closed volumes stay in their drives for a while, and are taken back when a drive is needed.
 //
-// A client can only name what is its own. Its drives stay its own when this server ends and starts again.
+// A client can only name what it has itself. It keeps its drives when this server restarts.
 #pragma once
 
 #include <cstdint>
@@ -15,36 +15,37 @@
 enum PvrMgrRc : int { // fixed: sent
     pvrMgrOk = 0,
     pvrMgrCancelled = 2,
-    pvrMgrNoVolume = 3, // this one cannot be used
+    pvrMgrNoVolume = 3, // the volume cannot be used
     pvrMgrFailed = 4,
     pvrMgrNoDrives = 15,
     pvrMgrRefused = 21,
     pvrMgrNotFound = 46,
-    pvrMgrNoMountPoint = 50, // of this token
+    pvrMgrNoMountPoint = 50, // no mount point has this token
 };
 
-// The class that fits to the client's one best; null after a message.
+// The device class that fits the client's class best; null after a message.
 DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::string& client);
 
 [[nodiscard]] int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of,
                                           const LibShareWanted& wanted, std::vector<LibShareToken>& tokens);
 [[nodiscard]] int pvrMgrReleaseMountPoint(const std::string& client, const LibShareToken& token);
-// A sign of life. After a restart of this server only the volume is known.
+// Confirms that a mount point is in use. After a restart of this server only the volume is known.
 [[nodiscard]] int pvrMgrConfirmMountPoint(const std::string& client, const LibShareToken& token,
                                           const std::string& volume);
 // The owner is the server that the volume belongs to, or will belong to.
 [[nodiscard]] int pvrMgrOpenVol(const std::string& client, const std::string& owner, const LibShareToken& token,
                                 LibShareOpen& open);
-// The client did not hear of what was opened. A scratch volume becomes one again; `scratchOf`: the owner that it got.
+// Takes back what was opened, if the client was not told. A scratch volume becomes one again; `scratchOf`: the owner
+// that it got.
 void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf);
-// The token becomes that of the idle volume; UINT32_MAX: it leaves its drive.
+// Returns the token of the idle volume; UINT32_MAX: the volume leaves its drive.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
-// All that the client has in the library and has not confirmed since: it has begun anew.
+// For a client that has restarted: takes back all that it has in the library and has not confirmed since.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs);
-void pvrFreeAllSharedDrives(const std::string& client); // it has begun anew, and has none
+void pvrFreeAllSharedDrives(const std::string& client); // for a client that has restarted, and has none
 
-// The same for clients that ask for a volume at once, without a mount point.
+// The same for clients that request a volume at once, without a mount point.
 struct PvrSharedMount {
     std::string library{};
     std::uint32_t deviceType = UINT32_MAX, format = 0; // UINT32_MAX: any
@@ -60,17 +61,17 @@ bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, 
 
 // ---- For the rest of this server -----------------------------------------------------------------------------------
 
-// Volumes that clients have left in drives. mmsVolumeIsNotThere; mmsVolumeInUse.
+// Take back idle volumes that clients have left in drives. mmsVolumeIsNotThere; mmsVolumeInUse.
 [[nodiscard]] MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume);
-bool pvrTakeBackDrive(const std::string& library, DeviceType type); // of any type if that is none
+bool pvrTakeBackDrive(const std::string& library, DeviceType type); // none: of any type
 
-struct PvrLentVolume { // in a drive that a client has, without a mount point
+struct PvrLentVolume { // a volume in a client's drive, without a mount point
     DevClassPointer devClass{};
     std::string volume{};
     bool writes = false, isIdle = false;
 };
 std::vector<PvrLentVolume> pvrListLentVolumes();
 
-void PvrMgrMpPoll(); // once a minute: takes back what nobody has confirmed for long, and what was idle for long enough
+void PvrMgrMpPoll(); // once a minute: takes back unconfirmed mount points, and volumes idle for long enough
 void pvrMgrResume(); // at the start: clients may be using drives
 void pvrMgrHalt();

@@ -1,4 +1,4 @@
-// Volumes in drives and open ones, and what becomes of them while their user has to wait.
+// Open volumes, and what happens to them while their user has to wait.
 #include "device/pvropen.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@
 
 // ---- In drives -----------------------------------------------------------------------------------------------------
 
-// Who opens a volume again and again, with each of his transactions, has it mounted once.
+// Reports one mount for a user that opens the volume again in each transaction.
 static void tellMounted(const PvrTypeRow& type, const std::string& volume, const MmsDrive* drive)
 {
     using User = std::pair<std::uint32_t, std::uint32_t>; // session and process
@@ -145,7 +145,7 @@ public:
         return medium->readAhead(blocks, block, size);
     }
     bool canReadAhead() const override { return request.staysOpen && medium->canReadAhead(); }
-    // Not when the next one needs its drive.
+    // Not if the next volume needs its drive.
     bool flushesUnmounted() const override { return medium && !drive && medium->flushesUnmounted(); }
     std::uint64_t capacity() const override { return medium ? medium->capacity() : 0; }
     std::string attributes() const override { return medium ? medium->attributes() : ""; }
@@ -154,7 +154,7 @@ public:
     void leaveToOthers() override { user = -1; }
 
 private:
-    struct Use { // not while it lies down
+    struct Use { // keeps the volume from being laid down
         explicit Use(const PvrOpenVolume& on) : lock(on.mutex)
         {
             while (on.isDown) on.changed.wait(on.mutex);
@@ -165,7 +165,7 @@ private:
     {
         const Use held(*this);
         const PvrRc rc = medium ? work(*medium) : lost;
-        worksWell &= !rc; // a new position says little: the drive may not even have moved
+        worksWell &= !rc; // a successful seek proves little: the drive may not have moved yet
         return rc;
     }
     PvrRc noted(PvrRc rc)
@@ -173,7 +173,7 @@ private:
         worksWell = !rc;
         return rc;
     }
-    // The same; when its drive fails, it goes on in another one, where that is asked for.
+    // The same. If its drive fails, the work goes on in another drive where that is wanted.
     template <typename Work> PvrRc useAnyDrive(Work work)
     {
         const Use held(*this);
@@ -183,7 +183,7 @@ private:
     }
     bool changeDrive();
 
-    std::atomic<ThreadIndex> user = pkGetThreadIndex(); // lays it down when it waits
+    std::atomic<ThreadIndex> user = pkGetThreadIndex(); // lays the volume down before a wait
     PvrRequest request;
     std::unique_ptr<PvrVolume> medium{}; // null: it lies down, or is lost
     std::string place{};                 // where it was laid down
@@ -191,7 +191,7 @@ private:
     mutable pkMutex mutex{"open volume"};
     mutable pkCondition changed;
     bool isDown = false;
-    bool worksWell = false; // what was done last
+    bool worksWell = false; // the last work has succeeded
 };
 
 static pkMutex openMutex("open volumes");
@@ -228,7 +228,7 @@ PvrRc PvrOpenVolume::open(PvrMountPoint on)
     return pvrOk;
 }
 
-// What is known of a new volume when it has been begun, it is opened with again.
+// Keeps what is known of a new volume after its first block, for opening it again.
 PvrRc PvrOpenVolume::write(std::span<std::byte> block)
 {
     return useAnyDrive([&](PvrVolume& on) {
@@ -241,12 +241,13 @@ PvrRc PvrOpenVolume::write(std::span<std::byte> block)
     });
 }
 
-// Whoever writes finds the last block in front of him there, or else that something is lost.
+// Opens the volume in another drive. When it is to be written, the last block is read there, which shows whether data
+// were lost.
 bool PvrOpenVolume::changeDrive()
 {
     const DevClassPointer devClass = mountPoint ? mountPoint.devClassPointer() : nullptr;
     const PvrTypeRow* const type = drive ? pvrTypeOf(*devClass) : nullptr;
-    const bool isStream = request.use != PvrRequest().use && request.mode != PvrMode::write; // which has no other copy
+    const bool isStream = request.use != PvrRequest().use && request.mode != PvrMode::write; // it has no other copy
     if (!type || drive->works()) return false;
     if (!isStream && !(platformOptions.driveRecovery && MmsIsReplaceable(*drive))) return false;
     if (!MmsCountAvailableDrives(devClass->library, devClass->type)) {

@@ -1,39 +1,39 @@
-// Nobody waits with a mount point in his hands: what the calling thread has open lies down as long as a PvrWait lives,
-// so that others can use its drives meanwhile. Then it is open again, where it was; who reads or writes it does not
-// notice.
+// No thread waits while it holds mount points. While a PvrWait exists, the volumes that the calling thread has open are
+// laid down, so that others can use their drives. Afterwards they are open again at the same place, which their readers
+// and writers do not notice.
 //
-// Some volumes cannot lie down: those that threads read ahead from, and those that keep parts of objects. Who has one
-// open and needs another takes all his mount points at the beginning.
+// Some volumes cannot be laid down: those that threads read ahead from, and those that keep parts of objects. Work that
+// needs several volumes, one of them of this kind, takes all mount points at the beginning.
 #pragma once
 
 #include <optional>
 
 #include "device/pvr.h"
 
-// True: the calling session or process has all drives itself that it can use there, and would wait for its own end.
-// `failing`: so many of the drives are of no use to it.
+// True: the calling session or process itself has all drives that it can use there, so its wait would never end.
+// `failing`: the number of drives that are of no use to it.
 bool pvrWaitsForItself(const std::string& library, DeviceType type, std::size_t failing = 0);
 
-// The calling session wants what it writes to to stay in its drive until it ends.
+// Whether the volume that the calling session writes to stays in its drive until the session ends.
 bool pvrKeepsForSession();
-// What the user has given back in the class, and only keeps, goes. False: there is nothing.
+// Releases mount points of the class that the user has given back and only keeps. False: there were none.
 bool pvrGiveUpKept(const ThreadContext& user, const std::string& devClass);
 
 class PvrWait
 {
 public:
-    explicit PvrWait(Media what); // all displays tell it
-    ~PvrWait();                   // waits for its mount points. What cannot be opened again tells it who uses it next
+    explicit PvrWait(Media what);
+    ~PvrWait(); // waits for its mount points. A volume that is lost reports that at its next use
     PvrWait(const PvrWait&) = delete;
     PvrWait& operator=(const PvrWait&) = delete;
-    // The same, together with one more. pvrNoMountPoint: there are never so many; pvrCancelled.
+    // Ends the wait, with one more mount point. pvrNoMountPoint: there are never so many; pvrCancelled.
     [[nodiscard]] PvrRc takeUp(const DevClassPointer& more, PvrRank rank, PvrMountPoint& mountPoint);
 
 private:
     void openAgain(PvrRc rc, std::vector<PvrMountPoint> on);
 
     std::vector<class PvrOpenVolume*> volumes;
-    std::vector<DevClassPointer> classes; // theirs
-    PvrRank rank = PvrRank::process;      // of the most important one
+    std::vector<DevClassPointer> classes; // the volumes' classes
+    PvrRank rank = PvrRank::process;      // the rank of the most important volume
     std::optional<MediaNote> note;
 };

@@ -1,13 +1,13 @@
-// FILE volumes under retention: nobody changes or deletes their files before a date. Where the file system is a
-// write-once one, it sees to that itself; for all others the server keeps to the date.
+// FILE volumes under retention: their files cannot be changed or deleted before a date. A write-once file system
+// ensures that itself; on all others the server does.
 #pragma once
 
 #include <string>
 
 #include "kernel/date.h"
 
-// Keeps the file until that day, or for longer if it is kept for longer already: `held` tells. False after a message.
+// Keeps the file until that day, or longer if that was set before: `held`. False after a message.
 [[nodiscard]] bool pvrSetArchiveRetention(const std::string& volume, const Date& until, Date& held);
-[[nodiscard]] bool pvrGetArchiveRetention(const std::string& volume, Date& held); // a day
-[[nodiscard]] bool pvrCommitWORM(const std::string& volume);                      // nobody writes there any more
+[[nodiscard]] bool pvrGetArchiveRetention(const std::string& volume, Date& held); // held: until this day
+[[nodiscard]] bool pvrCommitWORM(const std::string& volume);                      // nothing more can be written there
 bool pvrIsCommittedWORM(const std::string& volume);

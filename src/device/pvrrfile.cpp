@@ -1,6 +1,6 @@
-// REMOVABLEFILE volumes: each is a file on a removable medium with a file system. Both have the name that the label of
-// the medium says, so that nothing is ever written on a medium that is another volume. What somebody else has put into
-// that file stays.
+// REMOVABLEFILE volumes: each is a file on a removable medium with a file system. The label of the medium names the
+// volume and its file, so that nothing is written on the medium of another volume. A file of that name from another
+// program is not overwritten.
 #include "db/db.h"
 #include "device/labelledmedia.h"
 #include "device/mms/mmsmounted.h"
@@ -29,7 +29,7 @@ static PvrHolds whatIsIn(const std::string& path)
     return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// The room of what it held before is given back first.
+// Removes the old file first, to free its room.
 static PvrRc empty(const DevClass& devClass, const PvrRequest& request, PvrFilePlace& place)
 {
     if (const PvrRc rc = pvrMayOverwrite(whatIsIn(place.path), request, typeName)) return rc;
@@ -54,7 +54,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOpenFile(request, place, volume);
 }
 
-// The medium is needed only when somebody writes to it.
+// The medium is needed only when it is written.
 static PvrRc measure(const DevClass& devClass, const std::string&, std::uint64_t& bytes)
 {
     bytes = devClass.capacity;
@@ -68,7 +68,7 @@ static PvrRc readLabel(const std::string& device, std::string& label)
     return !error ? pvrOk : error == ENODATA ? pvrWrongBlock : pvrNoVolume;
 }
 
-// On a medium that is not in a drive the file stays until the next one who writes there cuts it.
+// If the medium is not in a drive, the file stays until the medium is written again.
 static void removeVolume(const DevClass& devClass, const std::string& name, bool isScratch)
 {
     const std::string device = isScratch ? MmsDeviceOf(devClass.library, name) : std::string();

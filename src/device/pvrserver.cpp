@@ -1,5 +1,5 @@
-// SERVER volumes: another server keeps them, and they come into being when they are written. One block follows the
-// other there; a position names the object that has the block, and the place in it.
+// SERVER volumes: another server stores them as objects. A volume is created when it is first written. Its blocks
+// follow each other without gaps; a position names the object that contains the block, and the offset in it.
 #include "device/pvr.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
@@ -57,7 +57,7 @@ int ServerVolume::open()
     return volume.open(modes[static_cast<int>(request.mode)]);
 }
 
-// What the other server cannot do at the moment is no fault of the volume.
+// When the other server fails, the volume is reported as unreachable, not as damaged.
 PvrRc ServerVolume::answerOf(int rc) const
 {
     enum { refused = 1, notFound = 4 };
@@ -77,7 +77,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOk;
 }
 
-// Version (2), nothing (2), object (8), offset (8), all of them with the highest byte first; fixed: stored.
+// Version (2), unused (2), object (8), offset (8), all big-endian. Databases hold such positions: keep the layout.
 static constexpr std::size_t positionSize = 20;
 static constexpr std::uint16_t positionVersion = 1;
 
@@ -107,7 +107,7 @@ PvrRc ServerVolume::seek(std::string_view position)
     return answerOf(volume.smServSetPos({be64(position.data() + 4), be64(position.data() + 12)}));
 }
 
-// All but the last block of what belongs together are full.
+// All skipped blocks are full ones, since only the last block of an object can be shorter.
 PvrRc ServerVolume::skip(std::uint64_t blocks)
 {
     return answerOf(volume.smServSetPos(volume.place(), blocks * pvrBlockSize));
@@ -160,7 +160,7 @@ PvrRc ServerVolume::flush() { return answerOf(volume.EndVirtualVolumeObject()); 
 
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
 
-// Two names in one second would be the same.
+// Waits for a new second, since names are made from the time.
 static std::int64_t nextSecond()
 {
     static pkMutex mutex("names of virtual volumes");
@@ -170,7 +170,7 @@ static std::int64_t nextSecond()
     return last = clockSeconds();
 }
 
-// The clock can have been set back, and what a volume of that name holds may still be needed.
+// Makes a new name. The clock can have been set back, and data of a volume with that name may still be needed.
 static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name, PvrBegun&)
 {
     static constexpr std::int64_t nineDigits = 1'000'000'000;
@@ -194,9 +194,10 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
     smDeleteVirtualVolumeSoon(nameOn(devClass, name));
 }
 
-static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // nobody can say
+static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // unknown
 
-// Fourteen numbers, big-endian: the record's version, how many objects there were at first, and constants.
+// The volume's attributes: fourteen numbers, big-endian: the record's version, the first number of objects, and
+// constants.
 static std::string_view attributes()
 {
     static const std::string record = [] {

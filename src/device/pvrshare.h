@@ -8,8 +8,8 @@ struct LibShareClass;
 
 enum PvrShareRc : int { pvrShareOk = 0, pvrShareRefused = 21, pvrShareUnknown = 46 };
 
-// The drive of a volume that nobody uses here is wanted. pvrShareRefused: it is in use, or another server than the
-// manager wants it; pvrShareUnknown: it is not here.
+// Gives back the drive of an idle volume. pvrShareRefused: the volume is in use, or another server than the manager
+// wants it; pvrShareUnknown: it is not here.
 [[nodiscard]] int pvrShareGetIdleVol(const std::string& volume, bool isForManager);
-// Somebody more important needs the mount point. Who has it here is ended; that takes a while.
+// Ends the user of a mount point, which takes a while, because a more important user needs it.
 [[nodiscard]] int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token);

@@ -1,12 +1,12 @@
-// FILE volumes in a library that another server has. That one makes and deletes the files, and tells where this server
-// finds each. They are used like tapes, as long as they are in one of its drives.
+// FILE volumes in a library of another server, which makes and deletes the files, and tells where this server finds
+// each. They are used like tapes, as long as they are in a drive of that library.
 #include "device/mms/mms.h"
 #include "device/pvrfile.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/file.h"
 
-// Where none is, none is made: nobody else would find it.
+// Opens only existing files: other servers would not find a new one.
 static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
 {
     PvrRequest existing = request;
@@ -14,7 +14,7 @@ static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_
     return pvrOpenFile(existing, {request.device, pvrFileType.name}, volume);
 }
 
-// Its name without the directory, which has another name here.
+// The file's name without the directory, which has another name here.
 static PvrRc readLabel(const std::string& path, std::string& label)
 {
     File file;
@@ -24,7 +24,7 @@ static PvrRc readLabel(const std::string& path, std::string& label)
     return error ? pvrFailed : pvrOk;
 }
 
-// None is defined: they come by themselves.
+// These volumes are not defined: the other server makes them.
 static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; }
 
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)

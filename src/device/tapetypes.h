@@ -13,7 +13,7 @@ struct TapeFormatRow {
     const char* name;
     std::uint32_t code;      // one bit; fixed: stored
     std::uint32_t megabytes; // without compression; 0: the medium tells
-    std::uint32_t factor;    // that the drive's compression is expected to gain; 1: it is off
+    std::uint32_t factor;    // expected gain by the drive's compression; 1: it is off
     unsigned sides = 1;
 };
 struct TapeMediumSize { // of the types whose formats do not tell it
@@ -28,16 +28,16 @@ struct TapeType {
     std::span<const TapeFormatRow> formats;
     bool canBeWorm = false, canEncrypt = false, canBeScaled = false;
     bool isAlwaysWorm = false;
-    bool countsLabels = false;   // numbers of blocks are those of the drive, for which labels are blocks, too
-    std::uint32_t megabytes = 0; // where nothing else tells it
+    bool countsLabels = false;   // blocks have the drive's numbers, which count labels, too
+    std::uint32_t megabytes = 0; // if neither the format nor the medium tells it
     std::span<const TapeMediumSize> media{};
 };
 std::span<const TapeType> tapeTypes(), opticalTypes();
-const TapeType* tapeTypeOf(DeviceType type); // of both; null: it is none of them
+const TapeType* tapeTypeOf(DeviceType type); // tapes and optical disks; null: neither
 bool isOpticalType(DeviceType type);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name);
-std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats); // of these bits, the best one first
+std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats); // the names of these formats, the best one first
 
-// Bytes on a cartridge. The format of 0 stands for the best one of the drive; the medium is -1 when it is not known.
+// The bytes that fit on a cartridge. Format 0: the best one of the drive; medium -1: not known.
 std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format, int medium = -1);

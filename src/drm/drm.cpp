@@ -43,7 +43,7 @@ int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine)
     return rc ? rc : int{tbNotFound};
 }
 
-// The row has the next one to be given.
+// Gives the next id. The row with this name has the one after it.
 static int nextId(tmTxnDesc* txn, const char* name, std::uint32_t& id)
 {
     DrmAttribute next{name};

@@ -1,6 +1,5 @@
 // What the server knows for the time after a disaster: the machines that have to be rebuilt, which client nodes run on
-// them, and the media that help to rebuild them. Whoever changes any of that locks all of it; it is little, and seldom
-// changed.
+// them, and the media that help to rebuild them. A change locks all of these tables: they are small, and seldom change.
 #pragma once
 
 #include "command/admanswer.h"
@@ -13,7 +12,7 @@ struct Machine {
     std::uint32_t id = 0;
     std::uint16_t holdsServer = 0; // this one
     std::string description{};
-    std::string instructionsFile{}, characteristicsFile{}; // where somebody keeps these texts
+    std::string instructionsFile{}, characteristicsFile{}; // where an administrator keeps these texts
 };
 extern const Table<Machine> machines;
 
@@ -50,14 +49,14 @@ extern const Table<MachineMedia> machineMedia;
 
 [[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode); // shared: what is read fits together
 
-// All of these are TbRc, for whoever holds the lock.
+// All of these are TbRc. The caller holds the lock.
 [[nodiscard]] int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine); // tbNotFound
 [[nodiscard]] int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id);
 [[nodiscard]] int drmNextMediaId(tmTxnDesc* txn, std::uint32_t& id);
 
-[[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node); // that ends
+[[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node); // for a node that is removed
 
-// Names of what belongs together, in their order. TbRc
+// The names of the nodes or media of a machine, or of the machines of a medium, in their order. TbRc
 [[nodiscard]] int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
 [[nodiscard]] int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
 [[nodiscard]] int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names);

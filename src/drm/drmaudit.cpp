@@ -1,4 +1,4 @@
-// The definitions of machines and recovery media are right; what is tied to them goes when they are missing. A wrong
+// The definitions of machines and recovery media count as right; rows that belong to missing ones are deleted. A wrong
 // value gets the one that a new definition would have.
 #include "drm/drmaudit.h"
 
@@ -93,7 +93,7 @@ void RecoveryAudit::checkMachine(const Machine& machine)
         control.tell(DRM_AUD_NO_RECOVINST, machine.name);
 }
 
-// A name without its machine, or with the id of another one.
+// Corrects names that have no machine, or the id of another one.
 void RecoveryAudit::checkNames()
 {
     std::map<std::string, std::uint32_t> ids;

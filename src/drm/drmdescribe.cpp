@@ -146,12 +146,12 @@ DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
     return drmPrOk;
 }
 
-// As the device configuration file has them.
+// The device classes that the recovery needs, as the device configuration file has them.
 DrmPrRc drmPrRequiredDevices(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
 {
     if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::primary)) return rc;
     for (const DrmPrPool& pool : plan.primaryPools)
-        if (pool.classId && !pool.isRemote) plan.classes.insert(pool.className); // they are restored there, too
+        if (pool.classId && !pool.isRemote) plan.classes.insert(pool.className); // data is restored to these, too
     body = outGetMsgText(DRM_REC_DEVS_REQ_001);
     for (const std::string& name : plan.classes) {
         const DevClassPointer devClass = pvrFindDevClass(name);

@@ -61,7 +61,7 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
     request.library = ofLibrary;
     request.volume = name;
     const LibraryPointer its = MmsFindLibDesc(ofLibrary);
-    request.removes |= its && its->type == LibraryType::l8tx; // what stays there is nobody's, and others may take it
+    request.removes |= its && its->type == LibraryType::l8tx; // left in this library, it could be taken by others
     request.location = location;
     outTextLogf(out, DRM_ORM_BEGIN_CHECKOUT_LIBVOL, command, operation, name, ofLibrary);
     tell(ofLibrary, name);
@@ -76,7 +76,8 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
 
 using State = DrmMediaState;
 
-// Out there nothing can be reused, so a volume stays pending until it is back.
+// Whether nothing on the volume is needed. A volume outside stays pending until it is back, since it cannot be reused
+// there.
 static bool isEmpty(const VolumeStatus& status, std::uint32_t reuseDelayDays)
 {
     if (status.state != VolumeState::pending) return status.state == VolumeState::empty;
@@ -115,7 +116,7 @@ public:
         const auto stored = static_cast<State>(entry.mediaState);
         isAway = stored == State::vault || stored == State::courierRetrieve;
     }
-    // It comes back as a whole, and the newest one never does.
+    // Whether the series can come back: as a whole, when its days have passed, and never the newest one.
     bool isOver() const { return !isNewest && isAway && admHavePassed(last, days); }
 
 private:
@@ -176,7 +177,7 @@ private:
 };
 } // namespace
 
-// People cannot carry files, unless somebody has them do so; and no half of a two-sided medium.
+// Whether people carry volumes of this class: no files, unless the settings say so, and no sides of two-sided media.
 bool Search::isForMedia(const DevClass* devClass) const
 {
     if (!devClass || devClass->isTwoSided) return false;

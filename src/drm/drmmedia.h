@@ -22,8 +22,8 @@ enum class DrmMediaState : std::uint16_t { // fixed: stored and shown
     vault = 4,
     vaultRetrieve = 5, // nothing on it is needed; this one is never stored
     courierRetrieve = 6,
-    onsiteRetrieve = 7, // where a journey ends
-    remote = 10,        // another server has it, and nobody carries it anywhere
+    onsiteRetrieve = 7, // the volume is back
+    remote = 10,        // another server has the volume, which is never moved
 };
 const char* drmMediaStateName(DrmMediaState state); // "MOUNTABLE"; empty: none
 
@@ -45,18 +45,19 @@ struct DrmMediaWanted {
     Date from{}, until{}; // its state began then
     std::optional<DrmMediaState> state{};
     std::optional<DrmMediaKind> backups = DrmMediaKind::dbBackup; // null: none
-    bool withAllBackups = false;                                  // of both kinds, whatever stands there
+    bool withAllBackups = false;                                  // of both kinds, whatever `backups` says
     bool withRemote = true;
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>(); // by which managers of libraries are asked
 };
-// Those of copy pools first, then the backups, the newest ones first. As TbRc.
+// Lists volumes of copy pools first, then those of backups, the newest ones first. As TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
-// One step further, or to the given state; none: it does not lead there.
+// The state one step further, or the given one; none: no way leads there.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
-// Where media are that have this state, unless somebody says otherwise.
+// Where media of this state usually are.
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
-// In the name of the administrator. A backup that is back is forgotten. ssVolDeleted: it is not there any more.
+// Brings a volume into the state; the administrator is noted as who has changed it. A database backup that is back
+// leaves the volume history. ssVolDeleted: the volume is not there any more.
 [[nodiscard]] SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media,
                                 DrmMediaState to, const std::string& place);
 
@@ -64,7 +65,7 @@ class DrmCheckout // takes volumes, one after the other, out of libraries that m
 {
 public:
     MmsCheckout how{}; // all of them
-    // After messages, also that it begins; but for mmsCancelled when it fails.
+    // Messages tell the begin and any failure but mmsCancelled.
     [[nodiscard]] MmsRc drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
                                     const std::string& volume, const std::string& location);
     // How far the command has come, in its words for between two volumes and for one that is leaving.
@@ -75,7 +76,7 @@ private:
     pkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // that is leaving
 };
-// The library that has the volume now; empty: none has it, or people have to bring it. False after a message: nobody
-// can tell.
+// The library that has the volume now; empty: none has it, or people have to bring it. False, after a message: that
+// cannot be found out.
 [[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                   MmsBatches& batches, std::string& library);

@@ -21,7 +21,7 @@ enum DrmPrRc : int {
     drmPrWriteFailed = 52,
     drmPrFailed = 53,
     drmPrCancelled = 58,
-    drmPrTold = 61, // it has said what is wrong
+    drmPrTold = 61, // after a message
 };
 
 // One PREPARE: what it was asked for, and how far it is.
@@ -32,10 +32,11 @@ public:
     DrmSettings settings{}; // with what the command has said in their place
     bool isSnapshot = false;
     DevClassPointer devClass{}; // by which the plan goes to another server; null: it stays here
-    bool keepsFile = false;     // here, too
-    bool isTested = false;      // it is read again, into a file
+    bool keepsFile = false;     // the plan stays here, too
+    bool isTested = false;      // the plan is read back into a file
 
-    // Commands for the machine that will take this one's place: by those who read them, too.
+    // Give commands for the machine that will take this one's place. The components that read these commands write
+    // them.
     std::string (*deviceConfig)() = nullptr;
     std::string (*describeClass)(const DevClass& one) = nullptr; // its keywords; empty: it has no device type
 
@@ -78,7 +79,7 @@ struct DrmPlan {
     Date backupDate{};                                  // of the newest database backup; or none
     std::uint32_t backupSeries = 0;                     // its number
 
-    // How a stanza is named that became a file, without the folder.
+    // How the names of files begin that stanzas become, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
 };
 std::string drmPrJoin(const std::string& prefix, const std::string& name); // of a file
@@ -95,7 +96,7 @@ DrmStanzaWriter drmPrMachine, drmPrMachineInstructions, drmPrMachineCharacterist
 
 // ---- For the writers -----------------------------------------------------------------------------------------------
 
-// Both kinds of pools with their volumes, into the plan.
+// Enters the pools of this type with their volumes in the plan.
 [[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type);
 
 std::string drmPrQuote(std::string_view text); // so that the shell takes it as one word, whatever it holds

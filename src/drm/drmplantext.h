@@ -1,4 +1,4 @@
-// The text of a recovery plan for somebody who reads it, as it comes in: all of it, or some of its stanzas.
+// The text of a recovery plan, shown as it comes in: all of it, or some of its stanzas.
 //
 //     DrmPlanText text([&](std::string_view lines) { ... }, {drmFindStanza("SERVER.REQUIREMENTS")});
 //     ... text.take(piece) ...
@@ -26,7 +26,7 @@ public:
     DrmPlanText(Show show, std::vector<const DrmStanzaName*> wanted); // none: all
     void setPlatform(std::string_view name);                          // that has written it; before the text
     void take(std::string_view piece);
-    std::vector<std::string> end(); // the titles of those that the plan does not have
+    std::vector<std::string> end(); // the titles of wanted stanzas that the plan does not have
 
 private:
     struct Wanted {

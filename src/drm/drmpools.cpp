@@ -32,7 +32,7 @@ static bool addPools(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pool
     return !rc;
 }
 
-// Those that the patterns name; without any, all of them.
+// The pools that the patterns name; without any, all of them.
 static std::set<std::string> choose(const std::vector<DrmPrPool>& pools, const std::vector<std::string>& patterns,
                                     const std::function<void(const std::string&)>& tellUnused)
 {
@@ -61,7 +61,7 @@ static void addVolume(const PoolVolume& row, const VolumeStatus& status, PoolTyp
         volume.location = status.sequential->location;
         volume.isScratch = status.sequential->isScratch;
     }
-    if (pool.isRemote && isEmpty) return; // nobody has to do anything with it
+    if (pool.isRemote && isEmpty) return; // an empty volume on another server needs no work
     if (const DevClassPointer devClass = pool.isRemote ? pvrFindDevClass(pool.classId) : nullptr)
         volume.location = devClass->server;
     (pool.isRemote ? pool.remote : isOut ? pool.offsite : pool.onsite).push_back(std::move(volume));
@@ -114,7 +114,7 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
         return drmPrTold;
     }
     type == PoolType::copy ? chooseCopies(plan) : choosePrimary(plan);
-    const bool isWhole = type != PoolType::copy || addPools(txn, PoolType::activeData, pools); // lost like these
+    const bool isWhole = type != PoolType::copy || addPools(txn, PoolType::activeData, pools); // these are lost, too
     if (!isWhole || !addVolumes(txn, type, pools)) {
         plan.parms.tell(DRM_QUERY_VOL_FAILED);
         return drmPrTold;
@@ -137,7 +137,7 @@ static std::string update(const DrmPrPool& pool, const DrmPrVolume& volume, cons
            " wherestg=" + (pool.name.ends_with('-') ? admQuote(pool.name) : pool.name) + "\n";
 }
 
-// What would end the comment could be followed by a command that nobody has asked for.
+// Keeps a name from ending the comment, since the rest of it would run as a command.
 static std::string inComment(std::string name)
 {
     for (std::size_t at = 0; (at = name.find("*/", at)) != name.npos;) name.insert(++at, " ");
@@ -151,7 +151,7 @@ static std::string robotOf(const std::string& className) // empty: it has none t
     return library && library->type == LibraryType::scsi ? library->name : "";
 }
 
-// Other libraries and drives can stand at the ends of the paths now.
+// Has the server identify the libraries and drives of its paths anew: other devices can be there now.
 static std::string identifyDevices(const DrmPlan& plan)
 {
     const std::string verb = "DEFINE", start = verb + " PATH " + admGetServerName() + " ";
@@ -163,7 +163,7 @@ static std::string identifyDevices(const DrmPlan& plan)
     return lines;
 }
 
-// Tapes from offsite had left their library.
+// Makes the offsite copies available. Their tapes are checked in first, since they had left the library.
 DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003) + identifyDevices(plan);
@@ -186,7 +186,8 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-// Files can have survived on another disk: the server reads those that it finds. For each lost tape it would wait.
+// Lost tapes become unavailable, since the server would wait for each of them. Files stay readable: they can have
+// survived on another disk.
 DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_004);
@@ -223,7 +224,7 @@ static std::string newName(const DrmPlan& plan, const DrmPrVolume& volume)
     return volume.name + plan.parms.settings.replacementMark;
 }
 
-// A device has no neighbour of such a name.
+// Whether a file with a new name can take the volume's place. It cannot for a device.
 static bool isReplaceable(const DrmPlan& plan, const DrmPrVolume& volume)
 {
     return newName(plan, volume).size() <= longestName && !fileIsSpecial(volume.name);

@@ -1,5 +1,5 @@
 // PREPARE as a whole: the stanzas in their order, and the file. The file is written at once when all of the plan is
-// there, so nobody ever relies on a part of one.
+// there, so that there is never a part of one.
 #include "drm/drmprepare.h"
 
 #include <algorithm>
@@ -41,7 +41,7 @@ std::string drmPrJoin(const std::string& prefix, const std::string& name)
     return prefix + (prefix.ends_with('/') ? "" : ".") + name;
 }
 
-// What does not say where it begins lies in the server's folder, and an empty one means that folder.
+// The absolute path of a prefix. A relative one is in the server's folder, and an empty one means that folder.
 static std::string qualify(const std::string& prefix)
 {
     const bool isFolder = prefix.empty() || prefix == "." || prefix.ends_with('/');
@@ -60,7 +60,7 @@ std::string drmPrStamp(const Date& date)
 
 // ---- Stanzas -------------------------------------------------------------------------------------------------------
 
-// The installation keeps these texts beside the plans.
+// Copies a text that was installed under the prefix for instructions.
 template <const Message<>& name> static DrmPrRc copyInstructions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     const std::string file = drmPrJoin(plan.instructionsPrefix, outGetMsgText(name));
@@ -220,7 +220,7 @@ static void tellFailure(const DrmPrParms& parms, DrmPrRc rc, const std::string& 
         parms.tell(DRM_PLAN_FILE_CANNOT_BE_CREATED, file);
 }
 
-// How that ends is told, and changes nothing.
+// Reads the plan back from the other server into a file. A failure is only logged.
 static void test(const DrmPrParms& parms, const std::string& name)
 {
     std::string text;
@@ -231,7 +231,7 @@ static void test(const DrmPrParms& parms, const std::string& name)
     if (rc) outDiagf(HERE, "Recovery plan %s could not be read again (%d).~", name.c_str(), rc);
 }
 
-// The older ones that this server has written under the same names, and what a sudden end has left of any.
+// Deletes this server's plans under the same prefix that are too old, and old plans that were never finished.
 static void removeOld(const DrmPlan& plan)
 {
     if (!admCheckServerDate()) return; // for a clock that is ahead all others are old
@@ -253,7 +253,7 @@ static void removeOld(const DrmPlan& plan)
     }
 }
 
-// It holds passwords, so a plan for another server lies here only when somebody wants that.
+// A plan has passwords in it, so one that goes to another server stays here only on request.
 static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::string& text)
 {
     const DrmPrParms& parms = plan.parms;

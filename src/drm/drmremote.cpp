@@ -2,7 +2,7 @@
 //
 //    0  RPFID1; 10 bytes of the text, in digits (32); 42 the platform that has written it
 //
-// 255 bytes in all; the rest is zeros. Who reads one knows by the platform how its stanzas are called.
+// 255 bytes in all; the rest is zeros. The platform tells a reader how the stanzas are called.
 #include "drm/drmremote.h"
 
 #include <algorithm>
@@ -170,7 +170,7 @@ int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plan
     return rc == servNotFound ? servOk : rc;
 }
 
-// Other servers keep all of their volumes here, so only the names are looked at before it is a plan's.
+// Other servers keep all of their volumes here, so an object's other rows are read only if it has the name of a plan.
 static ImRc readObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::vector<VolumeObject>& objects,
                         std::map<std::uint64_t, std::uint32_t>& classes)
 {

@@ -34,5 +34,5 @@ struct DrmStoredPlan {
 class DrmPrParms;
 struct DrmPlan;
 enum DrmPrRc : int;
-// Also enters it in the volume history.
+// Stores the plan on the other server, and enters its volumes in the volume history. `name` gets its name there.
 [[nodiscard]] DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, std::string& name);

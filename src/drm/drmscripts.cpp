@@ -27,7 +27,7 @@ static std::string echo(std::string_view text) { return "echo " + drmPrQuote(str
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-// The first one that the options name, or one that they get.
+// The first file that the options name. Without one it is the file that the plan's options will name.
 static std::string firstOf(const std::vector<std::string>& files, const char* otherwise)
 {
     return psInInstance(files.empty() ? otherwise : files.front());
@@ -48,7 +48,7 @@ DrmPrRc drmPrDevConfig(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-// Until the second script has brought the files back.
+// Schedules rest until the second script has restored the storage pools.
 static constexpr const char* restingSchedules = "DISABLESCHEDS YES";
 
 DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
@@ -64,7 +64,7 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 
 // ---- Log and database ----------------------------------------------------------------------------------------------
 
-// With the megabyte that each keeps for itself. A device is there, and as large as it is.
+// The volumes with their megabytes, of which each keeps one for itself. A device has 0, since it is as large as it is.
 static std::map<std::string, std::uint32_t> volumesOf(LvId logical)
 {
     std::map<std::string, std::uint32_t> volumes;
@@ -110,7 +110,7 @@ static std::string fileOf(Message<> stanza, const char* ending = "")
     return "\"$plan\"" + outGetMsgText(stanza) + ending;
 }
 
-// What all of them begin with. The files that they make are for the user of the server alone.
+// The beginning of each script. The files that a script makes are for the user of the server alone.
 static std::string makeHead(const DrmPlan& plan)
 {
     return "umask 077\n"
@@ -129,16 +129,16 @@ static std::string endIf(const std::string& condition, std::string_view message)
     return "if " + condition + "; then\n    " + echo(message) + "\n    exit 1\nfi\n\n";
 }
 
-// Somebody who works with the server's files now must be finished first.
+// The script ends if another process works with the server's files.
 static std::string checkIdle()
 {
     return endIf("[ -e \"$home\"korb.lock ] && ! flock -n \"$home\"korb.lock true",
                  outGetMsgText(DRM_SCR_DISASTER_MODE_016));
 }
 
-// Other stanzas as steps; what they say also stays beside them. The restored database need not know all volumes of the
-// plan: some have come since its backup, and emptied ones go by themselves. That alone (2401, 2422) is no failure, nor
-// that disks are lost (1311).
+// Shell functions that run other stanzas as steps, and keep their output beside these. The restored database need not
+// know all volumes of the plan: some have come since its backup, and emptied ones have gone. That (2401, 2422) is no
+// failure, nor that disks are lost (1311).
 static constexpr const char* steps =
     "rc=0\n"
     "errors() { grep -o '^KVQ[0-9]*[ES]' \"$plan$1.LOG\" | grep -vE 'KVQ(1311|2422)E' | sort -u; }\n"
@@ -153,7 +153,7 @@ static std::string run(Message<> title, Message<> macro)
     return outGetMsgText(title) + "run " + outGetMsgText(macro) + "\n\n";
 }
 
-// With the comment before it.
+// Takes the option out of the options file, with the comment before it.
 static std::string wakeSchedules()
 {
     if (options.disableSchedules) return "";
@@ -246,7 +246,8 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            endIf("[ -e \"$home\"recovery.begun ]", // until the database is restored
                  outGetMsgText(DRM_SCR_NORMAL_MODE_009, psGetInstancePath() + "recovery.begun")) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
-           // Those of an earlier try are there already; what is really missing, the pools' restore tells.
+           // Files of an earlier try are there already, so a failure does not count here: the restore of the pools
+           // reports what is really missing.
            "before=$rc\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=$before\n" +
            run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + wakeSchedules() +
            end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n");

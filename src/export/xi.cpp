@@ -1,4 +1,4 @@
-// What an export or import tells of itself: while it works, and when it has ended.
+// What an export or import reports during its work and at the end.
 #include "command/actsummary.h"
 #include "export/xi_private.h"
 #include "export/xisessions.h"
@@ -16,7 +16,7 @@ bool XiParms::suspend()
     return true;
 }
 
-// An import goes on when its export does.
+// Why the work has to stop. A halt suspends an export that can be restarted; an import begins anew with its export.
 XiRc XiParms::whyStop() const
 {
     const bool isSuspended = isSuspending() || (isInterrupted() && isRestartable && !isImport);
@@ -49,7 +49,7 @@ namespace
 struct Counted {
     XiCount what;
     Message<Int> now;
-    Message<Text, UInt> inTheEnd{0}; // 0: told together with others
+    Message<Text, UInt> inTheEnd{0}; // 0: reported together with others
 };
 constexpr Counted counted[] = {
     {xiDomains, RESP_COUNT_DOMAINS, XI_DOMAINS_MOVED},

@@ -1,5 +1,5 @@
-// Exports and imports: what one of them was asked for and has done, where its records go to or come from, and the rows
-// by which each type of record finds who reads it.
+// Exports and imports: their parameters and results, where their records go to or come from, and the handlers for the
+// types of records.
 //
 //     export command -> XiParms -> XiExport: header, definitions, file data, trailer -> XiOutput (volumes, a server)
 //     import command -> XiParms -> XiImport: reads XiInput record by record          -> the handler of each type
@@ -26,7 +26,7 @@ enum XiRc : int { // fixed: trailers and the activity summary have them
     xiShreddable = 13, // the data may not leave its pool
     xiRefused = -2,    // after a message
     xiNoMemory = -3,
-    xiProtocol = -5, // the other side does not make sense
+    xiProtocol = -5, // the other side has broken the protocol
     xiStreamFailed = -6,
     xiInternal = -7,
     xiSessionLost = -8,
@@ -68,15 +68,15 @@ enum XiCount {
     xiCountOf
 };
 
-struct XiRestartFs { // that an earlier run of the export has begun
+struct XiRestartFs { // a filespace that an earlier run of the export has begun
     std::string node{}, name{}, nameOnTarget{};
     std::uint64_t place = 0; // see ExportFilespace
 };
 
 class XiWake;
 
-// One export or import. The process shows it, and its threads share it: what the command has set does not change any
-// more, the rest is atomic.
+// One export or import, which its process shows and its threads share: parameters do not change after the command has
+// set them, and all else is atomic.
 class XiParms : public procStatus
 {
 public:
@@ -94,7 +94,7 @@ public:
         if (what < xiFailedArchives) items += by;
     }
 
-    // What was asked for. Patterns have their wildcards as they were typed; an empty list: all.
+    // Parameters. Patterns have their wildcards as they were typed; an empty list means all.
     bool isImport = false;
     XiKind kind = XiKind::server;
     XiKind streamKind = XiKind::server; // of an import: what was exported
@@ -107,27 +107,27 @@ public:
     std::vector<std::uint32_t> fsIds{};
     std::string fileList{};
     XiFileData fileData = XiFileData::none;
-    Date from{}, to = foreverDate; // files stored meanwhile
+    Date from{}, to = foreverDate; // only files stored between these dates
     XiCipher cipher = XiCipher::aes;
     bool preview = false, replaceDefs = false, datesRelative = false, mergeFilespaces = false, proxyNodeAssoc = false;
     bool previewImport = false, allowShreddable = false, toc = false, noSpan = false;
-    AsSdVolumes volumes{};         // without a server
-    std::string usedVolumesFile{}; // gets their names; empty: none
+    AsSdVolumes volumes{};         // if no server is given
+    std::string usedVolumesFile{}; // for the names of the volumes written; empty: none
     std::string server{};          // to which it goes, or from which it comes; empty: volumes
 
     // Of exports to a server.
     std::string identifier{};
-    bool isRestartable = false; // with a server: files go over in transactions, and it can be suspended
+    bool isRestartable = false; // an export to a server in transactions, which can be suspended
     bool isRestarted = false;
     std::vector<XiRestartFs> restartFilespaces{};
 
-    std::atomic<ProcessNumber> process{0}; // that it is
+    std::atomic<ProcessNumber> process{0}; // its number
 
-    // What became of it.
+    // Results.
     std::array<std::atomic<std::uint32_t>, xiCountOf> counts{};
-    std::atomic<bool> isIncomplete{false}; // files were left out, which has been told: that is no success
+    std::atomic<bool> isIncomplete{false}; // files were left out, after messages: not a success
     int streamVersion = xiVersion;
-    Date started = LatestDate(), streamDate{}; // of the export, for an import too
+    Date started = LatestDate(), streamDate{}; // streamDate: when the export began, for an import too
     std::vector<std::string> usedVolumes{};
 
 private:
@@ -137,7 +137,7 @@ private:
     std::atomic<bool> suspending{false};
 };
 
-// As long as it lives, a cancel or a suspension calls its routine, from another thread: the work may be waiting.
+// While it exists, a cancel or a suspension calls its routine from another thread, to end waits of the work.
 class XiWake
 {
 public:
@@ -158,27 +158,28 @@ class XiOutput // where the records go
 {
 public:
     virtual ~XiOutput() = default;
-    [[nodiscard]] virtual XiRc open() = 0; // these all after a message
+    [[nodiscard]] virtual XiRc open() = 0; // all of these report their errors
     [[nodiscard]] virtual XiRc write(std::span<const std::byte> record) = 0;
-    // A server answers under which name it keeps the filespace. xiRefused: it does not take it, nor its files.
+    // Returns when a server has told the name under which it keeps the filespace. xiRefused: it takes neither the
+    // filespace nor its files.
     [[nodiscard]] virtual XiRc writeFilespace(std::span<const std::byte> record, const std::string& /*node*/,
                                               const Filespace& /*row*/)
     {
         return write(record);
     }
-    // What another server gets between these lasts there together or not at all: xiTxnFailed.
+    // Another server commits the records between these two together, or none of them: xiTxnFailed.
     [[nodiscard]] virtual XiRc beginTxn() { return xiOk; }
-    // `leftOut`: the ids of files that it has not taken all the same.
+    // `leftOut`: the ids of files that it has left out of a committed transaction.
     [[nodiscard]] virtual XiRc endTxn(std::vector<std::uint64_t>& /*leftOut*/) { return xiOk; }
-    std::uint32_t mostFiles = 0; // in one of these; 0: as many as usual, as with the next one
+    std::uint32_t mostFiles = 0; // in a transaction; 0: the usual limit, as for the next one
     std::uint64_t mostBytes = 0;
     bool takesData = true; // false: only what describes the objects
 
-    // After a success all has arrived. What was written is given up else.
+    // Ends the output. After a success all records have arrived; otherwise what was written is discarded.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
 };
 
-struct XiAnnounced { // the names of a filespace when its record went over; it may have others by now
+struct XiAnnounced { // the names of a filespace when its record was written; it may have others by now
     std::string node{}, filespace{};
     std::size_t number = 0; // of its record, from 1 on
 };
@@ -186,25 +187,25 @@ struct XiAnnounced { // the names of a filespace when its record went over; it m
 struct XiExport {
     XiParms& parms;
     XiOutput* output = nullptr; // null: a preview, which counts all the same
-    std::map<std::pair<std::uint32_t, std::uint32_t>, XiAnnounced> filespaces{}; // that are exported, by node and id
-    bool isRepeated = false; // what is written now has been counted by an earlier run
+    std::map<std::pair<std::uint32_t, std::uint32_t>, XiAnnounced> filespaces{}; // those exported, by node and id
+    bool isRepeated = false; // an earlier run has counted what is written now
 
     [[nodiscard]] XiRc write(std::span<const std::byte> record);
-    const XiAnnounced* announced(std::uint32_t node, std::uint32_t filespace) const; // null: nobody awaits its files
+    const XiAnnounced* announced(std::uint32_t node, std::uint32_t filespace) const; // null: it is not exported
 };
 
-// Built with the definitions: domains and what is in them, administrators, nodes, filespaces, access rules.
+// Writes the definitions: domains and what is in them, administrators, nodes, filespaces, access rules.
 [[nodiscard]] XiRc XiExportDefinitions(XiExport& run);
 
-// Built with the file data: the objects of these nodes, each with its data. Called when FILEDATA is not NONE.
+// Writes the objects of these nodes, each with its data. Called when FILEDATA is not NONE.
 [[nodiscard]] XiRc XiExportFileData(XiExport& run);
-// Built with the export to servers: signs on at parms.server. Null after a message.
+// Signs on at parms.server. Null after a message.
 [[nodiscard]] std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms);
-// Whether the names of the used volumes can go into this file: it is new, empty, or has had such names.
+// Whether the names of the used volumes may be written to this file: it is new, empty, or has such a list.
 bool xiCanListVolumesIn(const std::string& file);
 
-// Runs an export as a process: what its command, and a restart, call. It begins to work when `prepare` has done what
-// needs the process's number, and not at all when that answers false, after a message.
+// Starts the process of an export, for its command or a restart. The work begins after `prepare`, which gets the
+// process's number; when that answers false, after a message, there is no work.
 [[nodiscard]] ProcRc XiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& process,
                                    const std::function<bool(ProcessNumber)>& prepare = {});
 
@@ -220,33 +221,33 @@ class XiInput // where the records come from
 {
 public:
     virtual ~XiInput() = default;
-    [[nodiscard]] virtual XiRc open() = 0;                          // these after a message
-    [[nodiscard]] virtual XiRc read(std::span<std::byte> data) = 0; // all of it
-    // Definitions can be read to their end before the first one is taken, so that a stream without an end changes
-    // nothing. Who waits for answers to his records does not send them so.
+    [[nodiscard]] virtual XiRc open() = 0;                          // both report their errors
+    [[nodiscard]] virtual XiRc read(std::span<std::byte> data) = 0; // fills it completely
+    // Whether all definitions can be read before the first one is imported, so that a stream without an end changes
+    // nothing. Not possible when the sender waits for answers to its records.
     virtual bool sendsAhead() const { return false; }
-    [[nodiscard]] virtual XiRc reply(std::span<const std::byte> /*record*/) { return xiOk; } // to a server that sends
+    [[nodiscard]] virtual XiRc reply(std::span<const std::byte> /*record*/) { return xiOk; } // to the exporting server
     [[nodiscard]] virtual XiRc accept(const XiAccepted& /*file*/) { return xiOk; }           // before its data is read
 };
 
-class XiRecords // read one by one
+class XiRecords
 {
 public:
     XiRecords(XiInput& input, const XiParms& parms) : input(input), parms(parms) {}
     virtual ~XiRecords() = default;
 
-    // The next one; the data of an object that nobody has taken is passed over. Valid until the next call.
+    // Reads the next record, which is valid until the next call. Skips an object's data that no handler has read.
     [[nodiscard]] XiRc next();
     XiType type() const { return static_cast<XiType>(bytes[2]); }
     std::span<const std::byte> record() const { return bytes; }
 
-    // After an object's record: its data, piece by piece, valid until the next call. An empty piece: that was all.
+    // The next piece of the data behind an object's record, valid until the next call. Empty: the end.
     [[nodiscard]] virtual XiRc nextData(std::span<const std::byte>& piece);
 
-    [[nodiscard]] XiRc readDefinitions(); // all that stands before the first object, for next() to give
+    [[nodiscard]] XiRc readDefinitions(); // reads all records before the first object, for next() to give
 
 protected:
-    std::vector<std::byte> bytes; // of the one that was read last
+    std::vector<std::byte> bytes; // of the last record
 
 private:
     [[nodiscard]] XiRc readHeader();
@@ -255,16 +256,16 @@ private:
 
     XiInput& input;
     const XiParms& parms;
-    std::array<std::byte, xiRecordHeader> header{}; // of the next record, when it was read already
+    std::array<std::byte, xiRecordHeader> header{}; // of the next record, if that was read already
     bool hasHeader = false;
     std::deque<std::vector<std::byte>> ahead;
 };
 
-class XiImportPart // what a family of handlers keeps for the length of an import
+class XiImportPart // what a group of handlers keeps during an import
 {
 public:
     virtual ~XiImportPart() = default;
-    // After the last record, or the first failure: what is open lasts, or is undone. Gives the code that counts then.
+    // Called after the last record or the first failure: commits or undoes what is open. Returns the import's result.
     virtual XiRc end(XiRc result) = 0;
 };
 
@@ -274,19 +275,19 @@ struct XiImport {
     XiInput& input;
     std::unique_ptr<XiImportPart> definitions{}, files{}; // made by the first handler that needs them
 
-    // The other server says what belongs together, and waits for an answer at the end. After the first failure with a
-    // file it is passed over until then.
+    // True inside a transaction of the exporting server, which waits for an answer at its end. After the first failure
+    // with a file the rest of the transaction is skipped.
     bool isInTxn = false;
     XiRc receiveFailure = xiOk;
-    int refusal = 0; // why the last file or transaction was not taken, as clients learn it
+    int refusal = 0; // why the last file or transaction was not taken: a reason code for clients
 };
 
-// How the records of a type are read. Whoever has no business with a kind of import is not asked.
+// The handler for a type of records. It is only called in the kinds of import that it is registered for.
 struct XiRecordRow {
     XiType type;
     const char* name;               // for the trace
     unsigned kinds;                 // see xiIn
-    XiRc (*read)(XiImport& import); // import.records.record(); the data behind it is passed over unless it is taken
+    XiRc (*read)(XiImport& import); // for import.records.record(); skips data that it does not read
     bool isFileData = false;        // only when FILEDATA is not NONE
 };
 template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)
@@ -296,9 +297,9 @@ template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)
 inline constexpr unsigned xiInAll = xiIn(XiKind::admin, XiKind::node, XiKind::policy, XiKind::server);
 void xiRegisterRecords(std::span<const XiRecordRow> rows); // when the program starts; the rows stay where they are
 
-// Whether files of this node are to be taken. Not when it fits none of the patterns, or could not be registered.
+// Whether to import files of this node. False if it fits none of the patterns, or could not be registered.
 [[nodiscard]] bool XiTakesNode(XiImport& import, const std::string& node);
 
-// Reads a stream to its end, tells what came of it and notes it in the activity summary.
+// Imports a stream to its end, reports the result and adds it to the activity summary.
 [[nodiscard]] XiRc XiImportStream(XiParms& parms, XiInput& input);
 [[nodiscard]] bool XiImportVolumes(XiParms& parms); // the work of a process

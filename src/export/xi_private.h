@@ -19,7 +19,7 @@ inline constexpr XiKind xiStreamKinds[] = {XiKind::server, XiKind::policy, XiKin
 struct XiTrailer {
     Date made{};
     std::uint16_t result = 0;                        // as XiRc
-    static constexpr std::uint16_t isIncomplete = 1; // files were left out, which the exporting server has told
+    static constexpr std::uint16_t isIncomplete = 1; // files were left out, after messages on the exporting server
 };
 extern const XiLayout<XiTrailer> xiTrailerLayout;
 
@@ -31,7 +31,7 @@ extern const XiLayout<XiTrailer> xiTrailerLayout;
 // ---- The end -------------------------------------------------------------------------------------------------------
 
 void xiTellSummary(const XiParms& parms, XiRc rc);
-void xiTellTotals(const XiParms& parms, XiRc rc, const struct ExportSession& totals); // of an export with several runs
+void xiTellTotals(const XiParms& parms, XiRc rc, const struct ExportSession& totals); // for an export with several runs
 void xiNoteActivity(const XiParms& parms, XiRc rc);
 [[nodiscard]] bool xiTellOutcome(const XiParms& parms,
                                  XiRc rc); // for the process's end message; true: it has not failed

@@ -73,7 +73,8 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     return tellTable(HERE, rc, DIAG_TB_INSERT);
 }
 
-// Sessions that store at the same time take the ids in turns, and each has a place of its own.
+// Sorts files by their place in storage. Their ids have another order, since sessions that store at the same time take
+// ids in turns.
 static XiRc orderByPlace(std::vector<ExportObject>& files)
 {
     const tmTxn reads(HERE);
@@ -200,11 +201,11 @@ private:
     const XiParms& parms;
     XiChosenFiles& files;
     const XiReplaced* const replaced;
-    std::uint32_t node = 0, fs = 0; // where it looks
+    std::uint32_t node = 0, fs = 0; // the filespace that is searched
     int tableRc = tbOk;
     BfOrders orders;
-    std::unordered_set<std::uint64_t> grouped; // of this filespace, that have been added
-    // What lies on disk goes by what the importing server stores together.
+    std::unordered_set<std::uint64_t> grouped; // ids in this filespace that were added with their groups
+    // Files on disk are ordered by what the importing server stores together.
     std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
 };
 } // namespace
@@ -247,7 +248,7 @@ template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy 
     return files.add(file);
 }
 
-// Until the take fails or the export stops.
+// Calls `take` for each row until that fails or the export has to stop.
 template <typename Row, typename Take> XiRc Choice::forEach(const Table<Row>& table, TableScan<Row>&& rows, Take take)
 {
     for (const Row& row : rows) {
@@ -260,7 +261,7 @@ template <typename Row, typename Take> XiRc Choice::forEach(const Table<Row>& ta
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-static bool isMarked(const BackupObject& row) // it expires with the next expiration, or waits for its group
+static bool isMarked(const BackupObject& row) // it expires with the next expiration, or its group is incomplete
 {
     return imGetGroupMap(row) == imWasGrouped || (row.deactivated && row.deactivated->isNone());
 }
@@ -270,8 +271,8 @@ bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
     return backup.inserted < parms.from && backup.type != ImObject::directory && !imGetGroupMap(backup);
 }
 
-// Directories always go: files need them. Of what is older than the first date, the last version of a file that has
-// gone since then does.
+// Whether a backup lies between the dates. Directories always do, since files need them. Of files stored before the
+// first date, the last version counts if the file was deleted after that date.
 XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
     is = isWanted(row);
@@ -286,7 +287,7 @@ XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
     return is ? xiOk : answerOf(rc);
 }
 
-// Files go together with those without which they cannot be restored.
+// Takes the other files and groups without which these cannot be restored.
 XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
 {
     for (; !pending.empty(); pending.pop_front()) {
@@ -294,7 +295,7 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
         if (replaced && replaced->bases.contains(pending.front())) continue;
         if (!grouped.insert(pending.front()).second) continue;
         const ImRc found = ImGetBackupRow(txn, pending.front(), one);
-        const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // whatever its own retention says
+        const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // also when expired
         if (found == imNotFound || (!found && !isNeeded && isMarked(one))) continue;
         if (found) return answerOf(found);
         if (const XiRc rc = add(txn, one, ImCopy::backup, true)) return rc;
@@ -320,7 +321,7 @@ XiRc Choice::takeBackup(tmTxnDesc* txn, const BackupObject& row)
     if (const XiRc rc = isInRange(txn, row, isWanted); rc || !isWanted) return rc;
     const std::uint32_t map = imGetGroupMap(row);
     if (!map) return add(txn, row, ImCopy::backup);
-    std::vector<std::uint64_t> wanted; // the file, and its groups, whatever else is wanted of them
+    std::vector<std::uint64_t> wanted; // the file and its groups, even if those are not selected
     if (map & imPeerMember)
         if (const ImRc rc = ImGetPeerLeaders(txn, {node, fs, row.id}, wanted)) return answerOf(rc);
     wanted.push_back(row.id);
@@ -374,7 +375,7 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     fs = filespace;
     grouped.clear();
     const tmTxn txn(HERE);
-    const bool isComplete = txn && !imAwaitOlder(txn, node, fs); // else something older could come later
+    const bool isComplete = txn && !imAwaitOlder(txn, node, fs); // else a file with an older date could still be stored
     const ImFsLocked locked(txn, node, fs);
     if (!isComplete || !locked) {
         outMsgf(IM_OP_LOCK_CONFLICT, parms.command, nodeName);

@@ -1,5 +1,6 @@
-// Which files an export takes. All are chosen before the first one is read, so that each volume is read once, from its
-// beginning to its end. The list of an export that can be taken up again lasts; any other one is gone with it.
+// The files that an export takes. All are chosen before the first one is read, so that each volume is read once, from
+// its beginning to its end. The list is kept in the database if the export can be restarted; any other list is
+// temporary.
 #pragma once
 
 #include <set>
@@ -15,19 +16,19 @@ public:
     XiChosenFiles(const XiChosenFiles&) = delete;
     XiChosenFiles& operator=(const XiChosenFiles&) = delete;
 
-    // An earlier run has chosen them already: what it has not exported is still to come.
+    // isChosen: an earlier run has chosen the files, and those not yet exported are taken from its list.
     [[nodiscard]] XiRc open(bool isChosen);
-    [[nodiscard]] XiRc add(const ExportObject& file); // one that is there already stays
+    [[nodiscard]] XiRc add(const ExportObject& file); // no change if it is there already
     [[nodiscard]] XiRc endOfChoice();
-    std::uint32_t size() const { return count; } // that were added
+    std::uint32_t size() const { return count; }
 
-    // In the order in which they are read. False: there are no more, or `failure` tells why not.
+    // The next file in the order of reading. False: there are no more, or `failure` tells the error.
     [[nodiscard]] bool next(ExportObject& file, XiRc& failure);
-    // They have lasted where they were to go. Members of groups go again when the export is taken up again, for the
-    // importing server gives up groups that have not become complete.
+    // Marks files as committed on the other server. Members of groups are not marked, and go again after a restart,
+    // since the importing server discards incomplete groups.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
 
-    // The files of these filespaces; afterwards these are those from which some had been exported.
+    // Marks the files of these filespaces as not exported. Returns the filespaces that had any exported files.
     [[nodiscard]] XiRc exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>>& from);
 
 private:
@@ -37,22 +38,22 @@ private:
     const std::string identifier;
     const bool lasts;
     std::unique_ptr<tbHandle> temporary;
-    std::unique_ptr<tmTxn> txn; // while files are added to a list that lasts
+    std::unique_ptr<tmTxn> txn; // for adding files to a list in the database
     std::uint32_t count = 0, inTxn = 0;
     std::vector<ExportObject> piece;
-    std::size_t given = 0; // of the piece
-    ExportObject last{};   // before the next piece
+    std::size_t given = 0; // files of `piece` that were returned
+    ExportObject last{};   // the next piece begins behind it
     bool isAtEnd = false;
 };
 
-struct XiReplaced {                            // what goes in place of versions that have gone before their turn
-    Date since{};                              // when the export began: it was stored after that
-    std::unordered_set<std::uint64_t> sent{};  // it has gone over already
-    std::unordered_set<std::uint64_t> bases{}; // these, too, and the other server knows them as such
+struct XiReplaced {                            // for exporting what has replaced expired versions
+    Date since{};                              // the start of the export: replacements are newer
+    std::unordered_set<std::uint64_t> sent{};  // those exported already
+    std::unordered_set<std::uint64_t> bases{}; // those exported as bases of differences
 };
-// From the filespaces of the run, as its parameters say; later only what takes the place of versions that have gone.
+// Chooses files in the filespaces of the export; with `replaced`, only those that have replaced expired versions.
 [[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
-// An old version that has gone from its client since the first date of the export. The importing server has it, and
-// only has to be told that it is no longer the current one.
+// Whether a backup was stored before the first date of the export. The importing server has it, and only has to mark it
+// as inactive.
 bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup);

@@ -1,5 +1,5 @@
-// The records of definitions, and of filespaces with their access rules: what one writes here, the other reads there.
-// Numbers that stand for words are those of the streams, not of the tables.
+// The records of definitions, filespaces and access rules, as exports write and imports read them. Numbers that stand
+// for words are those of the streams, not of the tables.
 #pragma once
 
 #include "export/xi.h"
@@ -17,7 +17,7 @@ extern const XiLayout<XiDomain> xiDomainLayout;
 
 struct XiPolicySet {
     std::string domain{}, name{}, description{};
-    std::uint8_t isActive = 0; // the copy that is in force
+    std::uint8_t isActive = 0; // a copy of the active set
 };
 extern const XiLayout<XiPolicySet> xiPolicySetLayout;
 
@@ -48,13 +48,13 @@ extern const XiLayout<XiCopyGroup> xiCopyGroupLayout;
 
 struct XiSchedule { // of clients, or of the server's own commands
     std::string domain{}, name{}, description{};
-    std::uint16_t isActive = 0; // this and the command are of those of the server alone
+    std::uint16_t isActive = 0; // only for commands of the server
     std::uint16_t priority = 5;
     Date start{}, expiration{};
     std::uint32_t dayOfWeek = 29;
     std::uint32_t duration = 1, durationUnits = 12, period = 1, periodUnits = 11;
     std::uint32_t action = 8;
-    std::string options{}, objects{}; // objects: or the command
+    std::string options{}, objects{}; // objects: or the server's command
     std::uint32_t isEnhanced = 0;
     std::string months{}, daysOfMonth{}, weeksOfMonth{}, daysOfWeek{};
 };
@@ -65,9 +65,9 @@ struct XiAssociation {
 };
 extern const XiLayout<XiAssociation> xiAssociationLayout;
 
-// The command of a schedule of the server's own. One with a password in it is enciphered.
+// Enciphers the server's command in a schedule if it contains a password.
 [[nodiscard]] bool xiHideCommand(XiSchedule& schedule, XiCipher cipher);
-[[nodiscard]] bool xiShowCommand(XiSchedule& schedule); // both false: that is not possible
+[[nodiscard]] bool xiShowCommand(XiSchedule& schedule); // deciphers it; both false: not possible
 
 // The number of a unit, a day or an action in streams, and back; 0: there is none.
 enum class XiWords { units, days, actions };
@@ -127,13 +127,13 @@ extern const XiLayout<XiNode> xiNodeLayout;
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-struct XiFilespace { // of the node whose record stood last
+struct XiFilespace { // of the node in the last record of a node
     std::string node{}, name{}, type{}, info{};
     std::uint8_t delimiter = 0;
     std::uint16_t nameCode = 0;
     std::uint64_t occupancy = 0, capacity = 0;
     std::uint8_t flag = 0;
-    std::string nameOnTarget{}; // where an earlier run of the export has put it
+    std::string nameOnTarget{}; // its name on the importing server, from an earlier run
 };
 extern const XiLayout<XiFilespace> xiFilespaceLayout;
 

@@ -1,7 +1,7 @@
-// Programs that export and import over an administrative session of their own. They name what they want, get the
-// answers of the queries that show its definitions, and the verbs that describe its objects; and they bring filespaces,
-// access rules and objects. What belongs to an export is found and written as for any other one, and only its records
-// become verbs here. The objects' data stays where it is: sessions of their node read it.
+// Programs that export and import over an administrative session of their own. For an export they name what they want,
+// and get definitions as output of queries and verbs that describe the objects; for an import they send filespaces,
+// access rules and objects. Objects are chosen and written as for any other export, and only their records are turned
+// into verbs here. The program reads the objects' data in sessions of their node.
 #include "export/xiexchange.h"
 
 #include "command/admadmin.h"
@@ -37,7 +37,7 @@ public:
     XiRc close(XiRc result) override { return result; }
     XiRc send(VerbBuilder verb) { return SmSendVerb(sess, verb) ? xiSessionLost : xiOk; }
 
-    bool tellsPlaces = true; // filespaces and rules; objects alone are told without them
+    bool tellsPlaces = true; // false: filespaces and access rules are not sent
 
 private:
     SESSDESC& sess;
@@ -47,7 +47,7 @@ private:
 template <typename Row> static Row rowOf(const XiLayout<Row>& layout, std::span<const std::byte> record)
 {
     Row row;
-    (void)layout.get(record, xiVersion, row); // it was made here
+    (void)layout.get(record, xiVersion, row); // valid, since it was made here
     return row;
 }
 
@@ -115,7 +115,7 @@ XiRc ProgramOutput::write(std::span<const std::byte> record)
     case XiType::accessRule:
         return tellsPlaces ? send(verbOf(rowOf(xiAccessRuleLayout, record))) : xiOk;
     default:
-        return xiOk; // the answers of the queries tell the rest
+        return xiOk; // the program gets all else from queries
     }
 }
 
@@ -161,8 +161,8 @@ private:
     SESSDESC& sess;
     XiParms wanted;
     bool isRestarted = false, skipsKnown = false;
-    std::unique_ptr<XiUpload> files; // since the last preparation
-    int ofTxn = nodeOk;              // the first failure since the program has ended a transaction
+    std::unique_ptr<XiUpload> files; // since the last preparation of an import
+    int ofTxn = nodeOk;              // the first failure in the program's present transaction
 };
 } // namespace
 
@@ -183,7 +183,7 @@ static std::vector<std::string> listOf(std::string_view text)
     return items;
 }
 
-// Three lists of filespaces have their places and lengths in front.
+// One of three lists of filespaces. The record begins with the offset and length of each.
 static std::vector<std::string> listAt(std::span<const std::byte> record, std::size_t at)
 {
     if (record.size() < at + 4) return {};
@@ -322,7 +322,7 @@ bool Exchange::tellDefinitions(const Verb& verb, const Run& run)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Of an export that goes on the program has some already.
+// Asks the program which filespaces it has already from an earlier run, and removes them from the export.
 bool Exchange::dropComplete(XiExport& run)
 {
     namespace V = vb::XIRestartFsReq;
@@ -342,7 +342,7 @@ bool Exchange::dropComplete(XiExport& run)
     return true;
 }
 
-// The filespaces are looked up as for the definitions, without a word of them.
+// Sends verbs for the objects. Their filespaces are looked up as for the definitions, but not sent.
 bool Exchange::tellObjects(const Verb& verb)
 {
     namespace V = vb::XIQryObject;

@@ -1,4 +1,4 @@
-// Programs that export and import have administrative sessions of a kind of their own, and verbs besides the commands.
+// Programs that export and import have administrative sessions of their own kind, and verbs besides the commands.
 #pragma once
 
 #include <functional>
@@ -9,12 +9,12 @@ struct SESSDESC;
 struct SignOn;
 class Verb;
 
-class SmExchange // serves one of them
+class SmExchange // serves the session of such a program
 {
 public:
-    using Run = std::function<bool(const std::string& command)>; // its output goes to the program
+    using Run = std::function<bool(const std::string& command)>; // sends the output to the program
     virtual ~SmExchange() = default;
-    virtual bool answer(const Verb& verb, const Run& run) = 0; // false, here and there: the session is over
+    virtual bool answer(const Verb& verb, const Run& run) = 0; // both false: the session has ended
 };
 std::unique_ptr<SmExchange> smMakeExchange(SESSDESC& sess); // as long as the session
 

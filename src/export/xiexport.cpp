@@ -42,7 +42,8 @@ static XiRc writeHeader(XiExport& run)
     return run.write(xiHeaderLayout.put(header));
 }
 
-// An export that goes on later keeps its place; one that failed has no end that a reader could take for a whole one.
+// An export that failed gets no trailer, so that no import takes it for complete. A suspended one keeps its place for a
+// restart.
 static XiRc writeTrailer(XiExport& run, XiRc rc)
 {
     if (rc && (rc != xiSuspended || !run.parms.isRestartable)) return rc;
@@ -76,7 +77,7 @@ static XiRc exportTo(XiParms& parms, XiOutput* output)
 
 // ---- Definitions ---------------------------------------------------------------------------------------------------
 
-// In an order in which an import can use each of them at once.
+// Definitions are written in an order in which an import can use each of them at once.
 XiRc XiExportDefinitions(XiExport& run)
 {
     const XiKind kind = run.parms.kind;
@@ -146,7 +147,7 @@ bool XiSuspendExport(const std::string& identifier)
 
 namespace
 {
-class Gate // the work waits until its number is known where it must be
+class Gate // holds the work back until its process number is recorded
 {
 public:
     void open(bool isOpen)

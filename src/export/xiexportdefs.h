@@ -9,7 +9,7 @@
 #include "messages/export.h"
 #include "messages/output.h"
 
-// A definition that no record can hold is told, counted and left out.
+// Writes a definition. One that is too long for a record is reported, counted and left out.
 template <typename Row>
 [[nodiscard]] XiRc xiPut(XiExport& run, const XiLayout<Row>& layout, const std::type_identity_t<Row>& row,
                          const std::string& name, std::optional<XiCount> count = std::nullopt)
@@ -27,7 +27,7 @@ template <typename Row>
     return xiOk;
 }
 
-// Runs over the rows of a table that begin with this key. What they write can take long, so they are read first.
+// Calls the work for all rows whose key begins like this. They are read first, since writing records can take long.
 template <typename Row, typename Work, typename... Key>
 [[nodiscard]] XiRc xiForEach(const Table<Row>& table, Work work, const Key&... key)
 {
@@ -54,4 +54,4 @@ template <typename Row, typename Work, typename... Key>
 [[nodiscard]] XiRc xiExportOptionSets(XiExport& run, const std::set<std::string>* wanted); // null: all
 [[nodiscard]] XiRc xiExportAdmins(XiExport& run);
 std::vector<Node> xiFindNodes(const XiParms& parms);
-[[nodiscard]] XiRc xiExportNodes(XiExport& run, const std::vector<Node>& wanted); // notes them in the run
+[[nodiscard]] XiRc xiExportNodes(XiExport& run, const std::vector<Node>& wanted); // adds their filespaces to `run`

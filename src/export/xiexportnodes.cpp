@@ -1,4 +1,3 @@
-// Nodes with their filespaces, administrators with their rights, and client option sets, as an export writes them.
 #include "command/admadmin.h"
 #include "command/admemail.h"
 #include "command/admmanaged.h"
@@ -46,7 +45,7 @@ struct Secret {
 };
 } // namespace
 
-// One that cannot be read is told, and the definition goes without it, as it does when there is none.
+// A password that cannot be read is reported, and the definition is exported without one.
 static Secret secretOf(const XiExport& run, const std::string& owner, const StoredPassword& stored, std::uint32_t id,
                        Message<Text, Text, Text, Text> missing)
 {
@@ -157,7 +156,7 @@ static const XiRestartFs* findEarlier(const XiParms& parms, const std::string& n
     return nullptr;
 }
 
-// One that the other server has refused is named, and goes on being refused when the export is taken up again.
+// Writes the record of a filespace. If the other server refuses it, that is reported, and holds after a restart, too.
 static XiRc putFilespace(XiExport& run, const std::string& node, const Filespace& row)
 {
     XiParms& parms = run.parms;
@@ -228,7 +227,8 @@ static XiRc exportRules(XiExport& run, const std::vector<Node>& nodes)
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// Each pair stands in the records of both, so that one can do without it when all do not fit.
+// The proxy partners of a node. Each pair is in the records of both nodes, so names that do not fit into one can be
+// left out.
 static XiRc partnersOf(const Node& node, XiNode& record)
 {
     static constexpr std::size_t longestList = 12'000;

@@ -1,4 +1,3 @@
-// Policy and schedules, as an export writes them.
 #include "command/admnames.h"
 #include "command/admnode.h"
 #include "export/xiexportdefs.h"
@@ -139,7 +138,7 @@ static XiRc putAssociations(XiExport& run, const Schedule& schedule)
         schedule.domain, schedule.name);
 }
 
-// Those that stand for one client action end by themselves.
+// Schedules that the server has generated for one client action are left out: they end by themselves.
 XiRc xiExportSchedules(XiExport& run)
 {
     const AdmNames wanted = admNames(run.parms.domains);

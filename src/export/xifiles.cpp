@@ -1,6 +1,6 @@
-// The files of an export. Each is read as a client would get it, without the header that it is stored with, and what
-// cannot be read is left out and told. To another server they go in transactions: those that have lasted there need not
-// go again when the export is taken up again.
+// The files of an export. Each is read as a client would get it, without its stored header; a file that cannot be read
+// is reported and left out. To another server files go in transactions, and those committed there are not sent again
+// after a restart.
 #include <array>
 #include <set>
 #include <unordered_set>
@@ -30,7 +30,8 @@
 
 namespace
 {
-// Its record has to wait until the header is there, which tells some of it.
+// Writes the record and the data of an object. The record needs fields of the stored header, so the header is read
+// first.
 class ObjectWriter
 {
 public:
@@ -50,9 +51,9 @@ private:
     XiRc flush();
 
     XiExport& run;
-    const std::span<std::byte> frame; // a record of data
+    const std::span<std::byte> frame; // one record of data
     const MakeRecord makeRecord;
-    std::vector<std::byte> start; // until the header is whole
+    std::vector<std::byte> start; // data up to the end of the header
     std::uint64_t storedSize = 0;
     std::size_t filled = xiRecordHeader;
     XiRc failure = xiOk;
@@ -93,7 +94,7 @@ XiRc ObjectWriter::begin(std::size_t headerSize)
 
 std::size_t ObjectWriter::findHeader() const // 0: there is none
 {
-    if (start.size() < shortVerbHeader || start[2] == std::byte{8}) return 0; // a long verb is none
+    if (start.size() < shortVerbHeader || start[2] == std::byte{8}) return 0; // a long verb is no header
     const VerbHeader header = verbReadHeader(start.data());
     const bool isHeader = header.hasMagic && smIsNormInsertVerb(header.code) && header.size <= storedSize;
     return isHeader ? header.size : 0;
@@ -113,7 +114,7 @@ int ObjectWriter::take(std::span<const std::byte> piece)
     return start.size() < headerSize ? 0 : failure = begin(headerSize);
 }
 
-// `read` tells what is wrong with the object, the answer with the export.
+// `read` tells errors of the object, the result those of the export.
 XiRc ObjectWriter::write(BfSession& storage, std::uint64_t id, BfRc& read)
 {
     read = bfRtrv(storage, id, {},
@@ -160,12 +161,12 @@ private:
     XiRc skipOnFilerTapes(const BackupObject& row);
     bool isShreddable();
 
-    struct Batch { // what goes over in one transaction
-        std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t> kind{}; // of all files in it
+    struct Batch { // the files of one transaction on the other server
+        std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t> kind{}; // the same for all files in it
         std::uint64_t bytes = 0;
-        std::uint64_t sentBefore = 0; // by the whole export
+        std::uint64_t sentBefore = 0; // by the whole export before this transaction
         std::vector<ExportObject> files{};
-        std::vector<StoredNames> names{}; // of each
+        std::vector<StoredNames> names{};
         std::array<std::uint32_t, xiCountOf> counts{};
     };
     bool fits(const Batch& next) const;
@@ -178,20 +179,20 @@ private:
     XiParms& parms;
     std::unique_ptr<XiChosenFiles> files;
     XiReplaced replaced;
-    bool haveGone = false;             // some of those that were chosen
-    std::set<const XiAnnounced*> lost; // filespaces that have gone there
+    bool haveGone = false;             // some chosen files have expired since
+    std::set<const XiAnnounced*> lost; // filespaces deleted on the other server
     BfSession storage{BfWork::exchange};
     XiWake wake{parms, [this] { storage.cancel(); }};
     std::vector<std::byte> frame = std::vector<std::byte>(xiLongestRecord);
     std::vector<std::int32_t> shreddingPools;
 
-    std::unique_ptr<tmTxn> txn; // in which rows are read
+    std::unique_ptr<tmTxn> txn;
     Batch batch;
     bool isInBatch = false;
-    ExportSession before{}; // as earlier runs have left it
+    ExportSession before{}; // the totals of earlier runs
     std::uint64_t notedNs = 0;
 
-    // Of the file at hand.
+    // The present file.
     StoredObject stored;
     StoredNames shown;
     const XiAnnounced* place = nullptr;
@@ -219,7 +220,7 @@ static const Kind& kindOf(ImCopy copy)
     return kinds[0];
 }
 
-// One that is damaged is no reason to end the export; a volume that cannot be used is one, as more will lie on it.
+// A damaged object is left out. A volume that cannot be used ends the export, since more objects will be on it.
 XiRc FileExport::skip(BfRc why)
 {
     struct Row {
@@ -254,7 +255,7 @@ bool FileExport::isShreddable()
     return bfIsInPools(*txn, stored.id, shreddingPools, is) != bfOk || is;
 }
 
-// Clients rely on migrated files, so that an export without these would not be one.
+// Leaves out a file that may not leave its pool. If it is a migrated file the export fails, since its client needs it.
 XiRc FileExport::skipShreddable()
 {
     const Kind& kind = kindOf(stored.copy);
@@ -265,7 +266,7 @@ XiRc FileExport::skipShreddable()
     return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
 }
 
-// Such images have no header, as this server has not written them. A table of contents is of no use without its image.
+// Images that a file server has written to tape itself have no header. Their tables of contents are left out with them.
 bool FileExport::isOnFilerTapes(const BackupObject& row) const
 {
     StoredObject image = stored;
@@ -289,10 +290,10 @@ static std::string className(const PolicyPointer& policy, std::uint32_t id)
 {
     if (id == pmDefaultClass) return "DEFAULT";
     const PolicyClass* const found = policy ? policy->findClass(id) : nullptr;
-    return found ? found->name : ""; // the importing server has a default, too
+    return found ? found->name : ""; // the importing server uses its default
 }
 
-// What the client has put in front of its data belongs to it.
+// Copies the header that the client has put in front of its data.
 static void takeHeader(const Verb& header, XiBackupRecord& record)
 {
     namespace V = vb::BackInsNormEnhanced;
@@ -357,7 +358,7 @@ template <typename Row, typename Record> bool FileExport::describe(const Row& ro
     return true;
 }
 
-// So many are exported with it: of an incomplete group nothing stays on the importing server.
+// Counts the members that are exported with the group: the importing server discards incomplete groups.
 static ImRc countMembers(tmTxnDesc* txn, const BackupObject& leader, std::uint32_t& count)
 {
     int rc;
@@ -423,21 +424,21 @@ XiRc FileExport::exportRow(const ArchiveObject& row)
 XiRc FileExport::exportRow(const SpaceManagedObject& row)
 {
     XiSpaceMgRecord record;
-    (void)describe(row, record); // it has no key
+    (void)describe(row, record); // migrated files have no key
     record.externalId = row.externalId;
     record.alias = row.name;
     return send(xiSpaceMgRecords, record);
 }
 
-// The other server keeps a version active until the next one comes, which can be damaged. So a version that another one
-// has replaced goes as active, and gets its date there. A base that only its differences still need has lost its date.
+// Exports a version that was replaced as active: its successor deactivates it on the other server. So a version stays
+// active there if its successor is damaged.
 ImRc FileExport::keepActive(BackupObject& row, bool wasActive)
 {
     int rc = tbOk;
     BackupObject next = row;
     if (row.state == ImState::active) return imOk;
     if (const ImRc found = imGetActiveBackupRow(*txn, next)) return found == imNoActive ? imOk : found;
-    if (parms.mergeFilespaces) { // else nothing is active there yet, and each would go into active-data pools
+    if (parms.mergeFilespaces) { // else only the last one: active versions also go into active-data pools
         const auto name = backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup);
         const auto behind =
             backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id + 1);
@@ -545,7 +546,7 @@ void FileExport::tellLeftOut(std::uint64_t id)
 XiRc FileExport::endBatch()
 {
     if (!isInBatch) return xiOk;
-    txn.reset(); // it would see old rows, and keep the log
+    txn.reset(); // it would see old rows, and hold the log
     if (POINT("xi.endBatch")) return xiSessionLost;
     std::vector<std::uint64_t> leftOut;
     if (const XiRc rc = run.output ? run.output->endTxn(leftOut) : xiOk) return rc;
@@ -579,7 +580,7 @@ void FileExport::noteProgress(bool isAtEnd)
     if (rc) TRACE(XI, "Export session %s: its progress cannot be noted: %d.", parms.identifier.c_str(), rc);
 }
 
-// Nothing has gone over before all files were chosen, so that an interrupted choice can begin anew.
+// Chooses the files. Nothing is sent before all are chosen, so an interrupted choice can begin anew.
 XiRc FileExport::choose()
 {
     if (parms.isRestartable) {
@@ -601,14 +602,14 @@ XiRc FileExport::choose()
     return rc ? xiInternal : xiOk;
 }
 
-// The other server tells with any transaction which filespaces have no files there: somebody may have deleted them
-// since an earlier run.
+// Asks the other server for filespaces that have no files there, perhaps because they were deleted since an earlier
+// run. It reports some of them with each transaction.
 XiRc FileExport::findEmptyAgain()
 {
     std::vector<std::uint64_t> told;
     std::set<std::pair<std::uint32_t, std::uint32_t>> empty;
     if (!parms.isRestarted || !run.output) return xiOk;
-    for (std::size_t before = SIZE_MAX; before != told.size();) { // until it has nothing more to tell
+    for (std::size_t before = SIZE_MAX; before != told.size();) { // until there are no more
         before = told.size();
         if (const XiRc rc = run.output->beginTxn()) return rc;
         if (const XiRc rc = run.output->endTxn(told)) return rc;
@@ -631,8 +632,8 @@ XiRc FileExport::exportChosen()
     return rc ? rc : endBatch();
 }
 
-// Clients go on to store, and old versions expire. What was chosen and has gone goes over as it is now; what its client
-// has deleted is missing without a word.
+// Exports what has replaced chosen versions that have expired since. Files that their client has deleted are left out
+// without a message.
 XiRc FileExport::exportReplaced()
 {
     while (std::exchange(haveGone, false)) {
@@ -654,7 +655,7 @@ XiRc FileExport::work()
     }
     XiRc rc = exportChosen();
     if (!rc) rc = exportReplaced();
-    if (isInBatch) parms.bytes = batch.sentBefore; // the rest does not last there
+    if (isInBatch) parms.bytes = batch.sentBefore; // the other server discards the rest
     bfEndRtrv(storage);
     noteProgress(true);
     return rc;

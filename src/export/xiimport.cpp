@@ -1,5 +1,5 @@
-// The loop of an import. Each record goes to whoever has registered its type; a stream that has no proper end has
-// failed, whatever was taken from it.
+// The loop of an import, which calls the registered handler for each record. A stream without a valid end has failed,
+// whatever was imported from it.
 #include <algorithm>
 
 #include "export/xi_private.h"
@@ -135,7 +135,7 @@ static XiRc readTrailer(XiImport& import)
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
 
-// A file of a transaction that the other server will take back anyhow is passed over.
+// After a failure the other files of a transaction are skipped, since the exporting server will undo it.
 static XiRc readFile(XiImport& import, const XiRecordRow& row)
 {
     if (import.receiveFailure) return xiOk;
@@ -153,7 +153,7 @@ static XiRc readRecord(XiImport& import, bool& isOver)
     const XiRecordRow* const row = findRow(type);
     const bool isWanted =
         row && row->kinds & xiIn(parms.kind) && (!row->isFileData || parms.fileData != XiFileData::none);
-    isOver = type == XiType::trailer || (isObject(type) && !isWanted); // behind the first object stand only others
+    isOver = type == XiType::trailer || (isObject(type) && !isWanted); // only objects follow the first one
     if (type == XiType::trailer) return readTrailer(import);
     if (isWanted) {
         TRACE(XI, "IMPORT: %s\n", row->name);

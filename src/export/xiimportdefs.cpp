@@ -60,7 +60,7 @@ XiRc XiDefinitions::give(const std::string& command, std::initializer_list<AdmRc
 
 XiRc XiDefinitions::giveTogether(const std::vector<std::string>& commands)
 {
-    const auto session = std::make_shared<AdmSessionState>(); // its transaction ends with it
+    const auto session = std::make_shared<AdmSessionState>(); // the transaction ends with this session
     for (const std::string& command : commands) {
         const bool isLast = &command == &commands.back();
         answer = run(parms, {.text = command, .session = session, .impliedCommit = isLast}, lines);
@@ -71,7 +71,7 @@ XiRc XiDefinitions::giveTogether(const std::vector<std::string>& commands)
     return xiOk;
 }
 
-// A command can only be so long: what does not fit comes in an update of its own.
+// Splits a definition that is too long for one command: the rest goes into updates.
 static std::vector<std::string> linesOf(const XiDefinition& definition, bool isNew)
 {
     std::vector<std::string> words = definition.words;
@@ -111,8 +111,8 @@ bool XiDefinitions::fits(const std::vector<std::string>& patterns, const std::st
 
 // ---- Active policy sets --------------------------------------------------------------------------------------------
 
-// The set that is in force cannot be changed: its new content comes into a set of its own, which is then activated. A
-// domain that has one keeps it, unless definitions are to be replaced.
+// The policy set into which the active set of a domain is imported. Active sets cannot be changed, so another set gets
+// the contents and is activated. A domain keeps its own active set unless definitions are to be replaced.
 XiDefinitions::Set XiDefinitions::setOf(const std::string& domain, const std::string& name, bool isActive)
 {
     if (!isActive) return {name};
@@ -146,7 +146,7 @@ XiRc XiDefinitions::activate()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Nodes can stand behind the administrators and the nodes that work for them.
+// Grants authority over nodes, and to proxy nodes, when all nodes have been imported.
 XiRc XiDefinitions::grantRest()
 {
     for (const auto& [node, command] : nodeAuthorities)
@@ -175,6 +175,6 @@ XiRc XiDefinitions::end(XiRc result)
     if (!rc && !result) rc = activate();
     for (const std::string& domain : std::exchange(toActivate, {}))
         if (!parms.preview && dropActiveSet(domain)) break;
-    if (!rc && !parms.preview) rc = grantRest(); // also after a failure: what did arrive is then complete
+    if (!rc && !parms.preview) rc = grantRest(); // also after a failure, to complete what has arrived
     return result ? result : rc;
 }

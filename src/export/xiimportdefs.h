@@ -1,6 +1,5 @@
-// What the handlers of definitions share. They give the commands that a person would give, with the rights of whoever
-// imports: so all checks of these commands hold, and the log shows what has changed. One definition that is refused
-// harms no other.
+// Definitions are imported by commands, with the rights of the administrator who imports: so all checks of these
+// commands apply, and the log shows what has changed. One definition that is refused does not affect others.
 #pragma once
 
 #include <map>
@@ -10,23 +9,23 @@
 #include "export/xidefinitions.h"
 #include "output/outmsg.h"
 
-// What a record says becomes words of a command, and never more than that.
+// Texts of a record as words of a command, which they cannot leave.
 std::string xiWords(std::initializer_list<std::string_view> words);
 
 struct XiDefinition { // a command and its words
     const char* define = "";
-    const char* update = ""; // when there is one already
-    std::string name{};      // all that both have before their keywords
+    const char* update = ""; // for one that exists
+    std::string name{};      // the words of both before their keywords
     std::vector<std::string> words{}, onlyWhenNew{};
 
     XiDefinition& add(const char* keyword, std::string_view value); // quoted
     XiDefinition& add(const char* keyword, std::uint32_t value) { return add(keyword, std::to_string(value)); }
-    XiDefinition& addGiven(const char* keyword, std::string_view value) // an empty one would mean something
+    XiDefinition& addGiven(const char* keyword, std::string_view value) // left out when empty
     {
         return value.empty() ? *this : add(keyword, value);
     }
 };
-enum class XiOutcome { defined, updated, refused, left }; // refused: told and counted; left: as it was
+enum class XiOutcome { defined, updated, refused, left }; // refused: reported and counted
 
 class XiDefinitions final : public XiImportPart
 {
@@ -35,36 +34,36 @@ public:
     static XiDefinitions& of(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // A command that answers something else than these is told and counted; the import ends when no other could succeed
-    // either.
+    // Gives a command. Return codes other than RC_OK and `accepted` are reported and counted; the import ends when no
+    // other command could succeed either.
     [[nodiscard]] XiRc give(const std::string& command, std::initializer_list<AdmRc> accepted = {});
-    // All of them or none.
+    // Gives the commands in one transaction.
     [[nodiscard]] XiRc giveTogether(const std::vector<std::string>& commands);
-    // Defines it; one that exists is updated when that is asked for. With PREVIEW nothing is done: exists tells then
-    // what would have been.
+    // Defines an object, or updates it if it exists and definitions are to be replaced. With PREVIEW nothing changes,
+    // and the outcome follows from `exists`.
     [[nodiscard]] XiRc defineOrUpdate(const XiDefinition& definition, bool exists, XiOutcome& outcome);
 
-    void count(std::optional<XiCount> what = std::nullopt); // the record that was read last
+    void count(std::optional<XiCount> what = std::nullopt); // counts the last record
     bool fits(const std::vector<std::string>& patterns, const std::string& name) const;
 
     // ---- What later records depend on
 
-    [[nodiscard]] XiRc activate(); // policy that was imported, before anything that needs it
-    struct Set {                   // under which name a record's policy set is changed here
+    [[nodiscard]] XiRc activate(); // activates imported policy, before anything that needs it
+    struct Set {                   // the policy set in which a record is imported
         std::string name{};
-        bool isLeft = false; // the domain keeps its own active one
+        bool isLeft = false; // the domain keeps its own active set
     };
     [[nodiscard]] Set setOf(const std::string& domain, const std::string& name, bool isActive);
 
     AdmRc answer = RC_OK;            // of the last command
-    std::set<std::string> domains{}; // that came with the import
+    std::set<std::string> domains{}; // imported policy domains
     std::set<std::string> leftAdmins{}, leftNodes{};
     std::set<std::pair<std::string, std::string>> leftSchedules{};
     [[nodiscard]] XiRc storeOptionSet();
-    XiOptionSet optionSet{}; // whose options are still coming; without a name: none
+    XiOptionSet optionSet{}; // the set whose options are being imported; no name: none
     std::vector<XiClientOption> options{};
     std::set<std::pair<std::string, std::string>> proxies{};            // target, agent
-    std::vector<std::pair<std::string, std::string>> nodeAuthorities{}; // the node, and the command that names it
+    std::vector<std::pair<std::string, std::string>> nodeAuthorities{}; // the node, and the command for the right
 
 private:
     void tellRefused(const std::string& command);
@@ -74,11 +73,11 @@ private:
     XiImport& import;
     XiParms& parms;
     std::vector<std::string> lines;         // of the last command
-    std::map<std::string, bool> activeSets; // by domain; true: there was one before
+    std::map<std::string, bool> activeSets; // by domain; true: the domain had an active set before
     std::set<std::string> toActivate;
 };
 
-// A value that the record had no sense for was left out: of a preview, something new, or an update.
+// Reports that an invalid value was left out. The messages are for a preview, a new object, and an update.
 template <typename... I, typename... Names>
 void xiTellInvalid(XiParms& parms, XiOutcome outcome, const Message<Text, I...> (&messages)[3], const Names&... names)
 {
@@ -87,7 +86,7 @@ void xiTellInvalid(XiParms& parms, XiOutcome outcome, const Message<Text, I...> 
 }
 inline bool xiIsDone(XiOutcome outcome) { return outcome == XiOutcome::defined || outcome == XiOutcome::updated; }
 
-// Whether there is a row with this key now.
+// Finds out whether the table has a row with this key.
 template <typename Row> [[nodiscard]] XiRc xiLookFor(const Table<Row>& table, Row key, bool& exists)
 {
     tmTxn txn(HERE);

@@ -1,5 +1,5 @@
-// The objects of an import. Each is bound to the policy of its node here, gets an id of its own and is stored like a
-// file that its client sends, behind a header of its own.
+// The objects of an import. Each is bound to its node's policy on this server, gets a new id, and is stored with a new
+// header, like a file from a client.
 #include "export/xiimportfiles.h"
 
 #include <algorithm>
@@ -40,8 +40,8 @@ static std::string shownNames(const std::string& high, const std::string& low)
     return outDisplayName(high) + " " + outDisplayName(low);
 }
 
-// Nothing that a damaged export says may reach the tables. A client that gets more than clients can send would restore
-// nothing of the whole filespace.
+// Whether texts have lengths that clients can send. Damaged or longer ones must not get into the tables: a client that
+// receives them could not restore anything of the filespace.
 template <typename Record> static bool isSound(const Record& record)
 {
     return !imIsLongNameReference(record.high) && record.high.size() <= imLongestPathName &&
@@ -51,7 +51,7 @@ template <typename Record> static bool isSound(const Record& record)
 
 static std::uint8_t wireType(ImObject type) { return smObjTypeToWire(static_cast<std::uint8_t>(type)); }
 
-// A client's key, under which it has enciphered the data.
+// Recovers the client's key, with which the data is enciphered.
 bool XiFileImport::takeKey(const XiObjectRecord& record, std::uint8_t cipher, const std::string& content,
                            std::string& key) const
 {
@@ -62,12 +62,12 @@ bool XiFileImport::takeKey(const XiObjectRecord& record, std::uint8_t cipher, co
     return false;
 }
 
-// What all new files need. False: the file is left out, or the answer tells that the import cannot go on.
+// Checks and completes any new file. False: the file is left out, or `rc` ends the import.
 bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
     rc = openPlace(file.record);
     if (rc) return false;
-    if (!place.fs) { // it has been told once for all of them
+    if (!place.fs) { // reported once for all its files
         if (leftOut.empty()) noteLeftOut(XiTxnAnswer::wholeFilespace);
         rc = skip(file, nodeNotFound);
         return false;
@@ -182,7 +182,7 @@ static std::vector<ImSourceGroup> groupsOf(const XiBackupRecord& record, int ver
     return groups;
 }
 
-// Active ones cannot always do without inactive ones.
+// Whether to import a backup. If only active versions are wanted, inactive ones that these need are taken, too.
 static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, const std::vector<ImSourceGroup>& groups)
 {
     static constexpr int firstWithGroups = 7;
@@ -196,7 +196,7 @@ static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, cons
            });
 }
 
-// The version that is here already may have been replaced on the other server since.
+// Merges a version that is here already: it may have been replaced on the other server since.
 XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& file, const ImImportDuplicate& known,
                               ImBackupImport change, const std::vector<ImSourceGroup>& sources)
 {
@@ -240,7 +240,7 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     ImBackupImport change;
     ImBackupInsert& backup = change.backup;
     ImObject type = xiStreamToObjType(record.type);
-    if (type == ImObject::fileBase) type = ImObject::file; // its groups tell that
+    if (type == ImObject::fileBase) type = ImObject::file; // its groups show that it is a base
     if (!bind(record, CopyType::backup, file.binding)) return skip(file, nodeNoDestination);
     if (!isSound(record) || !takeKey(record, record.cipher, record.key, backup.clientKey))
         return skip(file, nodeInternal);
@@ -330,7 +330,7 @@ XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& 
     VerbBuilder header = headerOf(record);
     bool isStored = false;
     file.group = bfGroupOf(ImCopy::spaceManaged, place.fs);
-    if (!file.size) return skip(file, nodeNoData); // such a file is nothing but its data
+    if (!file.size) return skip(file, nodeNoData); // a migrated file is nothing but its data
     if (const XiRc rc = assignId(file)) return rc;
     if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;
     ImSpaceMgImport change{{{place.nodeId, place.fs, record.externalId}, file.id}, record.inserted};

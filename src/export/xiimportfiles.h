@@ -1,5 +1,5 @@
-// The files of an import: what its handlers share while it runs. Filespaces and rules come first, then objects; what
-// belongs to an object lasts in one transaction with its data.
+// The import of files. Filespaces and access rules come first, then objects. The rows of an object are committed in one
+// transaction with its data.
 #pragma once
 
 #include <array>
@@ -19,7 +19,7 @@ struct XiFileKind {
     XiCount imported, failed;
     Message<> name;
 };
-struct XiBinding { // to policy
+struct XiBinding { // the policy of a file
     std::uint32_t classId = pmDefaultClass, copyGroup = 0;
     std::string pool{};
 };
@@ -27,12 +27,12 @@ struct XiBinding { // to policy
 struct XiNewFile {
     const XiFileKind& kind;
     XiObjectRecord& record;
-    std::string shown{}; // its names, for people
+    std::string shown{}; // its names for messages
     std::size_t recordSize = 0;
     std::uint64_t size = 0, id = 0;
     std::uint16_t headerSize = 0; // in front of the data
     XiBinding binding{};
-    std::uint32_t group = 0; // with what pools keep it together
+    std::uint32_t group = 0; // pools keep files of a group together
     std::span<const std::int32_t> activePools{};
 };
 
@@ -42,8 +42,8 @@ public:
     explicit XiFileImport(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // A transaction goes to the filespace that has this name, and has not come with the import. What is there by now
-    // is known, wherever it has come from.
+    // Uses an existing filespace of this name, which was not imported. Files that are in it already are recognised,
+    // whatever their origin.
     void useFilespace(const std::string& node, const std::string& filespace);
 
     XiRc readFilespace();
@@ -51,7 +51,7 @@ public:
     XiRc readArchive();
     XiRc readBackup();
     XiRc readSpaceManaged();
-    // Of another server, which says what belongs together.
+    // The exporting server's transactions.
     XiRc beginTxn();
     XiRc endTxn();
 
@@ -64,7 +64,7 @@ private:
     bool takesFilespace(const std::string& name) const;
 
     bool findFreeName(std::uint32_t node, const std::string& wanted, std::string& name) const;
-    struct Target { // ids last, while names can change
+    struct Target { // ids, since names can change
         std::uint32_t node = 0, fs = 0;
     };
     XiRc defineFilespace(const XiFilespace& record, const std::string& name, Target& target);
@@ -99,7 +99,7 @@ private:
     XiRc assignId(XiNewFile& file);
     ImRc isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is);
     ImRc findKnown(const ImBackupImport& change, std::optional<std::uint64_t> size, ImImportDuplicate& known);
-    // With what an object is stored in front of its data.
+    // The header that is stored in front of an object's data.
     VerbBuilder headerOf(const XiArchiveRecord& record, ImObject type) const;
     VerbBuilder headerOf(const XiBackupRecord& record, ImObject type) const;
     VerbBuilder headerOf(const XiSpaceMgRecord& record) const;
@@ -113,51 +113,51 @@ private:
     XiParms& parms;
     BfSession storage{BfWork::exchange};
     XiWake wake{parms, [this] { storage.cancel(); }};
-    // What has come with this import, by the distance from the first id; others import and store meanwhile.
+    // Marks the ids that this import has used, counted from the first one: other sessions use ids in between.
     std::uint64_t firstId = 0;
     std::vector<bool> ownIds;
     const ImIsOwn isOwn = [this](std::uint64_t id) {
         return id >= firstId && id - firstId < ownIds.size() && ownIds[id - firstId];
     };
-    std::map<std::pair<std::string, std::string>, Target> targets; // of filespaces, by node and name there
+    std::map<std::pair<std::string, std::string>, Target> targets; // filespaces, by their node and name in the stream
     std::set<std::array<std::string, 3>> warned;
     ImImportGroups groups;
-    std::vector<std::uint64_t> withoutActive; // backups, or in groups that may go: for imLimitGone
+    std::vector<std::uint64_t> withoutActive; // backups for imLimitGone at the end
 
-    struct Place {                        // to which the last file went
-        std::string node{}, filespace{};  // as its record has them
-        std::string name{};               // of the filespace here
+    struct Place { // the filespace of the last file
+        std::string node{}, filespace{};
+        std::string name{};               // the filespace's name on this server
         std::uint32_t nodeId = 0, fs = 0; // 0: there is none
         bool aggregates = true, hasSubfiles = false;
         PolicyPointer policy{};
     } place;
 
     std::unique_ptr<tmTxn> txn;
-    std::unique_ptr<ImChanges> changes; // of the node of the place
-    struct Spoiled {                    // its data has not come whole
+    std::unique_ptr<ImChanges> changes; // for the node in `place`
+    struct Spoiled {                    // a file whose data was incomplete
         std::uint64_t id = 0, sourceId = 0;
         const XiFileKind& kind;
         std::string node{}, filespace{}, shown{};
     };
     std::vector<Spoiled> spoiled;
     std::vector<std::uint64_t> held; // archives that must not be deleted
-    // Of the open transaction: the files' ids on the other server, and as what they count when they are left out.
+    // For the open transaction: the files' ids on the exporting server, and how they are counted when left out.
     std::vector<std::pair<std::uint64_t, XiCount>> taken;
     std::string pool;
-    std::uint32_t files = 0; // that it has, or has found here
+    std::uint32_t files = 0; // in the transaction: stored, or found here already
     std::uint64_t bytes = 0;
     std::array<std::uint32_t, xiCountOf> counts{};
-    std::uint64_t filespaceRecords = 0;   // that have come
-    std::vector<std::uint64_t> emptyOnes; // of them, and the other server does not know it yet
-    std::string leftOut;                  // of the open transaction, for the other server: see XiTxnAnswer
+    std::uint64_t filespaceRecords = 0;   // read so far
+    std::vector<std::uint64_t> emptyOnes; // filespaces without files here, which the other server has to be told
+    std::string leftOut;                  // ids for the exporting server: see XiTxnAnswer
 
-    std::span<const std::byte> front, piece; // of the object that comes now: its header, and data that was received
+    std::span<const std::byte> front, piece; // of the present object: its header, and received data
     std::uint64_t received = 0;
     bool hasEnded = false;
     XiRc sourceRc = xiOk;
 };
 
-// A filespace as its record describes it: a new one, or one that has the name already.
+// Defines a filespace from its record, or updates the one that has this name.
 [[nodiscard]] ImRc xiDefineFilespace(std::uint32_t node, const XiFilespace& record, const std::string& name,
                                      std::uint32_t& fs);
 

@@ -1,4 +1,3 @@
-// Nodes, administrators with their rights, and client option sets, as an import takes them.
 #include "command/admdirectory.h"
 #include "command/admproxy.h"
 #include "command/admsettings.h"
@@ -13,7 +12,7 @@
 
 // ---- What nodes and administrators share ---------------------------------------------------------------------------
 
-// Before version 4 passwords stood in the records as texts.
+// Recovers a password. Streams before version 4 contain it in plain text.
 static XiRc readPassword(const XiParms& parms, const std::string& owner, std::uint32_t cipher, std::string& password,
                          std::uint16_t size)
 {
@@ -65,7 +64,7 @@ static XiRc findDomain(XiImport& import, XiNode& node)
     bool exists = XiDefinitions::of(import).domains.contains(node.domain);
     if (const XiRc rc = exists ? xiOk : xiLookFor(policyDomains, {node.domain}, exists)) return rc;
     if (exists) return xiOk;
-    if (const auto here = nodeDirectory.find(node.name)) { // its data keeps the policy that it has
+    if (const auto here = nodeDirectory.find(node.name)) { // an existing node keeps its domain
         node.domain = here->domain;
         return xiOk;
     }
@@ -127,7 +126,7 @@ static void tellInvalidValues(XiParms& parms, const XiNode& node, XiOutcome outc
     if (node.mayDeleteBackups > 1) xiTellInvalid(parms, outcome, backups, node.name);
 }
 
-// Which language modes the node's clients have used only ever becomes more.
+// Adds the language modes that the node's clients have used on the other server.
 static XiRc raiseConversion(XiImport& import, const XiNode& node)
 {
     constexpr std::uint16_t most = 3;
@@ -163,7 +162,7 @@ static XiRc readNode(XiImport& import)
     noteProxies(import, node);
     outMsgf(XI_OP_PROC_NODE, parms.command, node.name, node.domain);
     const bool exists = nodeDirectory.find(node.name) != nullptr;
-    const bool hasAdmins = parms.kind == XiKind::server && parms.streamKind == XiKind::server; // they come themselves
+    const bool hasAdmins = parms.kind == XiKind::server && parms.streamKind == XiKind::server; // these follow
     const XiDefinition definition = definitionOf(node, hasAdmins);
     if (const XiRc rc = definitions.defineOrUpdate(definition, exists, outcome)) return rc;
     if (outcome == XiOutcome::refused && !exists) {
@@ -274,7 +273,7 @@ static XiRc readClientOption(XiImport& import)
     return xiOk;
 }
 
-// Takes all options that the set has away, as those of the export stand for all of it.
+// Deletes all options of a set: those of the export replace them.
 static XiRc dropOptions(const std::string& set, std::vector<std::string>& commands)
 {
     int rc;

@@ -1,5 +1,4 @@
-// Where the files of an import go: the filespaces that it brings along, who may read them, and the policy of their
-// nodes.
+// Where the files of an import go: imported filespaces, access rules for them, and the policy of their nodes.
 #include <algorithm>
 
 #include "command/admtables.h"
@@ -28,7 +27,7 @@ bool XiFileImport::takesFilespace(const std::string& name) const
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-// "/home" becomes "/hom1", and "/ho10" after nine others.
+// Replaces the end of a name by a number: "/home" becomes "/hom1", later "/ho10".
 static std::string numbered(const std::string& name, unsigned number)
 {
     const std::string digits = std::to_string(number);
@@ -108,7 +107,7 @@ XiRc XiFileImport::defineFilespace(const XiFilespace& record, const std::string&
     return xiInternal;
 }
 
-// The exporting server waits for the name, and takes it along when it has to go on later. None: the filespace is not
+// Tells the exporting server the name of the filespace here, which it needs for a restart. Empty: the filespace is not
 // taken.
 XiRc XiFileImport::answerFilespace(const XiFilespace& record, const std::string& name)
 {
@@ -165,7 +164,7 @@ XiRc XiFileImport::addRule(const XiAccessRule& record, const Target& target)
     return xiOk;
 }
 
-// A rule for all filespaces holds for all that come with this import, and for no others.
+// A rule for all filespaces is applied to all that this import has brought, and to no others.
 XiRc XiFileImport::readAccessRule()
 {
     XiAccessRule record;
@@ -200,7 +199,7 @@ void XiFileImport::useFilespace(const std::string& node, const std::string& file
     ownIds.clear();
 }
 
-// Most files come from the filespace of the one before.
+// Finds the filespace and the policy for a file. Most files come from the same filespace as the one before.
 XiRc XiFileImport::openPlace(const XiObjectRecord& record)
 {
     if (place.node == record.node && place.filespace == record.filespace) return xiOk;
@@ -235,8 +234,8 @@ void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string
         outMsgf(message, group, className, place.policy->name);
 }
 
-// One whose class is not known here, or has no place for such files, goes where the default class says. False: that has
-// no place either.
+// Finds the policy for a file. If its class is unknown here, or has no pool for such files, the default class applies.
+// False: that has no pool either.
 bool XiFileImport::bind(const XiObjectRecord& record, CopyType type, XiBinding& binding)
 {
     const bool isBackup = type == CopyType::backup;

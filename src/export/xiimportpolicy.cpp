@@ -1,4 +1,3 @@
-// Policy, as an import takes it.
 #include "export/xiimportdefs.h"
 #include "messages/export.h"
 #include "policy/pmtables.h"
@@ -40,7 +39,7 @@ static XiRc readPolicySet(XiImport& import)
     const XiDefinitions::Set here = definitions.setOf(set.domain, set.name, set.isActive);
     if (here.isLeft) return xiOk;
     if (const XiRc rc = xiLookFor(policySets, {set.domain, here.name}, exists)) return rc;
-    if (set.isActive && exists && !import.parms.preview) { // of an import that was interrupted
+    if (set.isActive && exists && !import.parms.preview) { // left by an interrupted import
         if (const XiRc rc = definitions.give("DELETE POLICYSET " + xiWords({set.domain, here.name}))) return rc;
         exists = false;
     }
@@ -124,7 +123,7 @@ static void addArchiveWords(const XiCopyGroup& group, XiDefinition& definition)
     definition.onlyWhenNew.push_back(group.beginsWithEvent ? "RETINIT=EVENT" : "RETINIT=CREATION");
 }
 
-// False: nobody can say which kind it is.
+// Corrects an invalid type. False: the type cannot be determined.
 static bool findType(XiParms& parms, XiCopyGroup& group)
 {
     if (group.type <= 1) return true;

@@ -1,4 +1,3 @@
-// Schedules and the nodes that run them, as an import takes them.
 #include "export/xiimportdefs.h"
 #include "messages/export.h"
 #include "schedule/cstables.h"
@@ -19,7 +18,7 @@ static std::string timeOf(const Date& date)
 
 namespace
 {
-struct ScheduleWords { // null: the number in the record means nothing
+struct ScheduleWords { // null: the record has an unknown number
     explicit ScheduleWords(const XiSchedule& schedule)
         : duration(xiWordOf(XiWords::units, schedule.durationUnits)),
           period(xiWordOf(XiWords::units, schedule.periodUnits)), day(xiWordOf(XiWords::days, schedule.dayOfWeek)),
@@ -57,7 +56,7 @@ static void addWindow(const XiSchedule& schedule, const ScheduleWords& words, Xi
         .addGiven("DAYOFWEEK", schedule.daysOfWeek);
 }
 
-// The messages for what the record says and no schedule can have: of a preview, something new, or an update.
+// Messages for values that no schedule can have: in a preview, for a new schedule, and in an update.
 namespace
 {
 struct Invalid {
@@ -101,7 +100,7 @@ static XiRc takeSchedule(XiImport& import, const XiSchedule& schedule, XiDefinit
     if (const XiRc rc = definitions.activate()) return rc;
     if (const XiRc rc = xiLookFor(schedules, {schedule.domain, schedule.name}, exists)) return rc;
     const ScheduleWords words(schedule);
-    const std::vector<std::string> texts = std::exchange(definition.words, {}); // at the end: they can be too long
+    const std::vector<std::string> texts = std::exchange(definition.words, {}); // last, as they can be too long
     addWindow(schedule, words, definition);
     if (words.action && schedule.domain != csServerDomain) definition.add("ACTION", words.action);
     definition.words.insert(definition.words.end(), texts.begin(), texts.end());

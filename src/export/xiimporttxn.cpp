@@ -1,5 +1,5 @@
-// The transactions of an import. The rows of many files last together with their data; one whose data has not come
-// whole leaves nothing behind.
+// The transactions of an import. The rows of many files are committed together with their data; a file with incomplete
+// data leaves nothing behind.
 #include "bitfile/bfquery.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imdelete.h"
@@ -41,7 +41,8 @@ XiRc XiFileImport::giveUp(XiRc rc)
     return rc;
 }
 
-// Not earlier: an export that stops also breaks off in the middle of a file.
+// Reports files with incomplete data. Called when the transaction ends, since an export that stops can also end inside
+// a file.
 void XiFileImport::tellSpoiled()
 {
     for (const Spoiled& file : spoiled) {
@@ -53,7 +54,7 @@ void XiFileImport::tellSpoiled()
     }
 }
 
-// A transaction has the files of one filespace, which has been deleted meanwhile.
+// The filespace of the transaction's files was deleted meanwhile: all of them are left out.
 XiRc XiFileImport::leaveOutAll()
 {
     tellGone();
@@ -104,7 +105,7 @@ XiRc XiFileImport::beginTxn()
     return begin();
 }
 
-// The other server waits for the answer: what it sends next stands behind these files.
+// Ends the exporting server's transaction and answers it. The server waits for the answer.
 XiRc XiFileImport::endTxn()
 {
     if (!std::exchange(import.isInTxn, false)) return refuseRecord();
@@ -119,7 +120,7 @@ XiRc XiFileImport::endTxn()
 XiRc XiFileImport::end(XiRc result)
 {
     if (result || import.isInTxn)
-        giveUp(result); // the other server has not ended it
+        giveUp(result); // the exporting server has not ended it
     else
         result = commit();
     const bool isComplete = !result && !parms.isIncomplete;
@@ -130,7 +131,7 @@ XiRc XiFileImport::end(XiRc result)
     return result;
 }
 
-// The transaction in which the file is looked for and stored.
+// Prepares the transaction in which the file is looked for and stored. Commits a full one before.
 XiRc XiFileImport::makeRoom(const XiNewFile& file)
 {
     static constexpr std::uint64_t mostBytes = 25 << 20;
@@ -149,7 +150,7 @@ XiRc XiFileImport::prepare(const XiNewFile& file)
 {
     if (!changes) changes = std::make_unique<ImChanges>(ImRequester{.node = place.nodeId, .policy = place.policy});
     if (!file.size || pool == file.binding.pool) return xiOk;
-    if (!pool.empty() && BfEndObject(storage, *txn)) return giveUp(xiTxnFailed); // others go elsewhere
+    if (!pool.empty() && BfEndObject(storage, *txn)) return giveUp(xiTxnFailed); // this file goes to another pool
     pool = file.binding.pool;
     return xiOk;
 }
@@ -176,7 +177,7 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
     return 0;
 }
 
-// Of a refusal before the first byte the transaction knows nothing.
+// The result of storing a file. A refusal before the first byte does not affect the transaction.
 XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
 {
     isStored = false;
@@ -253,14 +254,14 @@ XiRc XiFileImport::skip(const XiNewFile& file, int why)
 {
     import.refusal = why;
     noteLeftOut(file.record.id);
-    if (why != nodeNotFound && why != nodeNoDestination) // which has been told once for all of them
+    if (why != nodeNotFound && why != nodeNoDestination) // reported once for all its files
         outMsgf(XI_OBJECT_SKIPPED, file.record.node, file.kind.name, outDisplayName(file.record.filespace), file.shown);
     parms.count(file.kind.failed);
     parms.isIncomplete = true;
     return xiOk;
 }
 
-// It could not be compared with what is here.
+// For a file that could not be compared with those on this server.
 XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
 {
     if (why != imNoFs) return giveUp(xiInternal);
@@ -269,7 +270,7 @@ XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
     return skip(file, nodeNotFound);
 }
 
-// An export that goes on sends some files again.
+// For a file that is here already, for example because a restarted export has sent it again.
 XiRc XiFileImport::skipKnown(const XiNewFile& file)
 {
     TRACE(XI, "%s is here already.", file.shown.c_str());

@@ -1,5 +1,5 @@
-// The records of what clients have stored. Each is followed by the object's data, which has no header of its own:
-// whoever stores the object makes a new one.
+// The records of objects that clients have stored. Each is followed by the object's data without a header: the
+// importing server makes a new one.
 #pragma once
 
 #include "export/xi.h"
@@ -15,9 +15,9 @@ struct XiArchiveRecord : XiObjectRecord {
     std::uint8_t type = 0; // see xiObjTypeToStream
     std::string high{}, low{}, copyGroup{}, owner{}, description{};
     std::uint8_t attribute = 0;
-    Date retention{};        // when it began; none: it waits for its event
-    std::string key{};       // of the client: its length in a byte, and what xiProtect makes of it; empty: none
-    std::uint8_t cipher = 0; // and the next one
+    Date retention{};        // when it began; none: it waits for an event
+    std::string key{};       // the client's key: its length in a byte, then the result of xiProtect; empty: none
+    std::uint8_t cipher = 0; // XiCipher of the key
     static constexpr std::uint8_t isHeld = 0x80;
     std::uint8_t secondAttribute = 0;
 };
@@ -27,17 +27,17 @@ struct XiBackupRecord : XiObjectRecord {
     std::uint8_t type = 0;
     std::string high{}, low{}, copyGroup{}, owner{};
     Date deactivated = foreverDate; // forever: active
-    std::uint8_t oldGroupType = 0;  // these three of streams below version 13, which know one group for each object
+    std::uint8_t oldGroupType = 0;  // these three in streams below version 13, with one group for each object
     std::uint64_t oldLeader = 0;
     std::uint32_t oldMembers = 0;
-    std::uint8_t hasClientHeader = 0; // its client gets something in front of the data, which is this:
+    std::uint8_t hasClientHeader = 0; // the client gets this header in front of the data:
     std::string clientHeader{}, platform{};
-    std::uint8_t attribute = 0, mountWait = 0; // of the verb with which it was stored
+    std::uint8_t attribute = 0, mountWait = 0; // of the verb that stored the object
     std::uint32_t groupCount = 0;
     std::string groups{}; // see XiGroupDesc
     std::string key{};
     std::uint8_t cipher = 0;
-    std::uint8_t onlyDeactivates = 0; // the version is known already, and was active until then
+    std::uint8_t onlyDeactivates = 0; // the importing server has the version, and only marks it as inactive
 };
 extern const XiLayout<XiBackupRecord> xiBackupRecords;
 
@@ -46,22 +46,22 @@ struct XiSpaceMgRecord : XiObjectRecord {
 };
 extern const XiLayout<XiSpaceMgRecord> xiSpaceMgRecords;
 
-struct XiFilespaceAnswer { // under which name the importing server keeps a filespace
+struct XiFilespaceAnswer { // the name under which the importing server keeps a filespace
     std::uint8_t version = 1;
     std::string node{}, name{}, nameOnTarget{};
 };
 extern const XiLayout<XiFilespaceAnswer> xiFilespaceAnswers;
 
-struct XiTxnAnswer { // what has become of a transaction there
+struct XiTxnAnswer { // the result of a transaction on the importing server
     static constexpr std::uint8_t hasLasted = 1, hasFailed = 2;
     std::uint8_t vote = hasLasted;
-    std::string leftOut{};                             // ids of files that are not there all the same, 8 bytes each
-    static constexpr std::uint64_t wholeFilespace = 0; // in place of the first one: nothing of it is there any more
-    // With the number of a filespace's record: nothing is there of what earlier runs of the export have brought.
+    std::string leftOut{};                             // ids of files that were not stored, 8 bytes each
+    static constexpr std::uint64_t wholeFilespace = 0; // as the first id: the whole filespace is gone
+    // With the number of a filespace's record: none of the files from earlier runs are there.
     static constexpr std::uint64_t isEmpty = std::uint64_t{1} << 63;
 };
 extern const XiLayout<XiTxnAnswer> xiTxnAnswers;
-inline constexpr std::uint32_t xiMostInTxn = 4000; // for whose ids the answer has room
+inline constexpr std::uint32_t xiMostInTxn = 4000; // as many ids as the answer has room for
 
 std::uint8_t xiObjTypeToStream(ImObject type);
 ImObject xiStreamToObjType(std::uint8_t code);
@@ -73,6 +73,6 @@ struct XiGroupDesc { // a group that a backup leads or belongs to
 };
 std::string xiPutGroups(const std::vector<XiGroupDesc>& groups);
 std::vector<XiGroupDesc> xiTakeGroups(std::string_view content); // without those of unknown types
-std::string xiSwapGroupCodes(std::string_view content);          // between those of records and of verbs
+std::string xiSwapGroupCodes(std::string_view content);          // translates between records and verbs
 
-bool xiTakes(XiFileData wanted, ImCopy copy); // whether these files are among what was asked for
+bool xiTakes(XiFileData wanted, ImCopy copy); // whether FILEDATA includes such files

@@ -90,11 +90,11 @@ void XiRecordFields::get(std::size_t offset, std::string& text)
 
 // ---- Secrets -------------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t checkSize = 4; // stands behind the secret: with another key it is wrong
+static constexpr std::size_t checkSize = 4; // behind the secret: shows whether the key is right
 
 static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
 
-// Every owner has a key of his own, so that equal passwords do not look equal.
+// Each owner has another key, so that equal passwords look different.
 static bool makeKey(std::string_view owner, std::size_t size, SecretKey& key)
 {
     SecretKey common;
@@ -128,7 +128,7 @@ bool xiProtect(std::string_view owner, XiCipher cipher, std::string_view secret,
     std::string check;
     if (cipher == XiCipher::none || !makeKey(owner, secret.size(), key) || !checkOf(key, secret, check)) return false;
     const std::size_t size = secret.size() + checkSize;
-    content.reserve(aesSize(size)); // no copy is left behind when it grows
+    content.reserve(aesSize(size)); // a reallocation would leave a copy of the secret
     content = secret;
     content += check;
     if (cipher == XiCipher::des) return cipherByDes(desEncrypt, key, content);

@@ -1,5 +1,5 @@
-// Records: what export streams consist of, on volumes and between servers. Whoever writes or reads one declares its
-// fields once, and both directions come from that:
+// Records: what export streams consist of, on volumes and between servers. The fields of a record are declared once,
+// for writing and reading:
 //
 //     struct XiDomain { std::string name{}, description{}; std::uint16_t backupDays = 0, archiveDays = 0; };
 //     const XiLayout<XiDomain> domains{XiType::domain, 16,
@@ -48,7 +48,7 @@ enum class XiType : std::uint8_t { // fixed: stored and sent
     accessRule = 65,
     archive = 66,
     backup = 67,
-    data = 68, // of the object whose record stands in front
+    data = 68, // of the object in the record before
     spaceManaged = 70,
     // Only between servers.
     beginTxn = 144,
@@ -73,7 +73,7 @@ public:
     void put(std::size_t offset, std::uint32_t value);
     void put(std::size_t offset, std::uint64_t value);
     void put(std::size_t offset, const Date& value);             // 7 bytes
-    void put(std::size_t offset, std::string_view text);         // of people and names: in EBCDIC, unless it is Unicode
+    void put(std::size_t offset, std::string_view text);         // names and descriptions: in EBCDIC or Unicode
     void putBytes(std::size_t offset, std::string_view content); // as they are
 
     std::vector<std::byte> finish(); // empty: it has become too long
@@ -83,7 +83,7 @@ private:
     const std::size_t fixedSize;
 };
 
-class XiRecordFields // of one that was read
+class XiRecordFields // reads a record
 {
 public:
     XiRecordFields(std::span<const std::byte> record, std::size_t fixedSize) : record(record), fixedSize(fixedSize) {}
@@ -95,7 +95,7 @@ public:
     void get(std::size_t offset, Date& value);
     void get(std::size_t offset, std::string& text);
     void getBytes(std::size_t offset, std::string& content);
-    bool isSound = true; // false: a field would have lain outside
+    bool isSound = true; // false: a field lies outside of the record
 
 private:
     const std::byte* at(std::size_t offset, std::size_t size);
@@ -108,10 +108,10 @@ template <typename Row> struct XiField {
     std::variant<std::string Row::*, std::uint8_t Row::*, std::uint16_t Row::*, std::uint32_t Row::*,
                  std::uint64_t Row::*, Date Row::*>
         member;
-    bool isBytes = false; // not a text: as it is
+    bool isBytes = false; // copied without conversion
 };
 
-struct XiOlder { // streams of versions below this have so many bytes less in the fixed part, at its end
+struct XiOlder { // in streams below this version the fixed part is shorter by so many bytes
     int below;
     std::uint16_t less;
 };
@@ -134,7 +134,7 @@ public:
                 std::visit([&](auto member) { putField(record, field, row.*member); }, field.member);
         return record.finish();
     }
-    // A field that the version does not have yet keeps what it holds.
+    // A field that the version does not have keeps its value.
     [[nodiscard]] bool get(std::span<const std::byte> record, int version, Row& row) const
     {
         const std::size_t size = fixedSizeOf(version);
@@ -175,8 +175,8 @@ private:
 
 enum class XiCipher : std::uint8_t { none = 0, des = 1, aes = 2 }; // fixed: stored
 
-// Passwords and keys never stand in a record as they are. The owner is the node or administrator whose it is; of an
-// object its node. False after a message: the cipher is not available, or the value is damaged.
+// Enciphers a password or key for a record, and deciphers it. The owner is the node or administrator, or the node of an
+// object. False after a message: the cipher is not available, or the value is damaged.
 [[nodiscard]] bool xiProtect(std::string_view owner, XiCipher cipher, std::string_view secret, std::string& content);
 [[nodiscard]] bool xiRecover(std::string_view owner, XiCipher cipher, std::string_view content, std::size_t size,
-                             std::string& secret); // of so many bytes; the caller wipes it
+                             std::string& secret); // has `size` bytes; the caller wipes it

@@ -1,6 +1,6 @@
-// Exports that go straight to another server. Its administrator of the same name must have system authority there. Then
-// the stream of records follows, and after some of them this side waits for an answer: when files are to last, and when
-// it has to know under which name a filespace is kept.
+// Exports to another server. The administrator of the same name must have system authority there. The stream of records
+// follows, and after some of them this side waits for an answer: at the end of a transaction, and for the name of a
+// filespace.
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "export/xi_private.h"
@@ -22,8 +22,7 @@
 
 static constexpr std::uint64_t mostBytesInTxn = 25 << 20;
 
-// When the work is to end, the other server has a moment to answer. Then the connection is shut, as it may have fallen
-// silent.
+// Limits the time for the other server's answers after a cancel or a suspension. Then the connection is closed.
 namespace
 {
 class Patience
@@ -131,14 +130,14 @@ XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
     if (record[3] != xiMagic || record[2] != static_cast<std::byte>(type) || size < xiRecordHeader ||
         size > xiLongestRecord) {
         outMsgf(XI_NO_MAGIC, parms.command, static_cast<int>(record[3]));
-        server->isLost = true; // nobody knows where the next record begins
+        server->isLost = true; // the begin of the next record is unknown
         return xiProtocol;
     }
     record.resize(size);
     return SmRecvStream(*server->sess, std::span(record).subspan(xiRecordHeader)) ? lose() : xiOk;
 }
 
-// An export that goes on later must find its filespaces again.
+// An export that can be restarted notes the filespace's name on the other server, to find it again.
 XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::string& node, const Filespace& row)
 {
     if (const XiRc rc = write(record)) return rc;
@@ -176,7 +175,8 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
     return xiTxnFailed;
 }
 
-// A suspended export has said so in its last record; one that has failed can go on later, too.
+// Tells the other server whether a failed export is cancelled or can go on; a suspended one has said so in its last
+// record.
 XiRc TargetServer::close(XiRc result)
 {
     XiRc rc = xiOk;
@@ -232,7 +232,7 @@ static bool tellRefusal(const XiParms& parms, std::uint32_t why)
     return false;
 }
 
-// Whether the other side will read the stream that comes next.
+// Asks the other server to read the stream that comes next.
 static bool request(const XiParms& parms, SmServSess& server, XiOutput& limits)
 {
     namespace V = vb::ImportServerVerb;
@@ -331,8 +331,8 @@ static std::shared_ptr<XiParms> parmsOf(const SESSDESC& sess, const Verb& verb)
     return parms;
 }
 
-// On the session's own thread. False: the session ends, as the other side cannot know where the next verb would begin.
-// Why has been told by then.
+// Imports on the session's own thread. False, after a message: the session has to end, since the begin of the next verb
+// is unknown.
 static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
 {
     XiRc rc = xiInternal;
@@ -346,9 +346,9 @@ static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std
         return xiTellOutcome(*parms, rc);
     };
     const OutStream nobody = outOpenStream(sess.language, catchNothing, StreamType::command);
-    outCancelStream(*nobody); // what is told stands in the activity log
+    outCancelStream(*nobody); // the activity log has the messages
     smSetSessInTxn(sess);
-    (void)procBeginProcess(parms->command, parms, import, nullptr, nobody.get()); // `rc` tells how it went
+    (void)procBeginProcess(parms->command, parms, import, nullptr, nobody.get()); // `rc` has the result
     smClearSessInTxn(sess);
     outCloseStream(nobody);
     return !rc || rc == xiSuspended;

@@ -140,7 +140,7 @@ static int insertSession(const XiParms& parms, const std::string& identifier, Pr
     return txn.end() ? tbNotAvailable : tbOk;
 }
 
-// Numbers of processes begin anew with each start of the server, while older exports are still there.
+// Numbers of processes begin anew with each start, so an identifier made from one may need another letter at its end.
 AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)
 {
     static constexpr std::string_view endings = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
@@ -171,7 +171,7 @@ static void addTo(ExportSession& session, const XiParms& parms)
         {&ExportSession::optionSets, xiOptionSets}, {&ExportSession::nodes, xiNodes},
         {&ExportSession::filespaces, xiFilespaces},
     };
-    if (!parms.isRestarted) // else they have gone over before
+    if (!parms.isRestarted) // a restart does not write definitions again
         for (const auto& [column, what] : columns) session.*column = parms.counts[what];
     session.errors = std::max(session.errors, parms.counts[xiErrors].load());
     session.lastMinutes = static_cast<std::uint32_t>(SecondsBetween(LatestDate(), parms.started) / 60);
@@ -180,14 +180,15 @@ static void addTo(ExportSession& session, const XiParms& parms)
 XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
 {
     const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
-        session.phase = std::max(session.phase, phase); // a restart has chosen its files already
+        session.phase = std::max(session.phase, phase); // a restart may have chosen its files already
         addTo(session, parms);
     });
     tellFailure("Noting the phase", parms, rc);
     return rc ? xiTxnFailed : xiOk;
 }
 
-// One whose first run has not reached the other server has nothing to go on with.
+// Suspends an export that can go on, and deletes any other. One that the other server has not authorised at its first
+// run cannot go on.
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;

@@ -1,5 +1,5 @@
-// Exports to other servers, as the database remembers them: they can be interrupted, by a person or by a halt, and
-// taken up again until everything has arrived. An export that cannot has no rows of its own.
+// Exports to other servers that an administrator or a halt can suspend, and that can be restarted until everything has
+// arrived. They are kept in the database; other exports have no rows.
 #pragma once
 
 #include <optional>
@@ -15,9 +15,9 @@ enum class XiState : std::uint8_t { // fixed: stored
     suspended = 3,
     complete = 4,
     suspending = 5,
-    deleted = 6 // its other rows go first
+    deleted = 6 // while its other rows are deleted
 };
-enum class XiPhase : std::uint8_t { definitions = 1, identify = 2, files = 3 }; // fixed: stored; identify: which files
+enum class XiPhase : std::uint8_t { definitions = 1, identify = 2, files = 3 }; // fixed: stored; identify chooses files
 
 struct ExportSession {
     std::string identifier{}; // the key
@@ -35,27 +35,27 @@ struct ExportSession {
     std::uint32_t failedArchives = 0, failedBackups = 0, failedSpaceManaged = 0;
     std::uint32_t unused = 0;
     std::uint64_t bytes = 0;
-    std::uint32_t files = 0; // that are to go over
+    std::uint32_t files = 0; // to export
     std::uint32_t errors = 0;
     std::uint64_t filespaceMark = 0;
 };
 extern const Table<ExportSession> exportSessions;
 
-struct ExportFilespace { // that the export has reached
+struct ExportFilespace { // a filespace that the export has reached
     std::string identifier{}, node{}, name{};
     std::string nameOnTarget{}; // see xiNoteName
     std::uint64_t place = 0;    // see xiPlaceOf; 0: an earlier release has not noted it
 };
-// The numbers of a filespace and its node, by which it is known again: another one can have got these names since.
+// Identifies a filespace by its own and its node's number: its names can have passed to another one.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
-// Two long names have no room in a row. The tag in front, with which no name begins, stands for the same one; what
-// differs at its end follows: how many bytes are left out there (one byte), and what takes their place. An empty one:
-// refused.
+// The name on the target as a row keeps it, which has no room for two long names. A tag, with which no name begins,
+// stands for the filespace's own name; then follow the number of bytes left out at its end (one byte) and the text in
+// their place. Empty: the target has refused the filespace.
 std::string xiNoteName(const std::string& name, const std::string& onTarget);
 std::string xiNotedName(const ExportFilespace& row);
 
-struct ExportObject { // chosen for the export, in its order
+struct ExportObject { // a file chosen for the export, in the order of reading
     std::string identifier{};
     std::uint32_t volume = 0, position = 0;
     std::uint64_t id = 0;
@@ -63,10 +63,10 @@ struct ExportObject { // chosen for the export, in its order
     std::uint16_t copyType = 0; // 1 backup, 2 archive, 4 space-managed
     std::uint64_t size = 0;
     bool isGrouped = false;
-    bool wasActive = false; // a backup, when it was chosen or at the last date
+    bool wasActive = false; // for a backup: when it was chosen, or at the last date
 };
 extern const Table<ExportObject> exportObjects;
-struct ExportObjectId { // the same by its id
+struct ExportObjectId { // the same file, by its id
     std::string identifier{};
     std::uint64_t id = 0;
     std::uint32_t volume = 0, position = 0;
@@ -74,31 +74,31 @@ struct ExportObjectId { // the same by its id
 };
 extern const Table<ExportObjectId> exportObjectIds;
 
-// For whoever changes what an export has, until the transaction ends; nobody takes long. False: the wait was in vain.
+// Locks the rows of an export until the transaction ends. Such transactions are short. False: the lock was not granted.
 [[nodiscard]] bool XiLockExport(tmTxnDesc* txn, const std::string& identifier);
 
-// These two in a transaction of their own. TbRc.
+// Both have a transaction of their own. TbRc.
 [[nodiscard]] int xiUpdateExportSession(const std::string& identifier,
-                                        const std::function<void(ExportSession&)>& change); // as it is now
-[[nodiscard]] int xiDeleteExport(const std::string& identifier);                            // with all that it has
+                                        const std::function<void(ExportSession&)>& change); // gets the present row
+[[nodiscard]] int xiDeleteExport(const std::string& identifier);                            // with all its rows
 
-enum class XiWhichObjects { all, finished }; // finished: exported, and nobody asks for them as members of a group
-// In transactions of its own, so that a long list never holds the log. TbRc.
+enum class XiWhichObjects { all, finished }; // finished: exported, and not needed for a group
+// Deletes the list of files in several transactions, so that a long one does not fill the log. TbRc.
 [[nodiscard]] int imDelExportObjects(const std::string& identifier, XiWhichObjects which, std::uint64_t& count);
 
-// Enters a new export to a server, whose process has this number. Without an identifier it gets one. RC_EXISTS: it has
-// been taken, RC_ERROR: a table has failed.
+// Adds a new export to a server. Without an identifier it gets one. RC_EXISTS: the identifier is in use, RC_ERROR: a
+// table has failed.
 [[nodiscard]] AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process);
-// What the process has done so far, when it begins with another phase; and what becomes of it in the end: one that can
-// go on stays. The answer has what all its runs have done.
+// Note the progress when a phase begins, and the result at the end. An export that can go on is kept. xiNoteEnd returns
+// the totals of all runs.
 [[nodiscard]] XiRc xiNotePhase(const XiParms& parms, XiPhase phase);
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
 [[nodiscard]] bool XiSuspendExport(const std::string& identifier); // false: it does not run, or is being cancelled
 
-// Start step: exports that a halt has interrupted are suspended, and what is left of others goes.
+// Start step: suspends exports that a halt has interrupted, and deletes the rest of others.
 int xiInit();
 
-// Built with the restart: takes up a suspended export, which the transaction has locked, and ends that. RC_OK, or after
-// a message.
+// Restarts a suspended export that the transaction has locked, and ends the transaction. RC_OK, or another code after a
+// message.
 [[nodiscard]] AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session);

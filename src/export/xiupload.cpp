@@ -11,7 +11,7 @@ bool XiUploadInput::begin()
     return !SmBeginDataRecv(sess);
 }
 
-// Before the data, so that none is sent in vain.
+// Sent before the data, so that none is sent in vain.
 bool XiUploadInput::answer(const XiAccepted& file, int reason)
 {
     namespace V = vb::XIInsertResp;
@@ -35,7 +35,7 @@ XiRc XiUploadInput::nextData(std::span<const std::byte>& piece)
 bool XiUploadInput::end(int& reason)
 {
     static constexpr std::uint8_t wantsNoMore = 2;
-    std::span<const std::byte> rest; // more than its size
+    std::span<const std::byte> rest; // data beyond the announced size
     if (!reason && isAnswered && nextData(rest)) return false;
     if (!rest.empty()) reason = nodeNoData;
     return (isAnswered || answer({}, reason)) && !SmAbsorbData(sess, wantsNoMore);
@@ -50,7 +50,7 @@ template <typename Record> static void putKey(std::span<const std::byte> key, Re
     if (key.empty()) return;
     record.cipher = static_cast<std::uint8_t>(XiCipher::aes);
     (void)xiProtect(record.node, XiCipher::aes, {reinterpret_cast<const char*>(key.data()), key.size()}, record.key);
-    record.key.insert(record.key.begin(), static_cast<char>(key.size())); // without the rest it is refused
+    record.key.insert(record.key.begin(), static_cast<char>(key.size())); // an import refuses a size without a key
 }
 
 static XiBackupRecord backupOf(const Verb& verb)
@@ -118,7 +118,7 @@ static XiSpaceMgRecord migratedOf(const Verb& verb)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// It always looks for what is here already, as nobody else keeps a filespace from getting its files twice.
+// Files that are here already are always looked for, since the program could send a filespace twice.
 XiUpload::XiUpload(SESSDESC& sess, bool skipsKnown) : sess(sess), skipsKnown(skipsKnown)
 {
     parms.isImport = parms.mergeFilespaces = true;
@@ -158,7 +158,7 @@ int XiUpload::bring(const Verb& verb)
     return bring(xiSpaceMgRecords, migratedOf(verb), &XiFileImport::readSpaceManaged);
 }
 
-// Those without a place do not keep the program from learning which others have none.
+// After an object without a destination others are still checked, so that the program learns which have none.
 bool XiUpload::take(const Verb& verb, int& reason)
 {
     const bool onlyDeactivates = verb.code() == VB_XIBackup && verb[vb::XIBackup::deactivateOnly];

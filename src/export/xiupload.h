@@ -1,11 +1,11 @@
-// Objects that a program brings over its own session. Each verb becomes the record that an export has of the object,
-// and goes the way of all imports, to a filespace that is there. Its data follows as from a client.
+// Objects that a program sends over its own session. Each verb is turned into the record of an export and imported into
+// an existing filespace. The data follows as from a client.
 #pragma once
 
 #include "export/xiimportfiles.h"
 #include "session/session.h"
 
-class XiUploadInput final : public XiInput, public XiRecords // from the program, one object at a time
+class XiUploadInput final : public XiInput, public XiRecords // reads from the program, one object at a time
 {
 public:
     XiUploadInput(SESSDESC& sess, const XiParms& parms) : XiRecords(*this, parms), sess(sess) {}
@@ -15,7 +15,7 @@ public:
     XiRc accept(const XiAccepted& file) override { return answer(file, 0) ? xiOk : xiSessionLost; }
 
     void put(std::vector<std::byte> record) { bytes = std::move(record); }
-    [[nodiscard]] bool begin(); // false, here and there: the session has ended
+    [[nodiscard]] bool begin(); // both false: the session has ended
     [[nodiscard]] bool end(int& reason);
 
 private:
@@ -25,7 +25,7 @@ private:
     std::vector<std::byte> buffer;
 };
 
-// What comes between two ends of transactions lasts together, or not at all. Reasons are those of client nodes.
+// The objects up to the end of a transaction are committed together or not at all. Reasons are those of client nodes.
 class XiUpload
 {
 public:
@@ -34,9 +34,9 @@ public:
     XiUpload(const XiUpload&) = delete;
     XiUpload& operator=(const XiUpload&) = delete;
 
-    // One object with all its data, which is passed over when there is a reason. False: the session has ended.
+    // Takes an object with its data, which is skipped if there is a reason. False: the session has ended.
     [[nodiscard]] bool take(const Verb& verb, int& reason);
-    [[nodiscard]] int endTxn(int reason); // 0: all of it has lasted
+    [[nodiscard]] int endTxn(int reason); // 0: all objects are stored
     bool isInTxn() const { return import.isInTxn; }
 
 private:

@@ -1,6 +1,6 @@
-// Exports on volumes of a device class. What is written at once forms a piece with a checksum of all up to its end, so
-// that nothing in the stream can change, be missing or be repeated unnoticed. An export that is not complete leaves no
-// volumes; of one that a crash has ended there is no last record.
+// Exports on volumes of a device class. They are written in pieces, each with a checksum of everything up to its end,
+// so that changed, missing and repeated parts are detected. An incomplete export leaves no volumes; after a crash its
+// last record is missing.
 #include "db/icvolhist.h"
 #include "export/xi_private.h"
 #include "kernel/bytes.h"
@@ -89,7 +89,7 @@ XiRc VolumesOutput::write(std::span<const std::byte> record)
     return answer(parms, rc, true);
 }
 
-// From then on they belong to the volume history, which also says when they can be given up.
+// Adds the volumes to the volume history, which determines when they can be deleted.
 bool VolumesOutput::note() const
 {
     tmTxn txn(HERE);
@@ -116,7 +116,7 @@ static bool isVolumeList(std::string_view start) { return start.starts_with(list
 
 bool xiCanListVolumesIn(const std::string& file) { return !psCheckList(psInInstance(file), isVolumeList); }
 
-// A file that VOLUMENAMES=FILE: of an import can name.
+// Writes the names of the volumes to a file, for VOLUMENAMES=FILE: of an import.
 void VolumesOutput::writeList() const
 {
     static constexpr std::size_t longestLine = 1022;
@@ -136,7 +136,7 @@ XiRc VolumesOutput::close(XiRc result)
     parms.usedVolumes = stream.volumes();
     if (!parms.usedVolumesFile.empty()) writeList();
     const bool isNoted = note();
-    stream.keep(); // they are complete in any case
+    stream.keep(); // the volumes are complete in any case
     return isNoted ? xiOk : xiTxnFailed;
 }
 
@@ -165,7 +165,7 @@ private:
     AsSdInput stream;
     std::uint32_t crc = 0;
     std::vector<std::byte> piece;
-    std::span<const std::byte> left; // of it
+    std::span<const std::byte> left; // the part of `piece` that was not read yet
 };
 } // namespace
 

@@ -1,4 +1,4 @@
-// The start of the inventory, its state as people see it, and what concerns all objects.
+// The start of the inventory, the display of its state, and functions that concern all objects.
 #include "command/optionchange.h"
 #include "db/tbanswer.h"
 #include "inventory/im_private.h"
@@ -56,7 +56,7 @@ static void registerNames()
         {19014, "im volume"},
     };
     tmRegisterLockTypes(locks);
-    // Older databases have the first two, and an import has the last one for itself.
+    // tables of older databases, and a temporary table of imports
     tbRegisterTableName("Group.Members", 2);
     tbRegisterTableName("Backup.Groups", 4);
     tbRegisterTableName("Import.Groups", 5);
@@ -88,8 +88,8 @@ static int readAttributes(tmTxnDesc* txn)
 
 // ---- Options that change while the server runs ---------------------------------------------------------------------
 
-// The periodic expiration reads the option under the mutex, with which it also ends itself when it finds 0. So the new
-// value stands before the question whether it lives.
+// The periodic expiration reads the option under the mutex, and ends there if it is 0. So the option must be changed
+// before checking whether the thread is running.
 static int imSetExpInterval(std::int64_t hours)
 {
     std::int64_t before;
@@ -104,7 +104,7 @@ static int imSetExpInterval(std::int64_t hours)
 
 static int imSetRestoreInterval(std::int64_t minutes)
 {
-    options.restoreIntervalMinutes = minutes; // before it is asked for
+    options.restoreIntervalMinutes = minutes; // must be set before the next call
     imPurgeExpiredRestores();
     return 0;
 }
@@ -160,7 +160,7 @@ void imShowGlobalVars(outStreamDesc* out)
     outPrintf(out, "Inventory Global Variables:~");
     showId(out, "Last Object Id", state.lastId);
     showId(out, "HWM Object Id", state.highId);
-    showId(out, "HWM Compression Object Id", 0); // no object is marked as not worth it
+    showId(out, "HWM Compression Object Id", 0); // not supported: always 0
     outPrintf(out, "%25s : %d Hours~", "Expiration Interval", static_cast<int>(options.expirationIntervalHours));
     showFlag(out, "Expiration Running", state.expirationRuns);
     showFlag(out, "Compression State Known", false);

@@ -1,5 +1,5 @@
-// The inventory: which objects the nodes have stored, in which filespaces, and what is known of them. All its services
-// work in the caller's transaction, and take the locks that they need with it.
+// The inventory: the objects that nodes have stored, by filespace, and their attributes. All services work in the
+// caller's transaction and take the necessary locks in it.
 #pragma once
 
 #include <cstdint>
@@ -16,19 +16,19 @@ class tmTxnDesc;
 
 enum ImRc : int { // fixed: storage agents and clients get these numbers
     imOk = 0,
-    imEnd = 1,         // of a query
-    imNoRetention = 2, // policy knows none
-    imNodeExists = 3,  // the node has its counters already
-    imNoNode = 4,      // it has none
+    imEnd = 1,         // no more rows
+    imNoRetention = 2, // the policy has no copy group for it
+    imNodeExists = 3,  // the node already has its counters
+    imNoNode = 4,      // the node has no counters
     imHasFilespaces = 5,
     imExists = 6,
-    imNoFs = 7, // not defined, or being deleted
+    imNoFs = 7, // undefined or being deleted
     imNotFound = 8,
-    imRestoreRuns = 9, // and cannot be shared
-    imFileExists = 9,  // one has migrated with that external id already
-    imNoActive = 11,   // no active version
+    imRestoreRuns = 9, // another restore of the same path
+    imFileExists = 9,  // the external id is in use
+    imNoActive = 11,   // the file has no active version
     imRuleExists = 12,
-    imNotAuthorized = 13, // no rule allows it
+    imNotAuthorized = 13, // by any access rule
     imNoMemory = 14,
     imNoLogSpace = 15,
     imNoDbSpace = 16,
@@ -40,48 +40,48 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imWrongOwner = 23,
     imCancelled = 24,
     imIsSet = 25,
-    imFixedName = 25, // objects of this type are not renamed
+    imFixedName = 25, // objects of this type cannot be renamed
     imHasSets = 26,
-    imMergeRefused = 28, // both names have versions that do not fit together
-    imSetVolumes = 30,   // of an object set could not be deleted
+    imMergeRefused = 28, // the versions of both names cannot be merged
+    imSetVolumes = 30,   // volumes of an object set could not be deleted
     imUnicodeDiffers = 32,
-    imIsGrouped = 33, // the object goes with its group
+    imIsGrouped = 33, // the object can only be deleted with its group
     imNameTooLong = 34,
-    imNoName = 35,        // it is empty
-    imStoreConflict = 36, // as imLockConflict, while an object was being stored
-    imStillActive = 37,   // elsewhere
+    imNoName = 35,        // the name is empty
+    imStoreConflict = 36, // as imLockConflict, for a store
+    imStillActive = 37,   // in the place from which it was imported
     imHeldAlready = 39,
-    imRetained = 40,  // its retention or a hold forbids it
-    imNoBackups = 41, // the server protects archives, and takes nothing else
+    imRetained = 40,  // by its retention or a hold
+    imNoBackups = 41, // the server only accepts archives
     imNameTaken = 43,
-    imMappingExists = 44, // of the same path
-    imHasFs = 45,         // of that name
+    imMappingExists = 44, // for the same path
+    imHasFs = 45,         // the filespace has backups
     imNoMapping = 46,
-    imIsLeader = 22,    // it leads the group, and is no member of it
-    imNoBase = 27,      // against which a difference could be stored
-    imNotEligible = 28, // for this group
+    imIsLeader = 22,    // the object leads the group
+    imNoBase = 27,      // for a difference
+    imNotEligible = 28, // as a member of this group
 };
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-// Start step, after the database. 0, or the cause has been told.
+// Called at the start, after the database was opened. 0, or the cause has been reported.
 int imInit(bool isUtility = false);
 void imHalt();
 
 void imShowGlobalVars(outStreamDesc* out);
 
-// ---- What concerns all objects -------------------------------------------------------------------------------------
+// ---- All objects ---------------------------------------------------------------------------------------------------
 
-// The objects that SET OBJECTRANGE has chosen. imNotFound: none, or the range makes no sense, which is told.
+// The range set by SET OBJECTRANGE. imNotFound: there is none, or an invalid one, which is reported.
 [[nodiscard]] ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range);
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// With the node itself, in the same transaction. imNodeExists, imLockConflict, ...
+// Creates the node's counters, in the transaction that registers the node. imNodeExists, imLockConflict, ...
 [[nodiscard]] ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node);
-// Refuses while the node has data: imHasSets, imHasFilespaces. imNoNode: it had no counters.
+// Deletes the node's counters. Refused while it has data: imHasSets, imHasFilespaces. imNoNode: there were no counters.
 [[nodiscard]] ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node);
-// Until the transaction ends, nobody can store anything.
+// Also keeps all sessions from storing objects until the transaction ends.
 [[nodiscard]] ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored);
 
 // ---- Objects by their id -------------------------------------------------------------------------------------------
@@ -89,33 +89,34 @@ void imShowGlobalVars(outStreamDesc* out);
 struct StoredNames {
     std::string high{}, low{};
 };
-// All of these answer imNotFound when there is none, or when it is of another kind.
+// All of these answer imNotFound if there is no such object, or if it is of another kind.
 [[nodiscard]] ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object);
 [[nodiscard]] ImRc ImGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object = nullptr);
 [[nodiscard]] ImRc ImGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row,
-                                   StoredObject* object = nullptr); // also of an object set
+                                   StoredObject* object = nullptr); // also for object sets
 [[nodiscard]] ImRc ImGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row,
                                    StoredObject* object = nullptr);
 [[nodiscard]] ImRc imSetHeaderSize(tmTxnDesc* txn, std::uint64_t id, std::uint16_t size);
-// A pool keeps together what a node has stored of one kind in one filespace; the number of that group is fixed.
+// The group under which storage pools keep a node's data of one kind and filespace. The number is fixed, since it is
+// stored.
 std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
-// Node and filespace of an object where they are not given, 0. imNoFs: the filespace is being deleted.
+// Fills in an object's node and filespace if they are 0. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs);
 
-// The active version of a name, which the row's key holds without state and id. imNoActive.
+// Finds the active version by the name in `row`. imNoActive.
 [[nodiscard]] ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row);
-// imNotFound: the archive's retention has not begun.
+// The archive's entry for expiration. imNotFound: its retention has not begun.
 [[nodiscard]] ImRc ImGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
-bool imIsArchiveDateNone(const ArchiveObject& archive); // deleted by its client
+bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has deleted the archive
 
-// ---- What others ask of one object ---------------------------------------------------------------------------------
+// ---- Attributes of one object --------------------------------------------------------------------------------------
 
 [[nodiscard]] ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries);
-// The variable part of what the client sent with an object. imInternal: it lies outside of that.
+// The variable part of the client's information about the object. imInternal: its place is invalid.
 [[nodiscard]] ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attributes);
 [[nodiscard]] ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted,
-                                    Date& deactivated); // forever: it is active
-// Empty: it was stored without one. The caller wipes it.
+                                    Date& deactivated); // forever: the version is active
+// The client's key for the object; empty: there is none. The caller must wipe it.
 [[nodiscard]] ImRc imGetObjectEncryptionKey(tmTxnDesc* txn, std::uint64_t id, std::string& key);
 
 // ---- How objects are shown -----------------------------------------------------------------------------------------

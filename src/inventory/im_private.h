@@ -1,4 +1,4 @@
-// What the files of the inventory share: the state of the process, and what the inventory keeps for a transaction.
+// Shared by the files of the inventory: the state of the process, and of each transaction.
 #pragma once
 
 #include <array>
@@ -27,18 +27,18 @@ struct FsKey {
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// What a failed table operation means: imNoDbSpace, imNoLogSpace, and imInternal after the message, which names the
-// place and the table.
+// The answer for a failed table operation: imNoDbSpace, imNoLogSpace, or imInternal after a message with the place in
+// the source and the table.
 //
 //     return imTableRc(HERE, filespaces.insert(txn, fs), DIAG_TB_INSERT, filespaces);
 [[nodiscard]] ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
-// Commits; says so when it fails. imAborted, imInternal.
+// Commits and reports a failure. imAborted, imInternal.
 [[nodiscard]] ImRc imCommit(SourceLine place, tmTxn& txn);
 [[nodiscard]] ImRc imCommit(SourceLine place, tmSteps& steps);
-// After so many more changes: commits when they are enough for one transaction.
+// Counts changes, and commits when there are enough for one transaction.
 [[nodiscard]] ImRc imStep(SourceLine place, tmSteps& steps, std::uint32_t changes = 1);
 
-// Deletes all rows that begin with these key columns, however many they are, in transactions of its own.
+// Deletes all rows whose key begins with these columns, in transactions of its own.
 template <typename Row, typename... Key> [[nodiscard]] ImRc imRemoveAll(const Table<Row>& table, const Key&... key)
 {
     const tmTxn reads(HERE);
@@ -58,66 +58,66 @@ template <typename Row, typename... Key> [[nodiscard]] ImRc imRemoveAll(const Ta
 
 struct ImVars {
     explicit ImVars(bool isUtility) : isUtility(isUtility) {}
-    const bool isUtility; // the process repairs or moves the database, and serves nobody
+    const bool isUtility; // the process works on the database without clients
 
-    // Who changes object ids holds the latch, and the mutex only to take it and to write the result. The mutex is never
-    // held across table work.
+    // To assign ids a thread holds the latch. The mutex is only held to take the latch and to write the result, never
+    // during table operations.
     pkMutex mutex{"&IMV->mutex", LockRank::inventory};
     XLatch idLatch;
 
-    // Ids are given out from memory, up to the mark that stands in the table.
+    // Ids are assigned from memory up to highId, which is stored in the table.
     std::uint64_t lastId GUARDED_BY(mutex) = 0, highId GUARDED_BY(mutex) = 0;
     bool retentionIsVerified GUARDED_BY(mutex) = false;
     ObjectRange range GUARDED_BY(mutex);              // see imGetObjectRange
-    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // once for each deletion that works on it
+    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // once per running deletion
 
-    bool expirationRuns GUARDED_BY(mutex) = false;         // whoever asked for it
-    std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // that does it; 0: it is starting, or not to be cancelled
-    bool expirationThreadLives GUARDED_BY(mutex) = false;  // the one that runs it every so many hours
+    bool expirationRuns GUARDED_BY(mutex) = false;         // including repairs that claim it
+    std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: starting, or cannot be cancelled
+    bool expirationThreadLives GUARDED_BY(mutex) = false;  // the periodic expiration
     bool isHalting GUARDED_BY(mutex) = false;
     pkCondition expirationChanges; // all of these, and its interval
 
-    // Filespaces that are known to be defined: each in the place that its key gives, until another one comes there.
+    // Cache of defined filespaces: a key has a fixed place, which it shares with others.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};
 
-    // Counts how often files came into archives of a filespace, or went from one archive to another. Others may share
-    // the place.
+    // Counts changes of a filespace's archived files, so that cached directory trees become invalid. Filespaces may
+    // share a counter.
     std::atomic<std::uint32_t>& archiveChangesIn(std::uint32_t node, std::uint32_t fs)
     {
         return archiveChanges[(node * std::size_t{31} + fs) % archiveChanges.size()];
     }
     std::array<std::atomic<std::uint32_t>, 4096> archiveChanges{};
 };
-extern std::unique_ptr<ImVars> IMV; // from the start step to its halt
+extern std::unique_ptr<ImVars> IMV; // null before the start and after the halt
 
 // ---- Expiration and groups -----------------------------------------------------------------------------------------
 
-// Only one at a time works on all that can expire. False: somebody does it already.
+// Claims the exclusive right to work on expiring objects. False: another process has it.
 [[nodiscard]] bool imClaimExpiration();
 void imReleaseExpiration();
-struct ImExpirationClaim { // for the scope of the work of one who has claimed it
+struct ImExpirationClaim { // releases the claim at the end of a scope
     ImExpirationClaim() = default;
     ~ImExpirationClaim() { imReleaseExpiration(); }
     ImExpirationClaim(const ImExpirationClaim&) = delete;
     ImExpirationClaim& operator=(const ImExpirationClaim&) = delete;
 };
-// What the deletion of the entry's object needs. imNoFs: the filespace is being deleted.
+// Takes the locks needed to delete the entry's object. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc LockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits = true);
 
-// An inactive backup has a row among the expiring objects, unless a peer or attribute group keeps it.
+// Whether the backup has an entry for expiration: it must be inactive and not kept by a peer or attribute group.
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
-// The backup goes with the next expiration, whatever its retention. imNotFound.
+// The backup will be deleted by the next expiration, whatever its retention. imNotFound.
 [[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
-// Writes what a backup is in its groups. Its row among the expiring objects comes and goes with that.
+// Changes a backup's roles in groups, and adds or deletes its entry for expiration accordingly.
 [[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
-// Ends one relationship. Either of its rows may be missing; the first one leaves the maps alone.
+// Both end a relationship, of which one row may be missing. Only imLeaveGroup also changes the roles of both backups.
 [[nodiscard]] ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row);
 [[nodiscard]] ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row);
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-struct ImAuthInfo { // an access rule as people read it
+struct ImAuthInfo { // an access rule for display
     std::string node, fs, high, low, accessNode, accessOwner;
     ImCopy copy = ImCopy::backup;
 };
@@ -131,103 +131,104 @@ public:
 
     tmTxnDesc* const txn;
 
-    // What the last update has locked; see imPrepareUpdate.
+    // The locks of the last update; see imPrepareUpdate.
     FsKey locked{};
     LockMode nodeMode = LockMode::none, fsMode = LockMode::none;
-    std::uint32_t archiveNode = 0; // whose archives are sorted by descriptions or not:
+    std::uint32_t archiveNode = 0; // the node for which isConverted is valid
     bool isConverted = false;
 
-    // Written when the transaction commits.
-    bool recordsDeletions = true; // in the filespaces from which it deletes
+    // Written before the commit:
+    bool recordsDeletions = true; // the date of deletions, in their filespaces
     std::set<FsKey> deletedFrom{}, longNamesIn{}, clientKeysIn{};
-    std::function<bool(ImTxn&)> restoreStep{}; // of a restore that can be taken up again; false: must not commit
+    std::function<bool(ImTxn&)> restoreStep{}; // saves a restore's progress; false: must not commit
 
-    std::vector<ImAuthInfo> definedRules{}, deletedRules{}; // told when it has committed
+    std::vector<ImAuthInfo> definedRules{}, deletedRules{}; // reported after the commit
 
-    bool addsFs = false; // what it sees of filespaces may never be true for others
+    bool addsFs = false; // its view of filespaces must not be cached
 };
-// The inventory's part of a transaction. Null: the transaction is at its end already; that is imNoMemory.
+// The inventory's part of a transaction. Null, for imNoMemory: the transaction is already ending.
 ImTxn* ImParticipate(tmTxnDesc* txn);
-ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // whatever it deletes does not count as a change by the node
+ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // its deletions are not recorded as changes
 
-// Whether the archives of a node are sorted by their descriptions, into the transaction's part.
+// Sets isConverted: whether the node's archives are sorted by descriptions.
 [[nodiscard]] ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node);
 
-// Locks what a change of an object needs, once for all changes of a filespace, and makes sure that it is defined. With
-// an id, node and filespace can be left 0. imNoFs, imLockConflict, ...
+// Takes the locks for changing an object, only once for successive changes in a filespace, and checks that the
+// filespace is defined. Node and filespace may be 0 if `id` is given. imNoFs, imLockConflict, ...
 [[nodiscard]] ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
                                    std::uint64_t id, LockMode access);
 
-// An archive that is to be changed, read after it was locked. No node and no owner: whoever has it. imNotFound;
-// imIsSet; imWrongOwner, ...
+// Locks an archive and reads it. Without a node and owner any archive is accepted. imNotFound; imIsSet; imWrongOwner,
+// ...
 [[nodiscard]] ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
                                  ArchiveObject& archive);
 
-// Finds also one that is being deleted. The caller holds the names of the node.
+// Also finds a filespace that is being deleted. The caller has locked the node's names.
 [[nodiscard]] ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 
-// An access rule as it stands in its row, with its long pattern. Nobody is told.
+// Deletes the row of an access rule with its long pattern, without a message.
 [[nodiscard]] ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row);
 
-// Deletes the wanted objects of a filespace, in transactions of its own; counts them. imRetained: all but those that
-// must be kept; imCancelled, imAborted, ...
+// Deletes objects of a filespace in several transactions, and counts them. imRetained: only objects that must be kept
+// remain; imCancelled, imAborted, ...
 [[nodiscard]] ImRc ImDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
 
 // ---- Versions of backups -------------------------------------------------------------------------------------------
 
-// A file has one active version, or none while it is gone from its client, and older ones. Of these each has an entry
-// among the expiring objects, unless it goes with a group. One that is too many is only marked, by the date none, and
-// counts no more; expiration deletes it.
+// A file has at most one active version, and inactive ones. Each inactive version has an entry for expiration unless
+// its group keeps it. A version above the limit is marked with the deactivation date noDate; it no longer counts and is
+// deleted by the next expiration.
 
 inline bool imIsKept(const BackupObject& inactive) { return !inactive.deactivated.value_or(noDate).isNone(); }
-inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // imported ones can have higher ids
+inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // imported versions may have higher ids
 {
     return std::tie(a.inserted, a.id) < std::tie(b.inserted, b.id);
 }
 
-// Adds the versions of a name to the list, also the marked ones. A copy group of 0 stands for all.
+// Adds the versions of a name, including marked ones. Copy group 0: any.
 [[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
-ImObject imPartnerOf(ImObject type); // an image and its changes since then are versions of one name; any: it has none
+ImObject imPartnerOf(ImObject type); // image and image difference are versions of one name; any: no partner
 
-// The variable part of what was stored as an object's information. imInternal: it lies outside of that.
+// The variable part of an object's information. imInternal: its place is invalid.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
 
-// What an inactive version is for a file. The last ones of a file that is gone are kept by days of their own.
+// An inactive version's rank among those of its file. The last versions of a deleted file have a retention of their
+// own.
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 
-// These change a version with its entry, and the row as it stands then. The entry of a deactivated one tells whether a
-// newer one has taken its place.
+// These change a version and its entry for expiration, and update `row`. `hasActive`: the file still exists, since a
+// newer version has replaced this one.
 [[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
 [[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
 [[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
 [[nodiscard]] ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
 
-// Each version takes a long name for itself, and gives it back for itself.
+// Each version counts as a use of its long name.
 [[nodiscard]] ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
 
-// A new version, whose texts are taken out of the insert, and its rows: as the version stands, active or not.
+// Makes a version, moving the texts out of `backup`; imInsertVersion inserts its rows, whether it is active or not.
 BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);
 [[nodiscard]] ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup);
 
-// Null: policy has none for this class.
+// Null: the policy has no copy group for this class.
 const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_t managementClass);
-// How many inactive versions a name may have; none: as many as there are.
+// The allowed number of inactive versions; null: any number.
 using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
-// For what clients change: none while an import fills the filespace, as the newer versions that it brings can go again.
-// A session binds files by the policy that its client was told; the limit is that of the policy that is active now, if
-// it still has the class.
+// The limit for changes by clients: none while an import fills the filespace, since imported versions may be deleted
+// again. A session uses the policy that was active at its sign-on, but the limit comes from the policy that is active
+// now, if it still has the class.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
-// Gives the inactive versions of a name their class, if it is not 0, and marks the oldest ones above the limit.
+// Marks the oldest inactive versions above the limit. `rebindTo`: their new management class, unless 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------
 
-// A client's key as its column has it: enciphered by the node's id, behind the number of the cipher. 0, or it has been
-// told.
+// Encrypts a client's key with a key made from the node's id; the text begins with the number of the cipher. 0, or the
+// error has been reported.
 [[nodiscard]] int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped);
 [[nodiscard]] int imUnwrapEncryptionKey(std::uint32_t node, std::string_view wrapped, std::string& key);

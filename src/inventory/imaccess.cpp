@@ -1,5 +1,5 @@
-// Access rules, and who may read what because of them. Nobody meets a rule whose transaction may still take it back:
-// whoever changes rules of a node holds all of them alone until it ends, and whoever reads them waits for that.
+// Access rules. A change locks all rules of a node exclusively until its transaction ends, and readers wait for that,
+// so uncommitted rules are never applied.
 #include "inventory/imaccess.h"
 
 #include "command/admnode.h"
@@ -11,11 +11,11 @@
 
 static ImTextOwner ownerOf(const AccessRule& rule) { return {rule.node, rule.fs, ImLongText::accessPattern}; }
 
-static constexpr std::uint32_t rulesAsFs = 0; // no filespace has this id: it stands for the node's rules in their lock
+static constexpr std::uint32_t rulesAsFs = 0; // not a filespace: for the lock of a node's rules
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// With their patterns whole, also those of filespaces that are being deleted.
+// With complete patterns, also for filespaces that are being deleted.
 template <typename... Key> static ImRc read(tmTxnDesc* txn, std::vector<AccessRule>& rules, const Key&... key)
 {
     int rc;
@@ -76,7 +76,7 @@ static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
     return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextRule), DIAG_TB_UPDATE, nodeCounters);
 }
 
-// The counters are locked as for a new filespace, which takes its id from the same row.
+// Locks the counters as for a new filespace, since they are in the same row.
 static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
 {
     if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;
@@ -109,7 +109,7 @@ ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row)
 {
     if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
     const int rc = accessRules.remove(txn, row);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules); // gone while this waited
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules); // deleted since the scan
     return imIsLongObject(row.high) ? DeleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
 
@@ -141,7 +141,7 @@ ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& 
         if (ImLockNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
         if (const ImRc failed = imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive)) return failed;
         rc = accessRules.fetch(txn, rule);
-        if (rc == tbNotFound || (!rc && rule.accessNode != name)) continue; // gone while this waited
+        if (rc == tbNotFound || (!rc && rule.accessNode != name)) continue; // deleted or changed during the wait
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
         rule.accessNode = newName;
         const ImRc failed = newName.empty() ? imRemoveAuthRule(txn, rule)
@@ -152,7 +152,7 @@ ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& 
     return imOk;
 }
 
-// ---- May it be read? -----------------------------------------------------------------------------------------------
+// ---- Checking access -----------------------------------------------------------------------------------------------
 
 static bool allows(const AccessRule& rule, const ImAccess& access)
 {
@@ -162,7 +162,7 @@ static bool allows(const AccessRule& rule, const ImAccess& access)
            MatchPattern(access.accessOwner, rule.accessOwner);
 }
 
-// The rule as it stands now: it can have gone, and its number can have come to another one.
+// Reads the rule again, since it may have been deleted, and its number used for another one.
 static ImRc readAgain(tmTxnDesc* txn, AccessRule& rule)
 {
     const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);
@@ -192,7 +192,7 @@ ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<
     return imNotAuthorized;
 }
 
-// ---- Who reads -----------------------------------------------------------------------------------------------------
+// ---- Readers -------------------------------------------------------------------------------------------------------
 
 ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query, std::vector<AccessRule>& rules)
 {

@@ -1,5 +1,5 @@
-// Access rules: with them the owner of objects lets others read these. The names in a rule are encoded patterns. Who
-// may read something because of a rule loses that right as soon as the rule is gone.
+// Access rules, by which the owner of objects lets others read them. The names in a rule are encoded patterns. When a
+// rule is deleted, access ends at once.
 #pragma once
 
 #include <cstdint>
@@ -9,48 +9,49 @@
 
 #include "inventory/im.h"
 
-// The rule gets its number; without an owner it holds for all owners of the node, without a filespace for all of these.
-// Both tell everybody when they last. imNoFs; imRuleExists: one like it; ...
+// Adds a rule and assigns its number. Without an owner it applies to all owners of the node, without a filespace to all
+// filespaces. Additions and deletions are reported after the commit. imNoFs; imRuleExists: there is an equal one; ...
 [[nodiscard]] ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule);
 [[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
-                                    std::uint32_t number); // imNotAuthorized: there is none
+                                    std::uint32_t number); // imNotAuthorized: no such rule
 
-// Rules that let exactly this node read something follow it to its new name; without one, they are deleted.
+// Changes the rules for exactly this node to its new name; without a new name they are deleted.
 [[nodiscard]] ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName = {});
 
 struct ImRuleQuery {
     std::uint32_t node = 0;
-    std::optional<std::string> owner{}; // none: all
-    std::uint32_t fs = 0;               // 0: all, as for the next one
+    std::optional<std::string> owner{}; // null: any
+    std::uint32_t fs = 0;               // 0: any, like the next one
     ImCopy copy = ImCopy::any;
 };
-// Without those of filespaces that are being deleted.
+// Without rules for filespaces that are being deleted.
 [[nodiscard]] ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules);
 
-struct ImAccess { // to an object
+struct ImAccess { // the object to be read
     std::uint32_t node = 0, fs = 0;
     std::string owner{}, high{}, low{};
     ImCopy copy = ImCopy::any;
-    std::string accessNode{}, accessOwner{}; // who wants it
+    std::string accessNode{}, accessOwner{}; // the reader
 };
-// A session keeps the rule that has allowed it something last: most often that allows the next thing, too, and is all
-// that is read. imNotAuthorized.
+// Checks an access. `granted` is the session's last successful rule, which is tried first and is usually sufficient.
+// imNotAuthorized.
 [[nodiscard]] ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted);
 
-// ---- Who reads -----------------------------------------------------------------------------------------------------
+// ---- Readers -------------------------------------------------------------------------------------------------------
 
 struct ImReader { // a node, or one of its users
     std::uint32_t node = 0;
-    std::string owner{}; // empty: the node itself, to which all of it belongs
+    std::string owner{}; // empty: the whole node
 
-    template <typename Object> bool owns(const Object& object) const // everybody sees the directories of his node
+    template <typename Object> bool owns(const Object& object) const // directories belong to all users of their node
     {
         return object.node == node && (owner.empty() || owner == object.owner || object.type == ImObject::directory);
     }
 };
-// The rules of that node, for one of its filespaces or all, which let the reader see something.
+// The rules that let the reader see objects of a node, in one filespace or in all.
 [[nodiscard]] ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query,
                                  std::vector<AccessRule>& rules);
-// Whether he owns a backup, which has its full names, or a rule allows it to him. imNotAuthorized.
+// Whether the reader owns the backup, or an access rule permits reading it. `backup` has its full names.
+// imNotAuthorized.
 [[nodiscard]] ImRc imTestRetrieve(tmTxnDesc* txn, const ImReader& reader, const BackupObject& backup,
                                   std::optional<AccessRule>& granted);

@@ -1,5 +1,5 @@
-// Archives as clients store, rename, change and delete them. One that its client has deleted keeps its rows until
-// expiration meets it, and can no longer be seen.
+// Stores, renames, changes and deletes archives for clients. A deleted archive is hidden and keeps its rows until the
+// next expiration.
 #include "inventory/imarchive.h"
 
 #include "inventory/im_private.h"
@@ -13,7 +13,7 @@
 
 static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
 
-static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // of a node that was just locked
+static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // the node must have just been locked
 {
     const ImTxn* const part = ImParticipate(txn);
     return part && part->archiveNode == node && part->isConverted;
@@ -47,7 +47,7 @@ static ImRc insertRows(tmTxnDesc* txn, const ArchiveObject& archive, const Store
     return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
 }
 
-// Without a date its retention waits for an event.
+// Null as retention: it will begin with an event.
 static ImRc store(tmTxnDesc* txn, const ImArchiveInsert& archive, const Date& inserted, std::optional<Date> retention)
 {
     const ImObjectDesc& name = archive.object;
@@ -69,7 +69,7 @@ static ImRc store(tmTxnDesc* txn, const ImArchiveInsert& archive, const Date& in
     return isConverted(txn, row.node) ? imUpdateArchDescription(txn, row, inserted) : imOk;
 }
 
-// What policy says of it; none: it has no place for such archives.
+// Checks a new archive, and finds its retention. imNoRetention: the policy has no copy group for it.
 static ImRc admit(tmTxnDesc* txn, const ImArchiveInsert& archive, std::optional<ArchiveDays>& kept)
 {
     const ImObjectDesc& name = archive.object;
@@ -171,7 +171,7 @@ ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchi
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
-// The entry that expiration meets goes along; an archive that waits for its event has none yet.
+// Replaces the archive's entry for expiration, if any: archives waiting for their event have none.
 static ImRc beginRetention(tmTxnDesc* txn, ArchiveObject& archive, const Date& since)
 {
     ExpiringObject entry;

@@ -1,4 +1,4 @@
-// What clients change in their stored archives at once. Most changes wait for the end of the transaction; see
+// Changes of stored archives that take effect at once. Most other changes are made at the end of the transaction; see
 // imchange.h.
 #pragma once
 
@@ -9,7 +9,7 @@
 
 struct ImRequester;
 
-struct ImArchiveUpdate { // what is not given stays
+struct ImArchiveUpdate { // fields without a value are not changed
     std::uint64_t id = 0;
     std::optional<std::string> owner{}, info{}, description{};
 };

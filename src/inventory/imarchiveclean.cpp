@@ -1,5 +1,5 @@
-// The archives are read from the last one on in one long transaction, and changed in many short ones: in between others
-// get at them. So the newest entry of a directory comes first, and is compared with all older ones.
+// The archives are read backwards in one long transaction and changed in many short ones, so that other sessions can
+// use the node in between. The newest archive of a directory is found first and compared with the older ones.
 #include "inventory/imarchiveclean.h"
 
 #include <array>
@@ -20,7 +20,7 @@
 
 // ---- Is a directory needed? ----------------------------------------------------------------------------------------
 
-// With what the high-level names of all files below it begin.
+// The beginning of the high-level names of all files below the directory.
 static std::string pathOf(const StoredNames& directory)
 {
     std::string path(withoutUnicodeTag(directory.high));
@@ -110,8 +110,8 @@ private:
     const ImCleanupWork& work;
     procStatus& status;
     tmSteps steps{HERE};
-    ArchiveObject last;                                                  // directory
-    std::map<std::pair<std::string, std::string>, std::uint64_t> newest; // of its name, by owner and description
+    ArchiveObject last;                                                  // the last directory
+    std::map<std::pair<std::string, std::string>, std::uint64_t> newest; // of its archives, by owner and description
     std::uint32_t lastFs = 0;
 };
 } // namespace
@@ -121,7 +121,7 @@ static bool isSameName(const ArchiveObject& a, const ArchiveObject& b)
     return a.fs == b.fs && a.type == b.type && a.high == b.high && a.low == b.low && a.copyGroup == b.copyGroup;
 }
 
-// Reads it again: others can have changed it until now. imNotFound: it is gone.
+// Locks the archive's node and reads the row again. imNotFound: it was deleted.
 ImRc Cleanup::lock(ArchiveObject& row)
 {
     if (!steps.txn()) return imNoMemory;
@@ -151,7 +151,7 @@ ImRc Cleanup::resetDescription(const ArchiveObject& archive)
     return update(archive, after, &ArchiveObject::description);
 }
 
-// Somebody can have sorted them again.
+// If the archives have been sorted by descriptions again, the entries are updated, too.
 template <typename Field>
 ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field)
 {
@@ -162,7 +162,7 @@ ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Fi
     return asked || !isSorted ? asked : imMoveDescribed(steps.txn(), before, after, LocalDate());
 }
 
-// Of those that are the same this one stays: there is no newer one, or that has gone meanwhile.
+// Whether this is the archive to be kept: there is no newer equal one, or that was deleted meanwhile.
 bool Cleanup::isNewest(const ArchiveObject& directory)
 {
     const bool anyDescription = work.action == ImCleanup::resetDescriptions;
@@ -229,7 +229,7 @@ ImRc Cleanup::run()
     for (const ArchiveObject& row : archiveObjects.scanBackwards(reads, end, work.node)) {
         if (status.isCancelled()) break;
         if (const ImRc rc = visit(reads, row)) return rc;
-        if (const ImRc rc = imStep(HERE, steps)) return rc; // also when nothing has changed: others wait for the node
+        if (const ImRc rc = imStep(HERE, steps)) return rc; // also without changes, to release the lock
         status.items = counts.directories + counts.files;
     }
     if (const ImRc rc = imTableRc(HERE, end, DIAG_TB_FETCH, archiveObjects)) return rc;
@@ -258,7 +258,7 @@ static void tellCounts(outStreamDesc* out, const ImCleanupWork& work, const Coun
     }
 }
 
-// Whatever changes descriptions or directories begins with archives that are not sorted by them.
+// Before changes of descriptions or directories, the order by descriptions is removed.
 static ImRc undoOrder(const ImCleanupWork& work, procStatus& status, bool& isSorted)
 {
     {

@@ -1,4 +1,4 @@
-// Tidies up the archives of a node. Older clients have archived a directory again with each file below it.
+// Cleans up a node's archives. Older clients archived a directory again with each file in it.
 #pragma once
 
 #include <string>
@@ -8,17 +8,19 @@
 
 enum class ImCleanup {
     showStatistics,
-    removeDuplicates, // of a directory, with the same owner and description
+    removeDuplicates, // with the same owner and description
     resetDescriptions,
     deleteDirectories,
 };
 struct ImCleanupWork {
     std::uint32_t node = 0;
-    std::string nodeName{}, text{}; // as people call the work
+    std::string nodeName{}, text{}; // for messages
     ImCleanup action = ImCleanup::showStatistics;
 };
-// Tells the stream how the process begins, and who waits also its end. What must be kept stays.
+// Begins the process and writes a message to the stream; with `waits` also its result. Archives that must be kept are
+// skipped.
 [[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits);
 
-// Whether a file below the directory still needs it: one of the same owner, whatever its description, or with the same.
+// Whether a file below the directory needs it: a file of the same owner, and with the same description unless
+// `anyDescription`.
 [[nodiscard]] ImRc imIsArchDirReferenced(tmTxnDesc* txn, const ArchiveObject& directory, bool anyDescription, bool& is);

@@ -1,5 +1,5 @@
-// Archives are read in pieces: while a piece is read nobody changes the filespace, so that none of them can be taken
-// back, and then others go on while it is handed out.
+// Archives are read in portions. The filespace is locked while a portion is read, so that no uncommitted archive is
+// seen, but not while its archives are delivered.
 #include "inventory/imarchivequery.h"
 
 #include <algorithm>
@@ -92,9 +92,9 @@ ImRc ImArchiveView::look(ImFoundArchive& archive)
 
 namespace
 {
-struct Names { // between these stand all that fit; without any, all are read
+struct Names { // bounds of the names that can match; empty: all names
     std::vector<std::string> from{}, to{};
-    bool hasReferences = true; // else they are read by themselves
+    bool hasReferences = true; // false: those are read separately
 };
 } // namespace
 
@@ -113,12 +113,12 @@ static Names shortNames(const ImArchiveWanted& wanted)
     return names;
 }
 
-// Long names stand in no order among the others, but one that is known whole is found.
+// References to long names are not sorted by name, but a complete long name can be found directly.
 static ImRc longNames(tmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<Names>& names)
 {
     std::string high = wanted.high, low = wanted.low;
     if (PatternHasWildcards(high) || PatternHasWildcards(low)) {
-        names.push_back({{imLongNameMark}, {imLongNameMark + std::string("\xFF")}}); // also those in Unicode
+        names.push_back({{imLongNameMark}, {imLongNameMark + std::string("\xFF")}}); // including names in Unicode
         return imOk;
     }
     const ImRc rc = ImResolveLongName(txn, wanted.node, wanted.fs, high, low);
@@ -186,7 +186,7 @@ private:
     const ImArchiveWanted& wanted;
     const std::vector<Names> names;
     ImScan<ArchiveObject> scan;
-    const Names* current = nullptr; // of the type
+    const Names* current = nullptr; // for the current type
     std::size_t type = 0;
 };
 
@@ -231,7 +231,8 @@ static ImRc findDescriptions(tmTxnDesc* txn, const ImArchiveWanted& wanted, std:
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }
 
-// Who knows the whole description is shown the way by it, if the node's archives are sorted so. Object sets always are.
+// A complete description leads to its archives, if the node's archives are sorted by descriptions. Object sets always
+// are.
 static ImRc isFoundByDescription(tmTxnDesc* txn, const ImArchiveWanted& wanted, bool& is)
 {
     ImTxn* const part = ImParticipate(txn);

@@ -1,4 +1,4 @@
-// Archives that somebody looks for, one after the other:
+// Finds archives:
 //
 //     ImArchiveQuery query(txn, {session node, owner}, wanted);
 //     ImFoundArchive archive;
@@ -6,8 +6,8 @@
 //     while (!(rc = query.next(archive))) ...
 //     if (rc != imEnd) return rc;
 //
-// What the reader may not see does not exist for him, nor does what its client has deleted. Others can store archives
-// while he takes his time.
+// Archives that the reader may not see, or that their client has deleted, are left out. New archives can be stored
+// during the query.
 #pragma once
 
 #include <memory>
@@ -19,25 +19,25 @@
 
 struct ImArchiveWanted {
     std::uint32_t node = 0, fs = 0;
-    std::vector<ImObject> types{ImObject::directory, ImObject::file}; // in this order they come
+    std::vector<ImObject> types{ImObject::directory, ImObject::file}; // results come in this order
     std::string high{}, low{}, owner{}, description{};                // encoded patterns
     std::uint32_t copyGroup = 0, managementClass = 0;                 // 0: any
     Date insertedFrom{}, insertedTo = foreverDate;
     Date expiresFrom{}, expiresTo = foreverDate;
 };
 
-struct ImFoundArchive : ArchiveObject { // with its whole names
+struct ImFoundArchive : ArchiveObject { // with full names
     Date expires = foreverDate;
-    bool hasBegun = false; // its retention
+    bool hasBegun = false; // the retention
     bool isHeld() const { return hold.value_or(0) != 0; }
 };
 
-class ImArchiveView // of one node's archives
+class ImArchiveView // what a reader sees of a node's archives
 {
 public:
     ImArchiveView(tmTxnDesc* txn, const ImReader& reader, std::uint32_t node, bool hidesExpired = false);
     ~ImArchiveView();
-    // imNotFound: the reader does not see it. The names are whole.
+    // Fills in the full names and other fields. imNotFound: the reader may not see the archive.
     [[nodiscard]] ImRc look(ImFoundArchive& archive);
     [[nodiscard]] ImRc mayRead(const ArchiveObject& archive); // imNotAuthorized
 
@@ -63,10 +63,10 @@ private:
     ImArchiveView view;
     std::unique_ptr<class ImArchiveRows> rows;
     std::vector<ImFoundArchive> piece;
-    std::size_t given = 0; // of the piece
+    std::size_t given = 0; // archives of the portion already delivered
     bool isAtEnd = false;
 };
 
-// One archive, which the reader knows by its id. imNotFound: he may not see it.
+// Finds an archive by its id. imNotFound: also if the reader may not see it.
 [[nodiscard]] ImRc imTestArchiveObject(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id,
                                        ImFoundArchive& archive);

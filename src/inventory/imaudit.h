@@ -4,14 +4,14 @@
 #include "db/audit.h"
 #include "process/process.h"
 
-// Its part in the audit of the database. Nothing else works with the database meanwhile. The audit of stored files
-// comes before it, because what it deletes are objects without data. 0, or why it could not go on.
+// The audit of the inventory in the database, with the server not running otherwise. The audit of stored files must run
+// first, since objects without data are deleted here. 0, or the reason why it stopped.
 [[nodiscard]] int imAudit(AuditControl& control);
 
-// Whether the archives of a node are entered under their descriptions, as a background process while others work.
+// Checks in a background process whether a node's archives have correct entries under their descriptions.
 [[nodiscard]] ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& process);
 
-// Whose stored files are, for their own audit, by these tables.
+// Answers the audit of stored files which objects exist.
 class AuditOwners;
 class AuditTables;
 std::unique_ptr<AuditOwners> imAuditOwners(AuditTables& tables);

@@ -1,5 +1,5 @@
-// One scan meets all old versions of a file one after the other. A file is locked only when a date of it is wrong, and
-// read once more then.
+// A scan reads all inactive versions of a file one after the other. A file is only locked, and read again, if one of
+// its dates is wrong.
 #include "inventory/imbackdates.h"
 
 #include "inventory/im_private.h"
@@ -13,7 +13,8 @@ static Date deactivated(const BackupObject& row)
     return row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate);
 }
 
-// Whether the version went when a newer one came. Others can lie between them, from a file that got this name later.
+// Whether a newer version was stored when this one was deactivated. Versions of a file that was renamed to this name
+// may be in between.
 static bool hasSuccessor(const Versions& newestFirst, std::size_t which)
 {
     const Date date = deactivated(newestFirst[which]);
@@ -22,7 +23,8 @@ static bool hasSuccessor(const Versions& newestFirst, std::size_t which)
                        [&date](const BackupObject& newer) { return newer.inserted == date; });
 }
 
-// Those of the right dates, newest first. What expires anyway is left alone, and so is all that is older.
+// The versions with wrong dates, with the correct ones, newest first. Versions marked for expiration and all older ones
+// are left out.
 static Versions findWrong(Versions versions)
 {
     Versions wrong;
@@ -32,7 +34,7 @@ static Versions findWrong(Versions versions)
         const BackupObject& next = versions[i - 1];
         const Date date = deactivated(row);
         if (date.isNone()) break;
-        if (date.isForever() || hasSuccessor(versions, i)) continue; // forever: the clock was set back then
+        if (date.isForever() || hasSuccessor(versions, i)) continue; // forever: the clock was wrong at that time
         const bool isEarly = date < row.inserted || (i + 1 < versions.size() && date < deactivated(versions[i + 1]) &&
                                                      !deactivated(versions[i + 1]).isForever());
         if (!isEarly && date <= next.inserted && date <= deactivated(next)) continue;

@@ -1,5 +1,5 @@
-// When old versions of backups were deactivated: each when the next one took its place, or earlier, when its file was
-// gone. Policy counts the days from there, so that a wrong date keeps a version too long, or not long enough.
+// Checks when inactive versions were deactivated: when the next version was stored, or earlier, when the file was
+// deleted. The retention begins at that date, so a wrong one makes versions expire too late or too early.
 #pragma once
 
 #include "inventory/im.h"
@@ -7,8 +7,8 @@
 class procStatus;
 
 struct ImDateCounts {
-    std::uint32_t versions = 0, wrong = 0; // old ones
+    std::uint32_t versions = 0, wrong = 0; // numbers of inactive versions
 };
-// Examines a node, and with `fixes` gives the wrong ones the date on which the next version was stored. Each file in a
-// transaction of its own. imCancelled, imLockConflict, ...
+// Checks a node's versions. With `fixes`, wrong dates are replaced by the date on which the next version was stored, in
+// one transaction per file. imCancelled, imLockConflict, ...
 [[nodiscard]] ImRc imCheckBackupDates(std::uint32_t node, bool fixes, procStatus& status, ImDateCounts& counts);

@@ -1,5 +1,5 @@
-// New versions of backups. The newest one of a file is active; the one that was so before becomes an older one, and of
-// these the oldest are marked when they are more than policy allows. No version is deleted here.
+// Stores new versions of backups. A new version replaces the active one, which becomes inactive. Inactive versions
+// above the policy's limit are marked for expiration, not deleted here.
 #include <algorithm>
 
 #include "command/admsettings.h"
@@ -152,7 +152,7 @@ ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
     std::sort(versions.begin(), versions.end(), imIsOlder);
     versions.resize(versions.size() - *limit);
     for (BackupObject& row : versions) {
-        if (!imHasExpiringEntry(row)) return imOk; // its group keeps it, and with it all that are newer
+        if (!imHasExpiringEntry(row)) return imOk; // its group keeps it, and all newer ones
         if (const ImRc rc = ExpireObject(txn, row)) return rc;
     }
     return imOk;
@@ -165,7 +165,7 @@ static bool isImage(ImObject type)
     return type == ImObject::image || (type >= ImObject::imageBase && type <= ImObject::imageDeltaData);
 }
 
-// The dates of image backups stand in their filespace.
+// Records the date of an image backup in its filespace.
 static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
 {
     Filespace fs{object.node, object.fs};
@@ -235,9 +235,9 @@ static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& a
     return imGetActiveBackupRow(txn, active);
 }
 
-// What is stored now is the newest version, whatever the dates say: that of the active one can come from a server
-// further east. One that lies further ahead comes from a wrong clock. The new version still gets a date of its own, by
-// which imports tell whether they know it.
+// A new version must be newer than the active one. Its date is increased if the active version's date is ahead by no
+// more than the difference of time zones, for example after an import; otherwise that date is wrong and is lowered. All
+// versions have different dates, by which imports recognise them.
 static void putBehind(BackupObject& active, BackupObject& row)
 {
     if (active.inserted <= row.inserted) return;
@@ -247,9 +247,9 @@ static void putBehind(BackupObject& active, BackupObject& row)
         active.inserted = row.inserted;
 }
 
-// The new version takes the place of the active one. That stays when another session has stored it meanwhile and its
-// data came later; but a group does not begin as an old one, with which its active members would go. All versions
-// follow the active one to its class, also one that comes too late.
+// Replaces the active version. If another session stored that one during this transaction, and its data is newer, the
+// new version is inserted as inactive; a group leader is refused instead, since its active members would expire with
+// it. All versions get the management class of the latest one.
 static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
 {
     BackupObject active;
@@ -336,11 +336,11 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
 {
     if (admIsArchRetProt()) return imNoBackups;
     if (!imBackupGroup(requester, backup.managementClass)) return imNoRetention;
-    if (requester.owner.empty()) // the next backup of all goes by that
+    if (requester.owner.empty()) // only a complete backup of the node counts
         if (const ImRc rc = recordImage(txn, backup.object)) return rc;
     if (const ImRc rc = joinGroups(txn, backup)) return rc;
 
-    const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone(); // those since its begin
+    const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone(); // those since it began
     BackupObject row = imNewVersion(backup, mayLackChanges ? requester.begun : requester.date);
     std::uint32_t rebindTo = 0;
     if (const ImRc rc = replaceActive(txn, requester, row, rebindTo)) return rc;

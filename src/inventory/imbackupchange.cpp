@@ -1,5 +1,5 @@
-// What clients change in backups that are stored already. A version is never deleted here: one that is to go is marked,
-// and expiration deletes it. Of the versions of a name the one that was stored last is active, unless the file is gone.
+// Changes of stored backups by clients. Versions are marked for expiration, not deleted here. The latest version of a
+// name is active, unless the file was deleted.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
@@ -22,7 +22,7 @@ static bool isOwner(const ImRequester& requester, const BackupObject& row)
 // ---- All versions of a name ----------------------------------------------------------------------------------------
 
 struct Versions {
-    std::vector<BackupObject> active{}, inactive{}; // of the first kind there is one at most; the others may be marked
+    std::vector<BackupObject> active{}, inactive{}; // at most one active version; inactive ones may be marked
 
     BackupObject* newestInactive()
     {
@@ -31,7 +31,7 @@ struct Versions {
             if (imIsKept(row) && (!newest || imIsOlder(*newest, row))) newest = &row;
         return newest;
     }
-    const BackupObject* newest() { return active.empty() ? newestInactive() : &active.front(); } // null: there is none
+    const BackupObject* newest() { return active.empty() ? newestInactive() : &active.front(); } // null: no versions
 };
 
 static ImRc readVersions(tmTxnDesc* txn, const BackupObject& name, Versions& versions)
@@ -84,7 +84,7 @@ ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t 
     if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc;
     if (!isOwner(requester, row)) return imWrongOwner;
     if (row.groupId && !(imGetGroupMap(row) & (imDeltaMember | imDeltaLeader))) return imIsGrouped;
-    if (!requester.owner.empty() && imGetGroupMap(row) & imPeerLeader) { // its members go with it
+    if (!requester.owner.empty() && imGetGroupMap(row) & imPeerLeader) { // the members are deleted with it
         std::unordered_set<std::uint64_t> others;
         bool hangsOnOthers;
         if (const ImRc rc = imHangsOnOthers(txn, row, others, hangsOnOthers)) return rc;
@@ -109,7 +109,7 @@ ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImOb
 
 // ---- Another management class --------------------------------------------------------------------------------------
 
-// The grace period is for files that no class wants any more: they are no longer backed up.
+// Without a valid management class the file is no longer backed up: its versions get the class of the grace period.
 static ImRc bindToGracePeriod(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, bool hasActive)
 {
     row.managementClass = pmGraceClass;
@@ -169,7 +169,7 @@ static ImRc renameAll(tmTxnDesc* txn, const std::vector<BackupObject>& versions,
     return imOk;
 }
 
-// The new name as rows have it. A long one that is not found has no versions.
+// Reads the versions of the new name. A long name that is not in the name tree has none.
 static ImRc findNewName(tmTxnDesc* txn, BackupObject& name, Versions& versions)
 {
     if (imIsLongNameReference(name.high)) return imNameTaken;
@@ -199,17 +199,17 @@ ImRc imRenameBackupObject(tmTxnDesc* txn, const ImRequester& requester, const Im
     return renameAll(txn, old.inactive, {change.high, change.low});
 }
 
-// ---- Two names that become one -------------------------------------------------------------------------------------
+// ---- Merging two names ---------------------------------------------------------------------------------------------
 
 struct Merge {
     Versions old{}, others{};
     BackupObject to{}; // the new name
-    Date newest{};     // of all versions
+    Date newest{};     // date of the latest version
     StoredNames names{};
     const CopyGroup* group = nullptr;
 };
 
-// Only the active version moves, and takes the place of the other one.
+// Renames only the active version, which replaces the active version of the new name.
 static ImRc replaceByRenamed(tmTxnDesc* txn, Merge& merge)
 {
     const BackupObject& row = merge.old.active.front();
@@ -230,7 +230,7 @@ static ImRc UnconditionalMerge(tmTxnDesc* txn, Merge& merge, std::uint32_t manag
     if (const ImRc rc = renameAll(txn, merge.old.inactive, merge.names)) return rc;
 
     bool found;
-    BackupObject& to = merge.to; // now its versions have it
+    BackupObject& to = merge.to; // a long name is in the name tree now
     if (const ImRc rc = ImResolveLongName(txn, to.node, to.fs, to.high, to.low)) return rc;
     if (const ImRc rc = ActivateMostRecent(txn, to, found)) return rc;
     return ProcessInactiveVersions(txn, to, imVersionLimit(*merge.group, true), managementClass);

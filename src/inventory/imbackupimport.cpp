@@ -1,5 +1,6 @@
-// Backups of another server. Their versions come in any order, and stand in the end as if they had been stored here:
-// each was deactivated when the next one was stored, and the last one is active unless its file is gone.
+// Imports backups from other servers. The versions arrive in any order, but finally have the same state as if they had
+// been stored here: each one was deactivated when the next one was stored, and the last one is active unless the file
+// was deleted.
 #include <algorithm>
 
 #include "inventory/im_private.h"
@@ -13,12 +14,12 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 
-// ---- The place among the versions that are here --------------------------------------------------------------------
+// ---- The place among the existing versions -------------------------------------------------------------------------
 
 struct Chain {
     std::vector<BackupObject> versions{};
     BackupObject* active = nullptr;
-    BackupObject *previous = nullptr, *same = nullptr, *next = nullptr; // by the dates on which they were stored
+    BackupObject *previous = nullptr, *same = nullptr, *next = nullptr; // by the date of storing
 
     const BackupObject* newest() const
     {
@@ -65,7 +66,7 @@ static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
     if (chain.next)
         row.deactivated = chain.next->inserted;
     else if (chain.active && chain.active == chain.same)
-        row.deactivated = row.deactivated.value_or(LocalDate()); // only one can stay active
+        row.deactivated = row.deactivated.value_or(LocalDate()); // only one version can remain active
     else if (chain.active) {
         row.deactivated.reset();
         chain.active->managementClass = row.managementClass;
@@ -74,7 +75,7 @@ static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
     if (!row.deactivated) return imOk;
     row.state = ImState::inactive;
     if (const BackupObject* const newest = chain.newest(); newest && newest->inserted >= row.inserted)
-        row.managementClass = newest->managementClass; // which all versions follow
+        row.managementClass = newest->managementClass; // all versions have the class of the latest one
     if (!chain.previous || *chain.previous->deactivated < *row.deactivated) return imOk;
     return ResetDeactivationDate(txn, *chain.previous, row.inserted);
 }
@@ -86,7 +87,8 @@ static std::uint32_t leaderBit(ImGroup type) { return memberBit(type) << 16; }
 
 static std::uint32_t rolesOf(const BackupObject& row) { return imGetGroupMap(row) & ~imWasGrouped; }
 
-// The group that a backup names is the one without which it cannot be restored: first that of its base.
+// Adds a role to the backup's map. The row names the group that is needed to restore the backup, preferably that of its
+// base.
 static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t leader)
 {
     const std::uint32_t map = rolesOf(row);
@@ -99,7 +101,7 @@ static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t le
     return map | memberBit(type);
 }
 
-// A difference names itself while its base has not come, and stays hidden, whatever other leaders have.
+// Whether a difference is still waiting for its base: it is hidden, and names itself as the leader.
 static bool lacksBase(const BackupObject& row) { return imGetGroupMap(row) == imWasGrouped && row.groupId == row.id; }
 
 static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& row)
@@ -109,7 +111,7 @@ static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& 
         if (group.type == ImGroup::delta && !group.leader) hasBase = false;
         if (group.leader == row.id) leads = true;
     }
-    if (!groups.empty()) row.groupMap = imWasGrouped; // until its leaders have come
+    if (!groups.empty()) row.groupMap = imWasGrouped; // hidden until its leaders have arrived
     if (!hasBase && !leads) {
         row.groupId = row.id;
         return;
@@ -121,7 +123,7 @@ static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& 
             row.groupMap = joinGroup(row, group.type, group.leader);
 }
 
-// Whether those are here without which it cannot be restored.
+// Whether the leaders without which the backup cannot be restored exist here.
 static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areHere)
 {
     const ImBackupInsert& backup = change.backup;
@@ -145,7 +147,7 @@ static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64
     return rc ? rc == imNotFound : imHasExpired(leader);
 }
 
-// Also one that has expired: it stays for its deltas.
+// An expired base can be used as well, since it is kept for its differences.
 static ImRc markBase(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject base;
@@ -164,9 +166,9 @@ static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, c
 static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup& group)
 {
     BackupObject row;
-    std::vector<ImGroupRole> others; // which its map does not show while it is hidden
-    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc; // it has been deleted since
-    if (group.type != ImGroup::peer && rolesOf(row) & memberBit(group.type)) return imOk;  // by another import
+    std::vector<ImGroupRole> others; // missing in its map while it was hidden
+    if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc; // deleted since
+    if (group.type != ImGroup::peer && rolesOf(row) & memberBit(group.type)) return imOk;  // joined by another import
     if (const ImRc rc = ImGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, others)) return rc;
     if (group.type == ImGroup::delta || !lacksBase(row)) {
         std::uint32_t map = joinGroup(row, group.type, group.leader);
@@ -206,15 +208,15 @@ static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupO
 static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const CopyGroup& group, Chain& chain)
 {
     if (change.deactivated.isForever()) return imStillActive;
-    if (!chain.active || chain.active != chain.same) return imOk; // a newer one has come since
+    if (!chain.active || chain.active != chain.same) return imOk; // replaced since
     BackupObject& row = *chain.active;
     row.managementClass = change.backup.managementClass;
-    const Date gone = change.deactivated.isNone() ? LocalDate() : change.deactivated; // as if it went now: limits hold
+    const Date gone = change.deactivated.isNone() ? LocalDate() : change.deactivated; // ends now, so limits apply
     if (const ImRc rc = Deactivate(txn, row, gone, false)) return rc;
     return ProcessInactiveVersions(txn, row, imVersionLimit(group, true), row.managementClass);
 }
 
-// Its data is stored already, and nothing will ever name it.
+// Deletes the data of a version that is not imported after all.
 static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
 {
     TRACE(BACK, "Imported version %s is left out.", imFormatId(backup.id).c_str());
@@ -223,7 +225,7 @@ static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
     return rc == imNotFound ? imOk : rc;
 }
 
-// What rows of images have besides the information with which they were stored stands in that, too.
+// For images, some columns are also part of the information with which they were stored.
 static void takeAttributes(BackupObject& row)
 {
     std::string attributes;
@@ -258,11 +260,11 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     setGroups(change.groups, row);
     if (const ImRc rc = takePlace(txn, chain, row)) return rc;
     if (change.deactivated.isNone() && row.state == ImState::inactive)
-        row.deactivated = noDate; // it has gone there, and goes with the next expiration: it can be the base of a delta
+        row.deactivated = noDate; // expired there: kept until the next expiration, as a possible base
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
-    if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // that goes with its image
+    if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // expires with its image
     const CopyGroup* const kept = imBackupGroup(requester, row.managementClass);
     if (!kept) return imOk;
     const bool hasActive = chain.active || row.state == ImState::active;

@@ -1,10 +1,9 @@
-// A query goes through its types in passes, each of which is one range of the table's key. Nothing outside of these
-// ranges is read, however much it is.
+// A query reads its types in passes. Each pass is one range of the table's key, and no other rows are read.
 #include "inventory/imbackupquery.h"
 
 #include <algorithm>
 
-#include "bitfile/bforders.h" // clients are told in which order to fetch files
+#include "bitfile/bforders.h" // the order in which clients fetch files
 #include "command/admnode.h"
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
@@ -51,7 +50,7 @@ void ImBackupQuery::goOnAt(ImBackupPlace place) { start = std::move(place); }
 
 void ImBackupQuery::plan()
 {
-    const bool readsEverything = wanted.types == ImBackupTypes::all && !hasTime && // in one go
+    const bool readsEverything = wanted.types == ImBackupTypes::all && !hasTime && // in a single pass
                                  (!wanted.high || PatternPrefixLen(*wanted.high) < 0);
     for (const ImState state : {ImState::active, ImState::inactive}) {
         if (wanted.state && wanted.state != state) continue;
@@ -68,8 +67,8 @@ void ImBackupQuery::plan()
     if (hasTime) std::reverse(passes.begin(), passes.end());
 }
 
-// The directories on the way to the pattern's first wildcard. Some clients write the delimiter at the end of the
-// high-level name, others at the begin of the low-level one.
+// Adds passes for the directories above the pattern's first wildcard. Depending on the client, the delimiter is at the
+// end of the high-level name or at the beginning of the low-level one.
 void ImBackupQuery::planWay(ImState state)
 {
     const std::string_view pattern = withoutUnicodeTag(*wanted.high);
@@ -100,7 +99,7 @@ public:
         low.push_back(tbfield::get(value));
         high.push_back(low.back());
     }
-    bool add(const ImPattern& pattern, std::size_t width) // whether only one name fits
+    bool add(const ImPattern& pattern, std::size_t width) // answers whether only one name matches
     {
         if (!pattern) return false;
         std::string &first = texts.emplace_back(), &last = texts.emplace_back();
@@ -114,7 +113,7 @@ public:
     {
         std::vector<tbColValue>& bound = backwards ? high : low;
         if (bound.size() > 4 && (backwards ? bound[4].text() < place.high : bound[4].text() > place.high))
-            return; // the range begins behind the place
+            return; // the range begins after the place
         bound.resize(2);
         for (const tbColValue& column :
              {tbfield::get(place.state), tbfield::get(place.type), tbfield::get(place.high), tbfield::get(place.low)})
@@ -122,14 +121,14 @@ public:
         isBehindLow = place.id;
         if (!isBehindLow) return;
         bound.push_back(tbfield::get(place.copyGroup));
-        if (place.state == ImState::inactive) bound.push_back(tbfield::get(place.id)); // else a newer one may be there
+        if (place.state == ImState::inactive) bound.push_back(tbfield::get(place.id)); // a newer version may be active
     }
     operator tbBounds() const { return {low, high, isBehindLow, false}; }
 
 private:
     std::vector<tbColValue> low, high;
     bool isBehindLow = false;
-    std::deque<std::string> texts; // to which they refer
+    std::deque<std::string> texts; // used by `low` and `high`
 };
 } // namespace
 
@@ -191,7 +190,7 @@ ImRc ImBackupQuery::begin()
 ImRc ImBackupQuery::next()
 {
     if (!locked)
-        if (const ImRc rc = begin()) return rc == imEnd && current ? imLockConflict : rc; // a part is not the whole
+        if (const ImRc rc = begin()) return rc == imEnd && current ? imLockConflict : rc; // it would be incomplete
     for (;;) {
         if (!isInPass) {
             if (passes.empty()) return imEnd;
@@ -235,7 +234,7 @@ bool ImBackupQuery::hasWantedNames(const BackupObject& row) const
            MatchUniPathPattern(row.high, row.low, *wanted.high, *wanted.pathDelimiter);
 }
 
-// By the rules as they were at the begin: most rows need no look at those of now.
+// Checks the access rules as read at the beginning, which excludes most rows without reading current rules.
 bool ImBackupQuery::maySee(const BackupObject& row) const
 {
     return reader.owns(row) || std::any_of(rules.begin(), rules.end(), [&row](const AccessRule& rule) {
@@ -277,7 +276,7 @@ static bool wasActive(const BackupObject& version, const Date& then)
            (version.state == ImState::active || version.deactivated.value_or(noDate) >= then);
 }
 
-// Reads all versions of one name: those that were imported do not stand in the order of their dates.
+// Chooses among all versions of a name, since imported versions may not be sorted by date.
 ImRc ImBackupQuery::chooseOfTime()
 {
     chosen.reset();
@@ -314,7 +313,7 @@ ImRc ImBackupQuery::dropIfActiveWas()
 ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires)
 {
     expires = noDate;
-    const bool isContents = backup.type == ImObject::tableOfContents; // goes with its image
+    const bool isContents = backup.type == ImObject::tableOfContents; // expires with its image
     if (backup.state == ImState::active || !backup.deactivated || isContents) return imOk;
     const PolicyPointer policy = pmOpenDomain(backup.node);
     if (!policy) {
@@ -359,7 +358,7 @@ static ImRc testVersion(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id
     return imTestRetrieve(txn, reader, backup, granted);
 }
 
-// Without its base, which can have expired long before it, a delta is worth nothing.
+// A base is readable as long as one of its differences is, even if it has expired itself.
 ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
 {
     BackupObject backup, delta;

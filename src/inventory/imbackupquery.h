@@ -1,13 +1,12 @@
-// Finding stored backups: a query gives the versions in one filespace that are wanted, one after the other, and only
-// those that the reader may see.
+// Finds stored backups: a query returns the matching versions in one filespace that the reader may see.
 //
 //     ImBackupQuery query(txn, {node, owner}, {.node = node, .fs = fs, .high = "/dir/", .state = ImState::active});
 //     ImRc rc;
 //     while (!(rc = query.next())) ... query.row().low ...
-//     if (rc != imEnd) return rc;                           // these were not all
+//     if (rc != imEnd) return rc;                           // the result is incomplete
 //
-// It reads no more of the filespace than its patterns begin alike with: one folder is listed as fast among a hundred
-// million objects as alone.
+// Only the part of the filespace with the patterns' common beginning is read, so listing one directory takes the same
+// time in a filespace of any size.
 #pragma once
 
 #include <deque>
@@ -21,8 +20,8 @@
 #include "inventory/imfs.h"
 #include "inventory/imlock.h"
 
-enum class ImBackupTypes : std::uint8_t { // fixed: sent; any other number is that of an ImObject, which is meant alone
-    files = 0,                            // and directories
+enum class ImBackupTypes : std::uint8_t { // fixed: sent; other values are those of a single ImObject
+    files = 0,                            // also directories
     groups = 97,
     images = 98,
     all = 99,
@@ -37,32 +36,32 @@ struct ImBackupsWanted {
     std::uint32_t copyGroup = 0, managementClass = 0; // 0: any
     std::optional<ImState> state{};
     ImPattern owner{};
-    Date pointInTime{};                  // of each name only the version that was the active one then
-    Date insertedFrom{}, insertedTo{};   // both included
-    std::optional<char> pathDelimiter{}; // also the directories on the way to what the high-level pattern names
+    Date pointInTime{};                  // only the version of each name that was active at that time
+    Date insertedFrom{}, insertedTo{};   // inclusive
+    std::optional<char> pathDelimiter{}; // if set, also finds the directories above the pattern's names
 };
 
-struct ImBackupPlace { // where a query stood
+struct ImBackupPlace { // the position of a query
     ImState state = ImState::active;
     ImObject type = ImObject::any;
     std::string high{}, low{};
     std::uint32_t copyGroup = 0;
-    std::uint64_t id = 0; // of the version that it has given; 0: none of this name counts as given
+    std::uint64_t id = 0; // the last version returned; 0: none of this name
 };
 
-// Each type by itself: the active versions first, directories before files. With a point in time all goes backwards.
+// Results are sorted by type, active versions first and directories before files; for a point in time in reverse order.
 class ImBackupQuery
 {
 public:
-    // The transaction lasts longer. Until the query's end or a pause nobody changes anything in the filespace.
+    // The transaction must outlive the query. The filespace cannot be changed until the query ends or pauses.
     ImBackupQuery(tmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted);
-    // Before the first row: begins with this name, or with what comes after it when it is gone.
+    // To be called before the first row: starts at this name or, if it no longer exists, at the next one.
     void goOnAt(ImBackupPlace place);
     [[nodiscard]] ImRc next(); // imEnd; imLockConflict, ...
     const BackupObject& row() const { return *current; }
-    // Others get at the filespace until the next row, which comes behind the last. What they rename meanwhile can be
-    // missing, and a version that they replace can come a second time, as an inactive one. False: with a point in time
-    // nothing may be missing, so the query keeps its lock to its end.
+    // Releases the filespace until the next row is read. Names that are changed meanwhile may be missing, and a
+    // replaced version may be returned again as inactive. False: queries for a point in time must be complete, and keep
+    // their lock.
     bool pause();
 
 private:
@@ -82,8 +81,8 @@ private:
     [[nodiscard]] ImRc nextVersion();
     [[nodiscard]] ImRc nextOfTime();
     [[nodiscard]] ImRc chooseOfTime();
-    [[nodiscard]] ImRc dropIfActiveWas();             // the chosen one
-    [[nodiscard]] ImRc test(const BackupObject& row); // imNotFound: it is not wanted
+    [[nodiscard]] ImRc dropIfActiveWas();             // removes `chosen`
+    [[nodiscard]] ImRc test(const BackupObject& row); // imNotFound: does not match
     bool hasWantedNames(const BackupObject& row) const;
     bool maySee(const BackupObject& row) const;
 
@@ -91,31 +90,32 @@ private:
     const ImReader reader;
     const ImBackupsWanted wanted;
     const bool hasTime;
-    std::optional<ImFsLocked> locked; // since the begin
-    std::vector<AccessRule> rules;    // that let the reader see what others own
+    std::optional<ImFsLocked> locked; // from the beginning
+    std::vector<AccessRule> rules;    // by which the reader sees objects of others
     std::optional<AccessRule> granted;
 
-    std::deque<Pass> passes; // the current one, and those that are still to come
+    std::deque<Pass> passes; // the current one and the following ones
     bool isInPass = false;
     std::optional<ImBackupPlace> start;
     ImBackupRows rows;
     const BackupObject* ahead = nullptr; // the first version of the next name
-    std::optional<BackupObject> chosen;  // of the versions of one name
+    std::optional<BackupObject> chosen;  // with a point in time: the version of the current name
     const BackupObject* current = nullptr;
 };
 
-// For a query that has its lock again after a pause. imLockConflict: the filespace has gone; a part is not the whole.
+// To be called after a pause, with the lock. imLockConflict: the filespace was deleted, so the result would be
+// incomplete.
 [[nodiscard]] ImRc imGoOnIn(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
-// ---- What else is known of a backup --------------------------------------------------------------------------------
+// ---- Other attributes of a backup ----------------------------------------------------------------------------------
 
-// When policy lets it go; none: not while things are as they are.
+// The date on which the policy lets the version expire; noDate: never in its present state.
 [[nodiscard]] ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires);
 
-// Where it is read from; with the option for shared objects that is where its data really lies. Zeros: nobody knows.
-// Who asks for many objects hands over what he has learned.
+// The place from which the object is read. Zeros: unknown. `known` keeps intermediate results, for callers with many
+// objects.
 [[nodiscard]] ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, class BfOrders* known = nullptr);
 
-// Whether the reader may have the data of a backup now. imNotFound: there is none, or its client has deleted it;
+// Whether the reader may read the data of a backup now. imNotFound: it does not exist or was deleted by its client;
 // imNotAuthorized.
 [[nodiscard]] ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id);

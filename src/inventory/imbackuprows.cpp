@@ -1,4 +1,4 @@
-// Two streams that are merged: the table's rows, without its references to long names, and the backups with such names.
+// Merges two streams: the table's rows except references to long names, and the backups with long names.
 #include "inventory/imbackuprows.h"
 
 #include "inventory/im_private.h"
@@ -10,7 +10,7 @@ static constexpr std::uint64_t theHigh = 1 << highColumn, wholeKey = 0xFF; // bi
 
 static bool hasLongHigh(tbColumns bound) { return bound.size() > highColumn && imIsLongName(bound[highColumn].text()); }
 
-// No name in the table is as long as this one. Those that stand before it are not behind its begin.
+// Shortens a long name in a bound. Names in the table are never that long, so no row is lost.
 static tbColumns shorten(tbColumns bound, std::vector<tbColValue>& room)
 {
     if (!hasLongHigh(bound)) return bound;
@@ -35,7 +35,7 @@ ImRc ImBackupRows::open(tmTxnDesc* reader, const tbBounds& bounds, std::span<con
     tbStayWithin(*table.get(), limits);
     last = Source::both;
     const ImRc failed = openNames(bounds);
-    rows->readOnly(fields | (names ? wholeKey : theHigh)); // both streams are compared by their keys
+    rows->readOnly(fields | (names ? wholeKey : theHigh)); // merging compares the keys
     return failed;
 }
 

@@ -1,4 +1,4 @@
-// The backups of a filespace in the order of their full names, between bounds. Whoever lists backups reads them so.
+// The backups of a filespace in the order of their full names, between bounds. All listings use this class.
 #pragma once
 
 #include <optional>
@@ -9,7 +9,7 @@
 class ImBackupRows
 {
 public:
-    // Whoever needs only certain fields gets others as they are declared.
+    // `fields`: the columns that are needed; others have their default values.
     explicit ImBackupRows(bool backwards = false, std::uint64_t fields = tbAllColumns)
         : backwards(backwards), fields(fields)
     {
@@ -17,15 +17,15 @@ public:
     ImBackupRows(const ImBackupRows&) = delete;
     ImBackupRows& operator=(const ImBackupRows&) = delete;
 
-    // The bounds are those of a scan of the table, with full names; both begin with the same node and filespace, which
-    // the caller has locked for reading. Can be called again, for other bounds in the same filespace. Rows outside of
-    // the limits can be left out.
+    // `bounds`: as for a scan of the table, with full names, and both with the same node and filespace, which the
+    // caller has locked for reading. May be called again for other bounds in that filespace. Rows outside of `limits`
+    // may be left out.
     [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, std::span<const tbLimits> limits = {});
-    [[nodiscard]] ImRc next(const BackupObject*& row); // which stays until the next call; imEnd
+    [[nodiscard]] ImRc next(const BackupObject*& row); // valid until the next call; imEnd
     std::uint64_t longNameId() const
     {
         return last == Source::names ? names->nameId() : 0;
-    } // 0: its name is a short one
+    } // 0: the last row's name is short
 
 private:
     enum class Source : std::uint8_t { both, table, names }; // of the last row
@@ -40,10 +40,10 @@ private:
     tbScan table;
     std::optional<TableScan<BackupObject>> rows;
     std::optional<TableScan<BackupObject>::Iterator> at;
-    const BackupObject* shortRow = nullptr; // null: there are no more
-    std::optional<bool> hasLongNames;       // the filespace
-    std::optional<ImBkNameQuery> names;     // while there are more
+    const BackupObject* shortRow = nullptr; // null: no more rows in the table
+    std::optional<bool> hasLongNames;       // for the filespace
+    std::optional<ImBkNameQuery> names;     // null: no more long names
     BackupObject longRow;
-    BackupObject whole; // a row with its long info
+    BackupObject whole; // a row with its complete information
     Source last = Source::both;
 };

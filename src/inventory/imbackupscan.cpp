@@ -1,4 +1,4 @@
-// The inactive versions of a type are read before the active ones: they alone know what is gone.
+// For each type, inactive versions are read before active ones: only these show which files were deleted.
 #include "inventory/imbackupscan.h"
 
 #include <algorithm>
@@ -123,7 +123,7 @@ ImRc ImBackupScan::nextOfInactive()
     return imEnd;
 }
 
-// All inactive ones of a name. One that is new stays in `found`; else there are the names.
+// Reads all inactive versions of a name. `found` is the new version, if there is one, and otherwise only has the names.
 ImRc ImBackupScan::readVersions(bool& isGone)
 {
     found = {wanted.node, wanted.fs, state, type, ahead->high, ahead->low, ahead->copyGroup};

@@ -1,5 +1,5 @@
-// What became of the backups of a filespace between two moments: a client compares that with what it has restored from
-// an image. A version is the current one from when it was stored until it is deactivated.
+// Finds out how the backups in a filespace changed between two dates, for clients that restore from an image and later
+// backups. A version is current from its storing to its deactivation.
 #pragma once
 
 #include "inventory/imbackupquery.h"
@@ -8,19 +8,19 @@ struct ImChangesWanted {
     std::uint32_t node = 0, fs = 0;
     ImBackupTypes types = ImBackupTypes::files;
     Date from{}, to{};
-    bool removed = true; // names that had a current version at the first date and have none at the second
-    bool stored = true;  // versions that came after the first date and are the current ones at the second
+    bool removed = true; // names with a current version at the first date, and none at the second
+    bool stored = true;  // versions stored after the first date and current at the second
 };
 
-class ImBackupScan // used as an ImBackupQuery is
+class ImBackupScan // used like ImBackupQuery
 {
 public:
     ImBackupScan(tmTxnDesc* txn, ImReader reader, ImChangesWanted wanted);
-    // imEnd; imNotAuthorized: it is for those who may see everything in the filespace.
+    // imEnd; imNotAuthorized: the reader may not see the whole filespace.
     [[nodiscard]] ImRc next();
-    bool isRemoved() const { return !found.id; } // then there are only its names and its type
+    bool isRemoved() const { return !found.id; } // only the names and the type are valid
     const BackupObject& row() const { return found; }
-    bool pause(); // false: it keeps its lock to its end
+    bool pause(); // false: keeps its lock until the end
 
 private:
     [[nodiscard]] ImRc begin();
@@ -36,7 +36,7 @@ private:
     const ImReader reader;
     const ImChangesWanted wanted;
     std::optional<ImFsLocked> locked;
-    std::vector<ImObject> types; // that are still to come, the next one last
+    std::vector<ImObject> types; // still to be read, in reverse order
     ImState state = ImState::active;
     ImObject type = ImObject::any;
     bool hasEnded = false;

@@ -1,5 +1,5 @@
-// The changes of a transaction, made in the order in which they came. Whoever stores objects in a filespace holds it
-// alone, so that all its files can be changed without further locks.
+// Makes a transaction's changes in their order. A session that stores objects has locked the filespace exclusively, so
+// changes of its files need no further locks.
 #include "inventory/imchange.h"
 
 #include <map>
@@ -25,14 +25,14 @@ bool ImChanges::findInsert(std::uint64_t id, std::uint32_t& fs) const
     return false;
 }
 
-struct ChangePlace {           // what a change locks
-    ImCopy kind = ImCopy::any; // any: nothing
+struct ChangePlace {           // the filespace to be locked
+    ImCopy kind = ImCopy::any; // any: no lock
     std::uint32_t node = 0, fs = 0;
-    std::uint64_t id = 0; // of an object that lies there, when only that is known
+    std::uint64_t id = 0; // an object in the filespace, if that is not known itself
     LockMode mode = LockMode::exclusiveIntentExclusive;
 };
 
-template <typename Change> static ChangePlace placeOf(const Change& change) // of a backup's name
+template <typename Change> static ChangePlace placeOf(const Change& change) // for a name of backups
 {
     return {ImCopy::backup, change.object.node, change.object.fs};
 }
@@ -42,7 +42,7 @@ static ChangePlace placeOf(const ImBackupDelete& change) { return {.kind = ImCop
 static ChangePlace placeOf(const ImGroupAssign& change)
 {
     ChangePlace place{.kind = ImCopy::backup, .id = change.leader};
-    if (!change.members.empty()) place.mode = LockMode::exclusive; // else it only looks
+    if (!change.members.empty()) place.mode = LockMode::exclusive; // else it only reads
     return place;
 }
 static ChangePlace placeOf(const ImArchiveInsert& file) { return {ImCopy::archive, file.object.node, file.object.fs}; }
@@ -70,7 +70,7 @@ ImRc ImChanges::lockFilespaces(tmTxnDesc* txn) const
         if (place.kind == ImCopy::any) continue;
         const ImRc rc = place.fs ? imOk : imResolveObjectFs(txn, place.id, place.node, place.fs);
         if (rc && !findInsert(place.id, place.fs)) {
-            if (rc == imNotFound && leavesGroup(change)) continue; // that has gone
+            if (rc == imNotFound && leavesGroup(change)) continue; // the member no longer exists
             return imNotFound;
         }
         if (rc) place.node = requester.node;
@@ -152,14 +152,14 @@ private:
     {
         const ImRc rc = ImResolveLongName(txn, object.node, object.fs, object.high, object.low);
         if (rc != imNotFound) return rc;
-        imMakeReference(0, object.high, object.low); // no object has this one either
+        imMakeReference(0, object.high, object.low); // no object has this name
         return imOk;
     }
 };
 
 // ---- All of them ---------------------------------------------------------------------------------------------------
 
-// As the sessions of clients know it.
+// Converts answers to those that clients expect.
 static ImRc answer(const ImChange& change, ImRc rc)
 {
     if (is<ImGroupAssign>(change) && (rc == imIsLeader || rc == imNotEligible)) return imIsGrouped;

@@ -1,12 +1,11 @@
-// What clients change in the inventory. The changes of a transaction are gathered while it runs, and made one after the
-// other at its end:
+// Changes of the inventory by clients. They are collected during a transaction and made in order at its end:
 //
 //     ImChanges changes({node, owner, pmOpenDomain(node)});
 //     changes.add(ImBackupInsert{...});             // once the object's data is stored
 //     ImRc rc = changes.apply(txn);                 // then commit, or abort after a failure
 //
-// Filespaces are locked in the order of their ids before the first change, so that no two transactions wait for each
-// other. Names can be long; see imlongname.h.
+// Filespaces are locked by ascending id before the first change, which avoids deadlocks. Names may be long; see
+// imlongname.h.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +18,7 @@
 #include "inventory/im.h"
 #include "policy/policy.h"
 
-struct ImObjectDesc { // an object as its client names it; it has an id of its own for each version
+struct ImObjectDesc { // an object as named by its client; each version has an id of its own
     std::uint32_t node = 0, fs = 0;
     ImObject type = ImObject::any;
     std::string high{}, low{};
@@ -28,8 +27,8 @@ struct ImObjectDesc { // an object as its client names it; it has an id of its o
 
 struct ImMembership { // of a new backup
     std::optional<ImGroup> type{};
-    std::uint64_t leader = 0;     // itself, 0: it leads the group
-    std::uint64_t peerLeader = 0; // of a delta that belongs to such a group, too
+    std::uint64_t leader = 0;     // the object itself or 0: it leads the group
+    std::uint64_t peerLeader = 0; // for a difference that also belongs to a peer group
 };
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
@@ -37,7 +36,7 @@ struct ImMembership { // of a new backup
 struct ImBackupInsert {
     ImObjectDesc object{};
     std::uint64_t id = 0;
-    std::uint64_t size = 0; // stored bytes
+    std::uint64_t size = 0; // on the server
     std::string owner{}, info{};
     std::uint32_t managementClass = 0;
     std::uint16_t headerSize = 0;
@@ -47,48 +46,48 @@ struct ImBackupInsert {
     bool bypassesToken = false;
     std::optional<std::uint32_t> attributeSize{};
     std::optional<std::string> externalId{}, externalToken{};
-    std::string clientKey{}; // with which the client has enciphered the object
+    std::string clientKey{}; // the key with which the client has encrypted the object
 };
-struct ImImportedGroup { // that an imported backup leads or belongs to
+struct ImImportedGroup { // a group to which an imported backup belongs
     ImGroup type = ImGroup::peer;
-    std::uint64_t leader = 0;             // 0: it has not been imported yet
-    std::uint64_t sourceLeader = 0;       // its id on the other server
-    std::vector<std::uint64_t> waiting{}; // the backup leads the group, and these members have come before it
+    std::uint64_t leader = 0;             // 0: not imported yet
+    std::uint64_t sourceLeader = 0;       // the leader's id on the other server
+    std::vector<std::uint64_t> waiting{}; // members imported before this backup, which is their leader
 };
-struct ImBackupImport {      // of another server; it finds its place among the versions that are here
-    ImBackupInsert backup{}; // without a group
-    Date inserted{}, deactivated = foreverDate; // forever: it was active there
-    std::string name{};                         // of the import, in which members wait for their leaders
+struct ImBackupImport {                         // a version from another server, inserted among the existing ones
+    ImBackupInsert backup{};                    // `group` is not used
+    Date inserted{}, deactivated = foreverDate; // forever: active there
+    std::string name{};                         // the import's name, under which members wait for leaders
     std::vector<ImImportedGroup> groups{};
-    bool isMerged = true;                                // a version that is here already is left out, and limits hold
-    bool onlyDeactivates = false;                        // it is here, and was active until now
-    std::vector<std::uint64_t>* withoutActive = nullptr; // gets its id if imLimitGone has to look at it in the end
+    bool isMerged = true;                                // existing versions are skipped, and version limits apply
+    bool onlyDeactivates = false;                        // the version exists here, and was active until now
+    std::vector<std::uint64_t>* withoutActive = nullptr; // collects the ids for imLimitGone
 };
 struct ImBackupRebind { // all versions of a name
     ImObjectDesc object{};
     std::uint32_t managementClass = 0;
 };
-struct ImBackupRename { // onto a name that has no versions
+struct ImBackupRename { // the new name must not have versions
     ImObjectDesc object{};
     std::string high{}, low{};
 };
-struct ImBackupMerge { // onto one that can have some
+struct ImBackupMerge { // the new name may have versions
     ImObjectDesc from{}, to{};
     bool isForced = false;
 };
-struct ImBackupDelete { // one version
+struct ImBackupDelete { // a single version
     std::uint64_t id = 0;
 };
-struct ImBackupDeactivate { // the file is gone; without a type: file and directory
+struct ImBackupDeactivate { // the file was deleted; type any: as a file or directory
     ImObjectDesc object{};
 };
-struct ImBackupUpdate { // of the active version; what is not given stays
+struct ImBackupUpdate { // for the active version; fields without a value are not changed
     ImObjectDesc object{};
     std::optional<std::string> owner{}, info{};
     std::optional<std::uint32_t> attributeSize{};
     std::optional<std::string> externalId{}, externalToken{};
 };
-struct ImGroupAssign { // or its end, for stored backups; without members: the group must be there for what follows
+struct ImGroupAssign { // adds or removes members; without members only checks that the group exists
     std::string owner{};
     ImGroup type = ImGroup::peer;
     std::uint64_t leader = 0;
@@ -109,10 +108,10 @@ struct ImArchiveInsert {
     std::uint8_t attribute = 0;
     std::string clientKey{};
 };
-struct ImArchiveImport { // of another server
+struct ImArchiveImport { // from another server
     ImArchiveInsert archive{};
     Date inserted{};
-    std::optional<Date> retention{}; // when it began; none: it waits for its event
+    std::optional<Date> retention{}; // begin of the retention; null: waits for its event
 };
 struct ImArchiveRename {
     std::uint64_t id = 0;
@@ -121,11 +120,11 @@ struct ImArchiveRename {
 struct ImArchiveDelete {
     std::uint64_t id = 0;
 };
-struct ImArchiveBeginRetention { // the event has come
+struct ImArchiveBeginRetention { // the event has occurred
     std::uint64_t id = 0;
 };
 
-// ---- Files that have migrated from their clients -------------------------------------------------------------------
+// ---- Space-managed files -------------------------------------------------------------------------------------------
 
 struct ImSpaceMgKey {
     std::uint32_t node = 0, fs = 0;
@@ -140,11 +139,11 @@ struct ImSpaceMgInsert {
     std::uint32_t managementClass = 0;
     std::uint16_t headerSize = 0;
 };
-struct ImSpaceMgImport { // of another server
+struct ImSpaceMgImport { // from another server
     ImSpaceMgInsert file{};
     Date inserted{};
 };
-struct ImSpaceMgUpdate { // what is not given stays
+struct ImSpaceMgUpdate { // fields without a value are not changed
     ImSpaceMgKey file{};
     std::uint32_t domain = 0;
     std::optional<std::uint32_t> managementClass{};
@@ -159,15 +158,15 @@ using ImChange = std::variant<ImBackupInsert, ImBackupImport, ImBackupRebind, Im
                               ImArchiveImport, ImArchiveRename, ImArchiveDelete, ImArchiveBeginRetention,
                               ImSpaceMgInsert, ImSpaceMgImport, ImSpaceMgUpdate, ImSpaceMgDelete>;
 
-struct ImRequester { // what others own is refused: imWrongOwner
+struct ImRequester { // may only change its own objects: imWrongOwner
     std::uint32_t node = 0;
-    std::string owner{};    // empty: the node itself, which may change everything that it has
-    PolicyPointer policy{}; // of the node's domain
-    Date date{};            // with this the objects are stored and deactivated; none: that of the end, see imlock.h
-    Date begun{};           // when its client began the transaction
+    std::string owner{};    // empty: the node itself, which may change all its objects
+    PolicyPointer policy{}; // for the node's domain
+    Date date{};            // of storing and deactivating; none: the time of the end, see imlock.h
+    Date begun{};           // when the client began the transaction
 };
 
-[[nodiscard]] ImRc imCheckDate(); // whoever bears a wrong date is deleted too early or too late: imCancelled, told
+[[nodiscard]] ImRc imCheckDate(); // imCancelled, after a message: the clock is not plausible
 
 class ImChanges
 {
@@ -175,9 +174,9 @@ public:
     explicit ImChanges(ImRequester requester) : requester(std::move(requester)) {}
     void add(ImChange change) { changes.push_back(std::move(change)); }
     bool isEmpty() const { return changes.empty(); }
-    // Stops at the first change that fails; then the transaction can only be aborted.
+    // Stops at the first failure, after which the transaction can only be aborted.
     [[nodiscard]] ImRc apply(tmTxnDesc* txn); // imUpdateInventory
-    // The filespace of an object whose insert is waiting here. False: there is none.
+    // Finds the filespace of an object that is being inserted. False: there is no such change.
     bool findInsert(std::uint64_t id, std::uint32_t& fs) const;
 
 private:
@@ -187,10 +186,10 @@ private:
     std::vector<ImChange> changes;
 };
 
-// ---- How each change is made ---------------------------------------------------------------------------------------
+// ---- Single changes ------------------------------------------------------------------------------------------------
 
-// Their filespaces are locked. Names that were long are references to the name tree by now, but for those of imports
-// and the new ones of a rename, which each version takes for itself.
+// The filespaces are locked. Long names have been replaced by references to the name tree, except those of imports and
+// the new names of renamed objects, which are added there for each version.
 [[nodiscard]] ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup);
 [[nodiscard]] ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change);
 [[nodiscard]] ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change);
@@ -209,7 +208,7 @@ private:
 [[nodiscard]] ImRc imUpdateArchiveRetInit(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
 
 [[nodiscard]] ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file);
-// imNameHasVersions: one with that external id is here, whoever has it.
+// imNameHasVersions: the external id is in use, by any node.
 [[nodiscard]] ImRc imImportSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgImport& change);
 [[nodiscard]] ImRc imUpdateSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change);
 [[nodiscard]] ImRc imDeleteSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& file);

@@ -1,5 +1,5 @@
-// The archives of a node are entered under their descriptions, some at a time. Only with the last one does the node
-// count as sorted; what is left of a conversion that did not come so far goes first.
+// Enters the archives of a node under their descriptions, in several transactions. The node counts as sorted only after
+// the last one. Entries of an interrupted conversion are deleted first.
 #include "inventory/imconversion.h"
 
 #include "command/admnode.h"
@@ -31,7 +31,7 @@ private:
     ImRc enterArchives();
     template <typename Change> ImRc make(Change change);
 
-    tmTxnDesc* const reading; // has the node for itself
+    tmTxnDesc* const reading; // has locked the node
     const std::uint32_t node;
     procStatus& status;
     const Date date = LocalDate();
@@ -39,7 +39,7 @@ private:
 };
 } // namespace
 
-// Each change leaves descriptions and entries as they belong together.
+// After each change descriptions and entries are consistent.
 template <typename Change> ImRc Conversion::make(Change change)
 {
     if (status.isCancelled() || tmIsUnwanted()) return imCancelled;
@@ -51,7 +51,7 @@ template <typename Change> ImRc Conversion::make(Change change)
     return rc ? rc : imStep(HERE, steps);
 }
 
-// ---- The order before ----------------------------------------------------------------------------------------------
+// ---- Removing the old order ----------------------------------------------------------------------------------------
 
 ImRc Conversion::forgetOrder()
 {
@@ -74,7 +74,7 @@ template <typename Entry> ImRc Conversion::forget(const Table<Entry>& table, con
     return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-// Object sets keep their entries.
+// Only object sets keep their entries.
 static ImRc keepSets(tmTxnDesc* txn, ArchiveDescription description)
 {
     if (!description.sets)
@@ -152,7 +152,7 @@ static ImRc orderAndTell(tmTxnDesc* holder, std::uint32_t node, ImArchiveOrder o
     outStreamDesc* const out = procListener();
     ImTxn* const part = ImParticipate(holder);
     if (!part) return imNoMemory;
-    part->archiveNode = 0; // it is asked again
+    part->archiveNode = 0; // must be determined again
     Conversion conversion(holder, node, status);
     const std::string name = admNodeNameForId(node);
     const ImRc rc = conversion.run(order);
@@ -189,7 +189,7 @@ ImRc imStartArchiveConversion(std::uint32_t node)
     ImRc rc = imIsArchConverted(txn, node, isSorted);
     if (rc || isSorted) return rc;
     const OutStream nobody = outOpenStream({}, catchNothing, StreamType::command);
-    outCancelStream(*nobody); // what is told stands in the activity log
+    outCancelStream(*nobody); // messages only go to the activity log
     const auto work = [&](procStatus& status) {
         return !(rc = orderAndTell(txn, node, ImArchiveOrder::byDescriptionsAndNames, status));
     };

@@ -1,5 +1,5 @@
-// Work on all archives of a node, which takes as long as there are many. The node is locked meanwhile; what has been
-// done when it is cancelled stays.
+// Changes the order of a node's archives. Takes time in proportion to their number, with the node locked. When it is
+// cancelled, completed steps remain.
 #pragma once
 
 #include "inventory/im.h"
@@ -8,11 +8,11 @@ class procStatus;
 
 enum class ImArchiveOrder { byNames, byDescriptions, byDescriptionsAndNames };
 
-// Brings the archives into this order. People are told how that went.
+// Sorts the archives as wanted, and reports the result.
 [[nodiscard]] ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status);
 
-// For a session whose client wants to see descriptions, unless the archives are sorted by them already. A process on
-// the calling thread, which ends with the session, too.
+// Sorts the archives by descriptions, if necessary, for a session that queries descriptions. Runs as a process in the
+// calling thread, and also ends with the session.
 [[nodiscard]] ImRc imStartArchiveConversion(std::uint32_t node);
 
-std::string imCauseOf(ImRc rc); // for messages about such work
+std::string imCauseOf(ImRc rc); // for messages about this work

@@ -1,15 +1,15 @@
-// The deletion of objects, whatever their kind. A forced one passes over what is missing or damaged, never over a lock
-// that it did not get or a full database: rows or data that nothing names any more would stay for good.
+// Deletes objects of any kind. A forced deletion ignores missing and damaged rows, but not lock conflicts or a lack of
+// space, which would leave rows or data behind for good.
 #include "inventory/imdelete.h"
 
-#include "bitfile/bf.h" // with its name an object loses its data
+#include "bitfile/bf.h" // the object's data is deleted, too
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "inventory/imretention.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "process/process.h"
-#include "storage/ss.h" // whether there are pools for active data
+#include "storage/ss.h" // for active-data pools
 
 static ImRc unlessForced(ImRc rc, bool isForced)
 {
@@ -60,7 +60,8 @@ ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
 
 // ---- Active data ---------------------------------------------------------------------------------------------------
 
-// While `changed` is in that state, whatever its row says. One whose row is still to come is being stored just now.
+// Adds whether the object is active. `changed`: its new state replaces the one in the table. An object without a row is
+// just being stored and counts as active.
 static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& changed, bool& is)
 {
     if (is) return imOk;
@@ -70,7 +71,8 @@ static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& chan
     return rc == imNotFound ? imOk : rc;
 }
 
-// A member of groups is as active as they are, and what an active difference is based on is needed like it.
+// Whether active-data pools need the backup: a group member is needed if one of its leaders is active, and a base if
+// one of its differences is needed.
 static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& is)
 {
     const std::uint32_t map = imGetGroupMap(row);
@@ -88,7 +90,7 @@ static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject
     return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
-// All of its groups, and of groups in them.
+// Finds the members of all peer groups that the backup leads, including nested groups.
 static ImRc findPeers(tmTxnDesc* txn, const BackupObject& leader, std::vector<std::uint64_t>& found)
 {
     std::unordered_set<std::uint64_t> seen{leader.id};
@@ -211,7 +213,7 @@ ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& d
     ImRc rc = imGetObject(txn, deletion.id, object);
     if (!rc)
         rc = deleteStored(txn, object, deletion, deleted);
-    else if (rc == imNotFound && deletion.isForced) // only its data can be left
+    else if (rc == imNotFound && deletion.isForced) // only its data may be left
         rc = unlessForced(imDestroyBitfile(txn, deletion.id, true), true);
     if (rc)
         TRACE(IMDEL, "Object %s is not deleted: %d.", imFormatId(deletion.id).c_str(), rc);
@@ -220,7 +222,7 @@ ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& d
     return rc;
 }
 
-// ---- With what depends on it ---------------------------------------------------------------------------------------
+// ---- With dependents -----------------------------------------------------------------------------------------------
 
 static ImRc deleteMembers(tmSteps& steps, const ImGroupMember& leader, const ImDeletion& deletion,
                           std::uint32_t& deleted)
@@ -244,7 +246,7 @@ ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uin
     deleted = 0;
     if (!steps.txn()) return imNoMemory;
     StoredObject object;
-    std::vector<std::uint64_t> ids; // the leaders above it, and itself
+    std::vector<std::uint64_t> ids; // the leaders above the object, and the object
     ImRc rc = imGetObject(steps.txn(), deletion.id, object);
     const bool isBackup = !rc && object.copy == ImCopy::backup;
     if (isBackup) rc = lockObject(steps.txn(), object);
@@ -261,7 +263,7 @@ ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uin
         deleted += count;
         if ((rc = imStep(HERE, steps, count))) break;
     }
-    return rc == imNotFound && ids.size() > 1 ? imOk : rc; // it went with its group
+    return rc == imNotFound && ids.size() > 1 ? imOk : rc; // deleted with its group
 }
 
 ImRc imHangsOnOthers(tmTxnDesc* txn, const BackupObject& backup, std::unordered_set<std::uint64_t>& others, bool& does)

@@ -1,4 +1,4 @@
-// The end of a stored object: all its rows, those that depend on it, and its data.
+// Deletes stored objects, with all their rows, dependent objects and data.
 #pragma once
 
 #include <cstdint>
@@ -14,47 +14,47 @@ class procStatus;
 
 struct ImDeletion {
     std::uint64_t id = 0;
-    bool isForced = false; // what is missing is no error, and whatever is left goes
+    bool isForced = false; // ignores missing rows and deletes what is left
     bool ignoresRetention = false;
-    std::string setName{};               // of an object set, which others may be using
-    std::optional<Date> deactivated{};   // of a backup: only the version that became an old one then; else imRetained
-    const procStatus* process = nullptr; // that can be cancelled between the steps; imCancelled
-    bool givesBack = false;              // of a backup: imGiveBack, also for its members
+    std::string setName{};               // for object sets, which may be in use
+    std::optional<Date> deactivated{};   // for backups: only if deactivated at this date; else imRetained
+    const procStatus* process = nullptr; // cancels between steps; imCancelled
+    bool givesBack = false;              // for backups, and their members: see imGiveBack
 };
-// Both count the object and everything that went with it. What they did until a failure must not be committed.
+// Both count the deleted objects, including dependent ones. After a failure the changes must not be committed.
 // imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
 [[nodiscard]] ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted);
-// With the members of a backup's groups, and the groups whose member it is. It commits as often as that takes, and
-// leaves the last changes to the caller. When it is interrupted, what is left of these groups is no longer there for
-// clients, and goes with the next expiration.
+// Also deletes the members of a backup's groups, and the groups to which it belongs. Commits as often as necessary and
+// leaves the last changes to the caller. After an interruption the rest of the groups is hidden from clients and
+// deleted by the next expiration.
 [[nodiscard]] ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
-// So what belongs to one user stays while somebody else has a backup in groups with it. `others` keeps what has been
-// found, for who asks about many.
+// Whether the backup is in a group with backups of other owners, and must therefore be kept when one owner's objects
+// are deleted. `others` caches results for further calls.
 [[nodiscard]] ImRc imHangsOnOthers(tmTxnDesc* txn, const BackupObject& backup,
                                    std::unordered_set<std::uint64_t>& others, bool& does);
 
-// Only the data. Forced: imNotFound when there is none; else that is an error.
+// Deletes only the data. Forced: imNotFound if there is none; otherwise that is an error.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);
-// For active-data pools, which have what active backups need: a backup has this state now, or is deleted while it is
-// active. The base of an active difference counts as active, too.
+// Informs active-data pools that a backup has a new state, or that an active one is being deleted. The base of an
+// active difference counts as active.
 [[nodiscard]] ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState state);
 [[nodiscard]] ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state);
 
-// The same answer of the other services. One that they do not have is an internal error there.
+// Converts answers between the services. Unknown ones become internal errors.
 [[nodiscard]] ImRc imRcOf(BfRc rc);
 [[nodiscard]] BfRc imBfRcOf(ImRc rc);
 
 // ---- The rows of one object ----------------------------------------------------------------------------------------
 
-// For who has locked it. They tell whether it has data, which the caller destroys. imNotFound: there was no row of it.
+// The caller has locked the object. `hasData`: the caller must delete its data. imNotFound: there was no row.
 struct ImRowDeletion {
     bool isForced = false;
-    bool isOfGroup = false; // the group that it belongs to is being deleted
+    bool isOfGroup = false; // its group is being deleted
     std::optional<Date> deactivated{};
-    bool givesBack = false; // imGiveBack
+    bool givesBack = false; // see imGiveBack
 };
 [[nodiscard]] ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
-// When the active version has been deleted, the newest one of the others is active again.
+// After the active version was deleted, the newest inactive one becomes active again.
 [[nodiscard]] ImRc imGiveBack(tmTxnDesc* txn, BackupObject deleted);
-[[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // and sets
+[[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // also sets
 [[nodiscard]] ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData);

@@ -1,4 +1,4 @@
-// The counts of a description are those of its entries; it goes with the last of these.
+// A description counts its entries, and is deleted with the last one.
 #include "inventory/imdescription.h"
 
 #include "inventory/im_private.h"
@@ -115,7 +115,7 @@ ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const
     return rc ? rc : changeEntry(txn, archive, description.id.value_or(0), true);
 }
 
-// ---- The end of entries --------------------------------------------------------------------------------------------
+// ---- Deleting entries ----------------------------------------------------------------------------------------------
 
 static ImRc leave(tmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescription& description)
 {
@@ -135,7 +135,7 @@ static ImRc imClearArchConversion(tmTxnDesc* txn, std::uint32_t node)
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node))
         if (each.objects.value_or(0) > each.sets.value_or(0)) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
-    part->archiveNode = 0; // it is asked again
+    part->archiveNode = 0; // must be determined again
     rc = archiveDescriptions.remove(txn, {0 - node});
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, archiveDescriptions);
 }
@@ -149,7 +149,7 @@ ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive
     return hasArchives ? imOk : imClearArchConversion(txn, archive.node);
 }
 
-// ---- Archives that stay --------------------------------------------------------------------------------------------
+// ---- Changing entries ----------------------------------------------------------------------------------------------
 
 ImRc imRenameDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
 {

@@ -1,4 +1,4 @@
-// A description is worth telling when there is an archive under it that the reader may see.
+// A description is returned if the reader may see at least one archive with it.
 #include "inventory/imdescriptionquery.h"
 
 #include <algorithm>
@@ -15,7 +15,7 @@ struct ImDescriptionQuery::State {
     ImArchiveView view;
     ImScan<ArchiveDescription> scan{txn, archiveDescriptions};
     ArchiveDescription current{};
-    std::optional<std::uint32_t> lastFs{}; // none: the description has told all
+    std::optional<std::uint32_t> lastFs{}; // null: the description is finished
     bool isReorged = false, hasBegun = false;
 
     ImRc begin();
@@ -56,7 +56,7 @@ ImRc ImDescriptionQuery::State::nextDescription()
     }
 }
 
-// imNotFound: it is not one of those.
+// imNotFound: the archive does not match, or the reader may not see it.
 ImRc ImDescriptionQuery::State::look(std::uint64_t id, ArchiveObject& archive)
 {
     if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;
@@ -71,7 +71,7 @@ ImRc ImDescriptionQuery::State::look(std::uint64_t id, ArchiveObject& archive)
     return rc == imNotAuthorized ? imNotFound : rc;
 }
 
-// The first one in the filespaces behind the last one that was told.
+// The first matching archive in a filespace behind lastFs.
 template <typename Entry> ImRc ImDescriptionQuery::State::find(const Table<Entry>& table, ArchiveObject& archive)
 {
     const std::uint32_t id = current.id.value_or(0);

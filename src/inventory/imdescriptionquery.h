@@ -1,4 +1,4 @@
-// The descriptions under which somebody finds archives of a node that is sorted by them.
+// Finds descriptions of archives, for nodes that are sorted by them.
 #pragma once
 
 #include <memory>
@@ -11,14 +11,14 @@ struct ImDescriptionWanted {
     std::uint32_t node = 0;
     std::string text{}, owner{}; // encoded patterns
     Date from{}, to = foreverDate;
-    std::vector<ImObject> types{}; // none: all but object sets
+    std::vector<ImObject> types{}; // empty: all except object sets
     std::optional<std::uint8_t> setData{};
-    bool eachFs = false; // a description comes once for each filespace
+    bool eachFs = false; // returns a description once per filespace
 };
 
 struct ImFoundDescription {
     ArchiveDescription description{};
-    ArchiveObject archive{}; // one that has it
+    ArchiveObject archive{}; // one archive with this description
 };
 
 class ImDescriptionQuery

@@ -1,8 +1,8 @@
-// Expiration reads the entries of what can expire, without a lock, up to the next one that has expired. Then it locks
-// that filespace for a moment, and deletes in one transaction what has expired from there on. Several threads do so at
-// once, each with a filespace of its own, which they take in the order of the entries. With the batches of the first
-// one that is not done yet the place is stored up to which all is done, so that the next run goes on there when this
-// one is interrupted.
+// Expiration reads the entries of expiring objects without locks. When it finds one that has expired, it locks the
+// filespace briefly and deletes this and the following expired objects in one transaction. Several threads do that in
+// parallel, each in a filespace of its own, taken in the order of the entries. The batches of the first unfinished
+// filespace also store the position up to which everything is done, so that the next run can continue after an
+// interruption.
 #include "inventory/imexpire.h"
 
 #include <array>
@@ -38,10 +38,10 @@
 #include "process/process.h"
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
-static constexpr std::uint64_t longestBatchNs = secondNs / 20; // for which others wait
-static constexpr std::uint32_t largestBatch = 10000; // objects; smaller when the recovery log has no room for them
-static constexpr std::uint32_t membersAtOnce = 1000; // of a group
-static constexpr std::uint64_t patienceNs = 10 * secondNs; // with a filespace that is in use
+static constexpr std::uint64_t longestBatchNs = secondNs / 20; // other sessions may be waiting
+static constexpr std::uint32_t largestBatch = 10000;           // objects; reduced when the recovery log is too small
+static constexpr std::uint32_t membersAtOnce = 1000;           // of a group
+static constexpr std::uint64_t patienceNs = 10 * secondNs;     // waits so long for a filespace in use
 static constexpr std::uint32_t pauseMs = 10;
 
 namespace
@@ -71,19 +71,19 @@ struct ExpirationStatus : procStatus {
     }
     std::atomic<std::uint64_t> examined{0}, backups{0}, archives{0};
     std::atomic<std::uint32_t> errors{0}, dbBackups{0}, plans{0};
-    std::atomic<bool> isOver{false}; // its time
+    std::atomic<bool> isOver{false}; // the time limit is reached
 };
 
-// ---- The place up to which all is done -----------------------------------------------------------------------------
+// ---- Position of a run ---------------------------------------------------------------------------------------------
 
-enum Behind : std::size_t { nothing = 0, node = 1, filespace = 2, group = 5, entry = 7 }; // so many columns of the key
-struct Place { // behind all entries that have so much of their key in common with this one
+enum Behind : std::size_t { nothing = 0, node = 1, filespace = 2, group = 5, entry = 7 }; // the number of key columns
+struct Place { // behind all entries that have the first `columns` of their key in common with `last`
     ExpiringObject last{};
     std::size_t columns = Behind::nothing;
 };
 
 using Key = std::array<tbColValue, Behind::entry>;
-Key keyOf(const ExpiringObject& row) // refers to its date
+Key keyOf(const ExpiringObject& row) // refers to the row's date
 {
     return {row.node, row.fs, tbfield::get(row.copy), row.copyGroup, row.managementClass, tbColValue(row.since),
             row.id};
@@ -123,8 +123,8 @@ ImRc keepPosition(tmTxnDesc* txn, const std::optional<std::string>& position)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expirationRestarts);
 }
 
-// Gives the work all entries behind the place that begin with these columns. It answers behind what to go on, or
-// nothing: then it ends before this entry.
+// Calls `work` for each entry behind the place whose key begins with these columns. `work` answers how many columns of
+// the key to skip, or `nothing` to stop before this entry.
 template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, Place& place, tbColumns within, Work work)
 {
     int rc;
@@ -149,7 +149,7 @@ template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, Place& place
     return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
 }
 
-// ---- What the threads of a run share -------------------------------------------------------------------------------
+// ---- Shared by the threads of a run --------------------------------------------------------------------------------
 
 class ExpirationRun
 {
@@ -160,14 +160,14 @@ public:
     }
     [[nodiscard]] ImRc run();
 
-    struct Turn { // at a filespace
+    struct Turn { // the work on one filespace
         std::size_t number = 0;
         FsKey fs{};
-        Place place{}; // behind which it is not done yet
+        Place place{}; // everything before it is done
     };
-    bool next(Turn& turn); // false: none is left
+    bool next(Turn& turn); // false: there are no more
     void leave(const Turn& turn);
-    bool keepsPosition(const Turn& turn); // nothing before it is left
+    bool keepsPosition(const Turn& turn); // all earlier filespaces are done
     bool mustEnd();
     void note(const ImForeignFs& fs);
 
@@ -184,17 +184,17 @@ private:
     void workTogether();
 
     const std::uint64_t startedNs = clockMonotonicNs();
-    Place place{}; // where it begins
+    Place place{}; // the start of the run
     std::vector<FsKey> filespaces{};
 
     pkMutex mutex{"expiration"};
     std::size_t begun GUARDED_BY(mutex) = 0;
-    std::set<std::size_t> open GUARDED_BY(mutex); // of those that have begun
+    std::set<std::size_t> open GUARDED_BY(mutex); // indexes of filespaces that are not finished
     std::vector<ImForeignFs> foreign GUARDED_BY(mutex);
-    std::atomic<ImRc> result{imOk}; // a failure, after which nobody goes on
+    std::atomic<ImRc> result{imOk}; // the failure that ends the run
 };
 
-// ---- One filespace after the other ---------------------------------------------------------------------------------
+// ---- Work of one thread --------------------------------------------------------------------------------------------
 
 class ExpirationThread
 {
@@ -214,9 +214,9 @@ private:
     struct Batch {
         Counts counts{};
         std::uint32_t tried = 0;
-        ExpiringObject last{};                // of these
-        std::optional<ExpiringObject> done{}; // the last one that is gone
-        bool isGroupLeft = false;             // of the last one
+        ExpiringObject last{};                // the last object tried
+        std::optional<ExpiringObject> done{}; // the last object deleted
+        bool isGroupLeft = false;             // `last` still has group members
     };
     [[nodiscard]] ImRc lock(tmTxnDesc* txn, const ExpiringObject& row) const;
     [[nodiscard]] ImRc findGroups(tmTxnDesc* txn, const ExpiringObject& in);
@@ -233,12 +233,12 @@ private:
     ExpirationRun::Turn turn{};
     Place place{};
     std::uint32_t largest = largestBatch, limit = largestBatch;
-    std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last ones of these groups and filespaces
-    ImGroupRetention retention{run.now};                         // of the group of the one entered
-    bool hasGroups = true;                                       // backups in the locked filespace
+    std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last entries begun and reported
+    ImGroupRetention retention{run.now};                         // for the group of `entered`
+    bool hasGroups = true;                                       // the locked filespace has groups of backups
 };
 
-// ---- Looking for the next one --------------------------------------------------------------------------------------
+// ---- Finding expired objects ---------------------------------------------------------------------------------------
 
 void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
 {
@@ -251,7 +251,8 @@ void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
             names.managementClass, row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
 }
 
-// A new group. What other servers keep here comes at the end, and goes by what they say.
+// Begins with a new group of entries. Filespaces of other servers are left for the end, since these decide about their
+// objects.
 std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsBeingDeleted(row.node, row.fs)) return Behind::filespace;
@@ -280,7 +281,7 @@ std::size_t ExpirationThread::examine(tmTxnDesc* txn, const ExpiringObject& row,
     const ImRc rc = retention.QualifiesForExpiration(txn, row, verdict);
     if (!rc && verdict == ImVerdict::expired) return Behind::nothing;
     counts.examined++;
-    if (rc == imNotFound) return Behind::entry; // somebody else is deleting it
+    if (rc == imNotFound) return Behind::entry; // being deleted by others
     if (!rc) return verdict == ImVerdict::kept ? Behind::entry : Behind::group;
     counts.errors++;
     outDiagf(HERE, "Object %s stays: error %d finding out whether it has expired.", imFormatId(row.id).c_str(), rc);
@@ -290,7 +291,7 @@ std::size_t ExpirationThread::examine(tmTxnDesc* txn, const ExpiringObject& row,
 ImRc ExpirationThread::find(std::optional<ExpiringObject>& found)
 {
     found.reset();
-    entered.reset(); // policy may have changed
+    entered.reset(); // the policy may have changed
     retention.isLocked = false;
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
@@ -309,7 +310,7 @@ ImRc ExpirationThread::find(std::optional<ExpiringObject>& found)
 
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 
-// Whoever uses the filespace comes first: nobody has to wait behind one who waits for it.
+// Tries the lock repeatedly without queuing for it, so that other sessions do not have to wait behind the expiration.
 ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
 {
     const std::uint64_t until = clockMonotonicNs() + patienceNs;
@@ -320,7 +321,7 @@ ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
     }
 }
 
-// Most filespaces have no groups. Then nobody need look for those of each object, as long as the filespace is locked.
+// Most filespaces have no groups. In these, the objects' groups need not be looked up while the filespace is locked.
 ImRc ExpirationThread::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
 {
     GroupMember byLeader;
@@ -338,8 +339,8 @@ static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
     return rc || !hasData ? rc : imDestroyBitfile(txn, row.id, false);
 }
 
-// The members of a group go before their leader, which stays when they were enough for one batch, and is the next one
-// then.
+// Deletes an object after the members of its groups. If these are too many for one batch, the object remains as the
+// next one to be deleted.
 ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
 {
     ImDeletion deletion{.id = row.id, .ignoresRetention = true};
@@ -371,7 +372,7 @@ ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& 
     return imOk;
 }
 
-// From the first one on, as much of its group as can go in a moment.
+// Deletes the expired objects of a group, beginning with `first`, as many as fit into one batch.
 ImRc ExpirationThread::fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch)
 {
     const Key group = keyOf(first);
@@ -399,7 +400,7 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
         if (rc != imLockConflict && rc != imNoFs) return rc;
         if (rc == imLockConflict && !status.isCancelled())
             outMsgf(IM_OP_LOCK_CONFLICT, "Expiration", admNodeNameForId(first.node));
-        place = {first, Behind::filespace}; // the next run finds it free
+        place = {first, Behind::filespace}; // left to the next run
         return imOk;
     }
     retention.isLocked = true;
@@ -421,7 +422,7 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
         place = before;
         return repair(rc, batch);
     }
-    if (batch.isGroupLeft) { // its leader has another entry now
+    if (batch.isGroupLeft) { // the object's entry has changed
         place = {batch.last, Behind::entry};
         place.last.since = noDate;
         place.last.id--;
@@ -431,7 +432,7 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
     return imOk;
 }
 
-// Smaller batches, until the one that fails stands alone.
+// After a failure, tries smaller batches until only the object with the error is left, which is skipped.
 ImRc ExpirationThread::repair(ImRc failed, const Batch& batch)
 {
     TRACE(IMEXP, "Error %d deleting object %s, the last one of %u.", failed, imFormatId(batch.last.id).c_str(),
@@ -459,8 +460,8 @@ void ExpirationThread::passOver(const ExpiringObject& row)
                 outDisplayName(object.low));
 }
 
-// While the recovery log is nearly full, every change takes longer, also those of clients. A checkpoint has the pages
-// written that keep the log from becoming free.
+// When the recovery log is almost full, all changes become slower, also those of clients. A checkpoint writes the pages
+// that keep the log from being freed.
 void ExpirationThread::makeLogRoom()
 {
     static constexpr std::uint64_t mostPercent = 70;
@@ -486,7 +487,7 @@ ImRc ExpirationThread::expire(const ExpirationRun::Turn& next)
     return rc;
 }
 
-// ---- The filespaces, from the place of the last run to the end -----------------------------------------------------
+// ---- The filespaces of a run ---------------------------------------------------------------------------------------
 
 bool ExpirationRun::mustEnd()
 {
@@ -521,7 +522,7 @@ ImRc ExpirationRun::findFilespaces()
     tmTxn txn(HERE);
     if (!txn) return imNoMemory;
     Place at = place;
-    if (at.columns == Behind::entry) filespaces.push_back({at.last.node, at.last.fs}); // it has been begun
+    if (at.columns == Behind::entry) filespaces.push_back({at.last.node, at.last.fs}); // partly done by the last run
     const std::array last{tbColValue(wanted.lastNode)};
     return forEach(txn, at, tbColumns(last).first(isPartial()), [&](const ExpiringObject& row) -> std::size_t {
         const FsKey fs{row.node, row.fs};
@@ -558,7 +559,7 @@ void ExpirationRun::note(const ImForeignFs& fs)
     foreign.push_back(fs);
 }
 
-// What ends early has not left its filespace, so that nobody stores a place behind it.
+// A filespace that is interrupted is not left, so that no position behind it is stored.
 int ExpirationRun::work()
 {
     ExpirationThread thread(*this);
@@ -642,7 +643,7 @@ void imReleaseExpiration()
     IMV->expirationChanges.broadcast();
 }
 
-static void showProcess() // to those who want to cancel it
+static void showProcess() // so that it can be cancelled
 {
     const Locked lock(IMV->mutex);
     IMV->expirationProcess = pkGetThreadContext().process;
@@ -678,7 +679,7 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
         outTextLogf(out, ADM_BAD_DATE);
         return false;
     }
-    const Date started = LocalDate(); // by which all is judged: the clock can go wrong while this works
+    const Date started = LocalDate(); // the date of the whole run, even if the clock is changed
     imPurgeExpiredRestores();
     imCleanUpImports();                               // until then no backup expires where they have left something
     if (options.selfTuneBufPoolSize) bufResetStats(); // the pool goes by what this run needs
@@ -727,14 +728,14 @@ ImExpirationRc imCancelExpiration()
     return process && procCancelProcess(process) != procNotFound ? ImExpirationRc::ok : ImExpirationRc::isStarting;
 }
 
-// ---- Every so many hours -------------------------------------------------------------------------------------------
+// ---- Periodic runs -------------------------------------------------------------------------------------------------
 
-static std::uint64_t intervalNs() // 0: never
+static std::uint64_t intervalNs() // 0: no periodic runs
 {
     return static_cast<std::uint64_t>(options.expirationIntervalHours) * 3600 * secondNs;
 }
 
-// False: there will be no further run.
+// Waits for the next run. False: there is none, and the thread must end.
 static bool waitForNextRun()
 {
     const std::uint64_t since = clockMonotonicNs();

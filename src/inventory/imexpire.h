@@ -1,4 +1,4 @@
-// The deletion of what policy no longer keeps. One run at a time goes through the inventory, as a background process.
+// Deletes objects that the policy does not keep any longer. A single background process at a time does this.
 #pragma once
 
 #include <cstdint>
@@ -7,25 +7,25 @@
 
 #include "process/process.h"
 
-struct ImExpiration {     // what a run is to do
-    bool isQuiet = false; // tells nothing about single filespaces and objects
+struct ImExpiration {     // the parameters of a run
+    bool isQuiet = false; // no messages about single filespaces and objects
     bool skipsDirectories = false;
-    std::optional<std::uint32_t> minutes{};    // then it ends, and the next run goes on there
-    bool removesForeign = false;               // also then: what other servers keep here and no longer need
+    std::optional<std::uint32_t> minutes{};    // time limit; the next run continues
+    bool removesForeign = false;               // even then: expired objects of other servers
     std::uint32_t firstNode = 0, lastNode = 0; // 0: all nodes
-    std::string administrator{};               // who asked for it; empty: nobody
+    std::string administrator{};               // who has started it; empty: nobody
 };
 enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
 
-// Tells the stream when another run goes on, which is procFailed, and who waits everything.
+// Writes a message to the stream if another run is active, which is procFailed; with `waits` also the result.
 [[nodiscard]] ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out = nullptr,
                                        bool waits = false);
 ImExpirationRc imCancelExpiration();
 
-// Expires at once and then every so many hours, as its option says. It ends when that is 0, and says so in the
-// inventory's state in the same step, under the mutex.
+// The thread for periodic expiration. It ends when the interval is 0, and notes this in the inventory's state under the
+// same lock, so that it can be started again.
 int ImExpirationThread();
-// Starts it when it has something to do and does not live yet: as the last start step that it needs, and whenever the
-// option has changed. 0, or -1 after a message.
+// Starts the periodic expiration if its interval is not 0 and it is not running. Called as the last start step, and
+// when the option was changed. 0, or -1 after a message.
 [[nodiscard]] int imStartExpiration();
-void imEndExpiration(); // at the halt; waits for the run, which somebody has cancelled
+void imEndExpiration(); // at the halt; waits for the run, which must have been cancelled

@@ -1,27 +1,28 @@
-// One transaction takes all entries away; the other servers hear of it when that has committed.
+// All entries are deleted in one transaction. The other servers are informed after the commit.
 #include "inventory/imexpirehistory.h"
 
 #include <set>
 
 #include "command/drmsettings.h"
 #include "db/icvolhist.h"
-#include "device/pvrclass.h" // volumes are of a device class
+#include "device/pvrclass.h" // the volumes' device classes
 #include "inventory/im_private.h"
 #include "kernel/pkthread.h"
 #include "messages/drm.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 #include "process/process.h"
-#include "storage/sequential/assdstream.h" // gives the volumes back
+#include "storage/sequential/assdstream.h" // to release the volumes
 
-// What goes or stays together. Snapshots have numbers of their own, and each plan is for itself.
+// The series to which a volume belongs, which is kept or deleted as a whole. Snapshots are counted separately, and each
+// plan is a series of its own.
 static std::pair<VolHistType, std::uint64_t> seriesOf(const VolHistRow& entry)
 {
     if (icIsRecoveryPlan(entry.type)) return {entry.type, entry.time};
     return {entry.type == VolHistType::dbSnapshot ? entry.type : VolHistType::backupFull, entry.series};
 }
 
-// A series is as old as its last backup. What is found has only its key.
+// Finds the volumes of old series. The age of a series is that of its last backup. Only key columns are filled in.
 static int findOld(tmTxnDesc* txn, const DrmSettings& settings, Date now, std::vector<VolHistRow>& found,
                    std::uint32_t& examined)
 {
@@ -62,7 +63,7 @@ ImRc ExpireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out,
     if (!txn) return imNoMemory;
     DrmSettings settings;
     if (const int rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
-    if (icLockVolHist(txn)) return imLockConflict; // a backup that ends now is either there or not
+    if (icLockVolHist(txn)) return imLockConflict; // a backup that ends now is included or not
     std::vector<VolHistRow> old;
     if (const int rc = findOld(txn, settings, now, old, counts.examined))
         return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);

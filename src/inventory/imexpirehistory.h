@@ -1,6 +1,5 @@
-// Database backups and recovery plans on other servers, which nobody takes out of a library and puts back: they go by
-// themselves when they are old. A series of backups goes as a whole or stays as a whole, and the newest one always
-// stays, as does the newest plan.
+// Deletes old database backups and recovery plans that are stored on other servers. A series of backups is deleted or
+// kept as a whole; the newest series and the newest plan are always kept.
 #pragma once
 
 #include "inventory/im.h"
@@ -9,7 +8,7 @@ class outStreamDesc;
 class procStatus;
 
 struct ImHistoryCounts {
-    std::uint32_t examined = 0, backups = 0, plans = 0, errors = 0; // volumes
+    std::uint32_t examined = 0, backups = 0, plans = 0, errors = 0; // numbers of volumes
 };
-// Deletes nothing when the process is cancelled, or after a failure, which has been told.
+// After a failure, which has been reported, or when the process is cancelled, nothing is deleted.
 [[nodiscard]] ImRc ExpireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts);

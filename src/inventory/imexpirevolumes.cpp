@@ -1,4 +1,4 @@
-// Each object goes in a transaction of its own: there are few, and their data is large.
+// Deletes each object in its own transaction, since there are few large ones.
 #include "inventory/imexpirevolumes.h"
 
 #include <span>
@@ -9,11 +9,11 @@
 #include "process/process.h"
 #include "session/verbs/verb.h"
 
-// What the other server says of the object; it can be anything.
+// Places in the information that the other server has stored with the object. It may be invalid.
 static constexpr std::size_t markOffset = 10, dateOffset = 34; // fixed: stored
 static constexpr char version = 1, isMarked = 1;
 
-// imInternal: it makes no sense.
+// Whether the object's grace period is over. imInternal: the information is invalid.
 static ImRc isOver(const std::string& info, Date now, std::uint32_t graceDays, bool& is)
 {
     is = false;
@@ -25,7 +25,7 @@ static ImRc isOver(const std::string& info, Date now, std::uint32_t graceDays, b
     return imOk;
 }
 
-// The mark can have been taken back since it was read.
+// Checks again under the lock, since the other server may have withdrawn the mark.
 static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t graceDays, std::uint32_t& deleted)
 {
     tmTxn txn(HERE);

@@ -1,5 +1,5 @@
-// Nothing is locked while the entries are compared with their objects. One that seems wrong is looked at again with its
-// filespace locked, and put right in a transaction of its own.
+// Compares the entries with their objects without locks. If an entry seems wrong, it is checked again with the
+// filespace locked, and corrected in its own transaction.
 #include "inventory/imexptable.h"
 
 #include <array>
@@ -22,7 +22,7 @@ namespace
 {
 // ---- An entry and its object ---------------------------------------------------------------------------------------
 
-struct KnownObject { // what the entry stands for, as far as it is there
+struct KnownObject { // the rows of the entry's object that exist
     std::optional<StoredObject> stored{};
     std::optional<BackupObject> backup{};
     std::optional<ArchiveObject> archive{};
@@ -47,7 +47,7 @@ ImRc readObject(tmTxnDesc* txn, std::uint64_t id, KnownObject& object)
     return unlessNotFound(rc);
 }
 
-// None: it needs no entry. An archive that does not know when its retention began has the date that is given.
+// The correct entry of an object; null: it needs none. `unknownBegin`: for archives without a date of retention.
 std::optional<ExpiringObject> entryOf(const BackupObject& row)
 {
     if (row.state == ImState::active || !imHasExpiringEntry(row)) return {};
@@ -78,7 +78,8 @@ Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
     return right && imIsSameGroup(*right, entry) && right->since == entry.since ? Fault::none : Fault::row;
 }
 
-// With a mark that its file is still there, the last version of a file that is gone would expire like any older one.
+// Also finds entries that claim an active version although the file was deleted: its last version would expire too
+// early.
 ImRc findFault(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object, Fault& fault)
 {
     fault = faultOf(entry, object);
@@ -122,7 +123,7 @@ private:
     unsigned noId = 0, noArchive = 0, noBackup = 0, wrongKind = 0, wrongActive = 0, others = 0;
     unsigned entries = 0, ids = 0, bitfiles = 0, left = 0;
 
-    FsKey searched{}; // the last filespace in which objects without an id row were looked for, and these
+    FsKey searched{}; // the filespace for which `withoutId` is valid: objects without a row by id
     std::set<std::uint64_t> withoutId{};
 };
 
@@ -139,7 +140,7 @@ ImRc findWithoutId(tmTxnDesc* txn, const Table<Row>& table, const FsKey& in, std
     return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-// Whether an object that cannot be found by its id has a row all the same.
+// Whether an object without a row by id still has a row by name.
 ImRc TableCleanup::isInUse(tmTxnDesc* txn, const ExpiringObject& entry, bool& is)
 {
     const FsKey in{entry.node, entry.fs};
@@ -153,7 +154,7 @@ ImRc TableCleanup::isInUse(tmTxnDesc* txn, const ExpiringObject& entry, bool& is
     return imOk;
 }
 
-// Of an object that has lost its own row.
+// Deletes the rest of an object that has no row by name.
 ImRc TableCleanup::removeRest(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object)
 {
     if (object.stored) {
@@ -203,7 +204,7 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
     if (fault == Fault::noId)
         if (const ImRc rc = isInUse(txn, entry, isWhole)) return rc;
     count(fault, entry, object.stored ? object.stored->copy : entry.copy, isWhole);
-    if (fault == Fault::noId && isWhole) return imOk; // an audit makes the lost row again; until then the entry waits
+    if (fault == Fault::noId && isWhole) return imOk; // the entry stays until an audit has restored the missing row
 
     ImRc rc = removeEntry(txn, entry);
     const auto right = entryOf(object, entry.since);
@@ -293,16 +294,16 @@ private:
     template <typename Row> ImRc checkAll(const Table<Row>& table, tbColumns node);
     template <typename Row> ImRc check(tmTxnDesc* txn, const Table<Row>& table, const Row& seen);
 
-    // An entry fits its object; an object has the entry that it needs.
+    // For an entry: whether it matches its object. For an object: whether it has the entry that it needs.
     ImRc isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool& is);
     template <typename Row> ImRc isRight(tmTxnDesc* txn, const Row& row, bool& is);
-    // Tells what is wrong, and puts it right if it may.
+    // Reports the fault and corrects it if permitted.
     ImRc correct(tmTxnDesc* txn, const ExpiringObject& entry);
     ImRc correct(tmTxnDesc* txn, const BackupObject& row);
     ImRc correct(tmTxnDesc* txn, const ArchiveObject& row);
 
     bool tell(Fault fault, const ExpiringObject& entry);
-    bool lacksDate() const; // which its entry has
+    bool lacksDate() const; // the archive lacks the date in its entry
     std::optional<ExpiringObject> neededBy(const BackupObject& row) const { return entryOf(row); }
     std::optional<ExpiringObject> neededBy(const ArchiveObject& row) const;
     ImRc noteVerified() const;
@@ -324,7 +325,7 @@ bool ExpirationRepair::lacksDate() const
 
 ImRc ExpirationRepair::isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool& is)
 {
-    is = (entry.copy == ImCopy::backup) == wanted.isOfArchives; // the others are none of ours
+    is = (entry.copy == ImCopy::backup) == wanted.isOfArchives; // other entries are not checked
     if (is) return imOk;
     ImRc rc = readObject(txn, entry.id, object);
     if (!rc) rc = findFault(txn, entry, object, fault);
@@ -372,8 +373,8 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ExpiringObject& entry)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Object sets have no entry that could be missing. Other archives without a date wait for their event, if there are
-// any.
+// The entry that an archive needs; null: nothing to check. Object sets always have their entry. Archives without a date
+// wait for their event, if events are used.
 std::optional<ExpiringObject> ExpirationRepair::neededBy(const ArchiveObject& row) const
 {
     if (imIsObjectSet(row.type)) return {};
@@ -395,7 +396,7 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const BackupObject& row)
     return isCorrected ? insertEntry(txn, *neededBy(row)) : imOk;
 }
 
-// Whoever deletes the archive finds its entry by the date.
+// Also records the date in the archive, since a deletion finds the entry by it.
 ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
 {
     const bool isCorrected = control.found(IM_AUDIT_EXPIRING_ARCHIVE, IM_AUDIT_EXPIRING_ARCHIVE_FIX,
@@ -408,7 +409,7 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
 
 // ---- All rows ------------------------------------------------------------------------------------------------------
 
-// What seems wrong can have changed since it was read.
+// Checks the row again under a lock before correcting it, since it may have changed.
 template <typename Row> ImRc ExpirationRepair::check(tmTxnDesc* txn, const Table<Row>& table, const Row& seen)
 {
     bool isGood = false;
@@ -441,7 +442,7 @@ template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table,
     return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-// A node that cannot be examined does not keep the others from it.
+// After a failure for one node the other nodes are still checked.
 template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table)
 {
     if (wanted.nodes.empty()) return checkAll(table, {});

@@ -1,5 +1,4 @@
-// The repair of the entries by which expiration finds what can expire. Each has to fit the object that it stands for: a
-// wrong one would let the object go too early, or never.
+// Repairs the entries by which expiration finds objects. A wrong entry would let an object expire too early or never.
 #pragma once
 
 #include <cstdint>
@@ -8,16 +7,16 @@
 
 #include "inventory/imexpire.h"
 
-// Puts all entries of these nodes right, and deletes what is left of objects that are lost. It counts as an expiration
-// and reports to the server's own output.
+// Corrects all entries of these nodes, and deletes the rest of lost objects. Counts as an expiration, and reports to
+// the server's log.
 ImExpirationRc imVerifyExpirationTable(std::uint32_t firstNode, std::uint32_t lastNode);
 
-enum class ImEventDates { unused, used, restored }; // whether the retention of some archives begins with an event
+enum class ImEventDates { unused, used, restored }; // whether the retention of archives can begin with an event
 struct ImExpirationRepair {
-    bool isOfArchives = false; // else of backups
+    bool isOfArchives = false; // false: of backups
     bool fix = false;
-    ImEventDates events = ImEventDates::used; // restored: archives get the date with which their entry begins
-    std::vector<std::uint32_t> nodes{};       // none: all
+    ImEventDates events = ImEventDates::used; // restored: archives get the date of their entry
+    std::vector<std::uint32_t> nodes{};       // empty: all
 };
-// As a background process: first the entries, then the objects that have none.
+// Begins a background process, which checks the entries first, and then objects without one.
 [[nodiscard]] ProcRc imRepairExpiration(const ImExpirationRepair& wanted, ProcessNumber& process);

@@ -1,5 +1,5 @@
-// Filespaces one by one. The name of each stands in a table of its own, so that it is found in the same time however
-// many there are; both rows change together.
+// Definition and changes of single filespaces. Their names have a table of their own, so that a filespace is found
+// quickly among many; both rows are changed together.
 #include "inventory/imfs.h"
 
 #include "command/admdirectory.h"
@@ -27,7 +27,8 @@ ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
     return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, filespaces);
 }
 
-// Databases of older releases can have two filespaces with one name, which belongs to the first.
+// Deletes the row of the filespace's name. In databases of older releases two filespaces can have the same name; the
+// row then belongs to the first.
 static int removeName(tmTxnDesc* txn, const Filespace& fs)
 {
     FilespaceName name{fs.node, fs.name};
@@ -60,7 +61,6 @@ ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, nodeCounters);
 }
 
-// Keeps others from giving or changing names of the node.
 static ImRc lockNames(tmTxnDesc* txn, std::uint32_t node)
 {
     if (ImLockInventory(txn, LockMode::intentExclusive)) return imLockConflict;
@@ -90,7 +90,7 @@ ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
     if (fs.info.size() > imLongestFsInfo || fs.type.size() > imLongestFsType) return imNameTooLong;
     if (lockNames(txn, fs.node)) return imLockConflict;
     const ImRc found = imFindFsName(txn, fs.node, fs.name, fs.id);
-    if (!found && imIsFsBeingDeleted(fs.node, fs.id)) return imLockConflict; // the name is free when that has ended
+    if (!found && imIsFsBeingDeleted(fs.node, fs.id)) return imLockConflict; // the name is not free yet
     if (found != imNoFs) return found;
 
     if (const ImRc rc = imAssignFsId(txn, fs.node, fs.id)) return rc;
@@ -124,12 +124,12 @@ ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id)
 void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id)
 {
     const Locked lock(IMV->mutex);
-    IMV->deletedFs.extract({node, id}); // one of them
+    IMV->deletedFs.extract({node, id}); // one of several deletions
 }
 
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id)
 {
-    if (!IMV) return false; // only the server knows it, not its storage agents
+    if (!IMV) return false; // unknown to storage agents
     const Locked lock(IMV->mutex);
     return IMV->deletedFs.contains({node, id});
 }
@@ -173,7 +173,7 @@ ImRc imGetFsId(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std:
         if (const ImRc rc = imFindFsName(txn, node, name, id)) return rc;
         const ImFsLocked locked(txn, node, id);
         if (!locked) return imLockConflict;
-        std::uint32_t now; // the name may have come or gone with a transaction that this one had to wait for
+        std::uint32_t now; // a transaction for which this one had to wait may have changed the name
         if (const ImRc rc = imFindFsName(txn, node, name, now)) return rc;
         if (now == id) return imIsFsBeingDeleted(node, id) ? imNoFs : imOk;
     }
@@ -211,11 +211,11 @@ bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     if (place == key) return true;
     Filespace fs;
     if (imFetchFsRow(txn, node, id, fs)) return false;
-    if (!addsFilespaces(txn)) place = key; // what this transaction has added may go away with it
+    if (!addsFilespaces(txn)) place = key; // not cached if it may be undone
     return true;
 }
 
-// ---- Whose policy holds --------------------------------------------------------------------------------------------
+// ---- Retention policy ----------------------------------------------------------------------------------------------
 
 static bool isServer(std::uint32_t node)
 {
@@ -223,7 +223,8 @@ static bool isServer(std::uint32_t node)
     return entry && entry->type == NodeType::server;
 }
 
-// What a server says of its volumes: a version, and the days for which they are kept when it has deleted them.
+// Reads the information that another server has stored with its filespace: a version, and the grace period in days for
+// deleted volumes.
 static bool readServerInfo(std::string_view info, std::uint32_t& graceDays)
 {
     if (info.size() != 5 || info[0] != 1) return false;
@@ -237,7 +238,7 @@ ImRc ImIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
     policy = {};
     if (id == imObjectSetFs) return imOk;
     Filespace fs{node, id};
-    const int rc = filespaces.fetch(txn, fs); // also while it is being deleted
+    const int rc = filespaces.fetch(txn, fs); // also if it is being deleted
     if (rc == tbNotFound) return imNoFs;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
     policy.isLocal = fs.localPolicy.value_or(1) == 1;
@@ -390,9 +391,9 @@ ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const 
 
     if (const ImRc rc = moveName(txn, fs, newName)) return rc;
     const std::string oldName = std::exchange(fs.name, newName);
-    if (part->recordsDeletions) fs.deletionDate = LatestDate(); // by its old name, everything is gone
+    if (part->recordsDeletions) fs.deletionDate = LatestDate(); // nothing is left under the old name
     if (const ImRc rc = write(txn, fs, &Filespace::name, &Filespace::deletionDate)) return rc;
-    if (hasUnicodeTag(oldName)) return imOk; // no virtual filespace has such a name
+    if (hasUnicodeTag(oldName)) return imOk; // virtual filespaces have no such names
     const ImRc rc = RenameVFSName(txn, node, oldName, newName);
     return rc == imNoMapping ? imOk : rc;
 }

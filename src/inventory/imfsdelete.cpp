@@ -1,5 +1,5 @@
-// The deletion of filespaces. While one is being deleted nobody finds it; it goes away itself when nothing refers to it
-// any more. A table tells what is still to be deleted, so that the next start takes up what a kill has interrupted.
+// Deletes filespaces. A filespace is hidden during its deletion; its own row is deleted when nothing refers to it any
+// more. Unfinished deletions are stored in a table, so that the next start can continue them.
 #include "inventory/imfsdelete.h"
 
 #include <span>
@@ -33,7 +33,7 @@ struct DeletionStatus : procStatus {
 };
 } // namespace
 
-// ---- The filespace itself ------------------------------------------------------------------------------------------
+// ---- The row of a filespace ----------------------------------------------------------------------------------------
 
 static ImRc isReferenced(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& is)
 {
@@ -63,7 +63,7 @@ ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty)
     return rc == imNoFs ? imOk : rc;
 }
 
-// Rules about objects that are deleted now go with them.
+// Whether an access rule only concerns objects that are being deleted.
 static bool takesRule(const ImFsDeletion& deletion, const AccessRule& rule)
 {
     if (!deletion.owner.empty() && rule.owner != deletion.owner) return false;
@@ -105,11 +105,11 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
         return imInternal;
     }
     if (!rc) rc = removeRules(txn, deletion, id, isUsed);
-    if (!rc && !isUsed && deletion.owner.empty()) rc = imRemoveFs(txn, deletion.node, id); // else the node still has it
+    if (!rc && !isUsed && deletion.owner.empty()) rc = imRemoveFs(txn, deletion.node, id); // else it is still in use
     return rc ? rc : imCommit(HERE, txn);
 }
 
-// ---- What a kill would interrupt -----------------------------------------------------------------------------------
+// ---- Unfinished deletions ------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -119,7 +119,7 @@ struct FsToDelete {
     std::uint16_t kinds = 0;
     std::uint32_t fs = 0;
     std::string shownName{};
-    auto group() const { return std::tie(node, owner, kinds, shownName); } // whose filespaces go in one process
+    auto group() const { return std::tie(node, owner, kinds, shownName); } // a group is deleted by one process
 };
 } // namespace
 static const Table<FsToDelete> fsToDelete{
@@ -127,7 +127,7 @@ static const Table<FsToDelete> fsToDelete{
     4,
     {&FsToDelete::node, &FsToDelete::owner, &FsToDelete::kinds, &FsToDelete::fs, &FsToDelete::shownName}};
 
-// Fixed: each is stored as the bit of its place.
+// The order is fixed: each kind is stored as a bit.
 static constexpr bool ImFsDeletion::*kinds[] = {&ImFsDeletion::backups, &ImFsDeletion::archives,
                                                 &ImFsDeletion::spaceManaged, &ImFsDeletion::files,
                                                 &ImFsDeletion::images};
@@ -148,10 +148,10 @@ static ImFsDeletion deletionOf(const FsToDelete& row)
     return deletion;
 }
 
-// A full database is no reason not to delete.
+// Stores the deletion as unfinished. Errors are ignored, since the deletion must be possible in a full database.
 static void remember(const ImFsDeletion& deletion)
 {
-    if (deletion.percent < 100) return; // nobody could tell which of the objects are left to go
+    if (deletion.percent < 100) return; // it would be unknown which objects remain
     tmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     for (const std::uint32_t id : deletion.ids) {
@@ -167,8 +167,8 @@ static void hide(std::uint32_t node, std::span<const std::uint32_t> ids)
     for (const std::uint32_t id : ids) IMV->deletedFs.insert({node, id});
 }
 
-// The next start would also delete what comes into the filespaces from now on. So they stay hidden when they cannot be
-// forgotten.
+// Deletes the rows of finished deletions. If that fails, the filespaces remain hidden, since the next start would also
+// delete new objects in them.
 static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
     if (deletion.percent < 100) return;
@@ -186,7 +186,7 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
 
 // ---- The process ---------------------------------------------------------------------------------------------------
 
-// From now on none begins, for nobody finds the filespace.
+// Fails if a restore is active. No new one can begin, since the filespace is hidden.
 static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
 {
     tmTxn txn(HERE);
@@ -206,7 +206,7 @@ static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, proc
     if (!rc && deletion.percent == 100 && !status.isCancelled()) rc = removeIfUnreferenced(deletion, id);
     if (rc != imAborted && !status.isCancelled()) forget(deletion, {&id, 1});
     ImUnregisterFsDeletion(deletion.node, id);
-    return rc == imNoFs ? imOk : rc; // somebody else was faster
+    return rc == imNoFs ? imOk : rc; // deleted by another process
 }
 
 static ImRc deleteStubbornly(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
@@ -237,10 +237,10 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
         if (rc || status.isCancelled()) break;
         rc = deleteStubbornly(deletion, id, status);
         isAnyKept = isAnyKept || rc == imRetained;
-        if (rc == imRetained) rc = imOk; // the others can go
+        if (rc == imRetained) rc = imOk; // continues with the other filespaces
     }
     if (admIsHalting())
-        hide(deletion.node, deletion.ids); // the next start goes on with what is left
+        hide(deletion.node, deletion.ids); // the next start continues
     else if (rc || status.isCancelled())
         forget(deletion, deletion.ids);
     if (rc == imNoLogSpace) outTextLogf(out, IMFS_NO_LOG_SPACE);
@@ -265,7 +265,7 @@ ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool 
     return rc;
 }
 
-// ---- After a kill --------------------------------------------------------------------------------------------------
+// ---- After a crash -------------------------------------------------------------------------------------------------
 
 static ImRc readInterrupted(std::vector<ImFsDeletion>& deletions)
 {
@@ -286,7 +286,7 @@ int imResumeFsDeletions()
     std::vector<ImFsDeletion> deletions;
     if (readInterrupted(deletions)) return -1;
     for (const ImFsDeletion& deletion : deletions) {
-        hide(deletion.node, deletion.ids); // also those whose turn comes late
+        hide(deletion.node, deletion.ids); // all of them, before the first deletion begins
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](procStatus& status) {
             const bool isDone = deleteAll(deletion, status);

@@ -1,4 +1,4 @@
-// The end of filespaces: with everything that is stored in them, as a background process.
+// Deletes filespaces with all their objects, in a background process.
 #pragma once
 
 #include <string>
@@ -9,15 +9,14 @@
 
 struct ImFsDeletion {
     std::uint32_t node = 0;
-    std::string nodeName{}, shownName{}; // of the filespaces, as messages call them
+    std::string nodeName{}, shownName{}; // for messages
     std::vector<std::uint32_t> ids{};
-    std::string owner{}; // whose objects; empty: all
+    std::string owner{}; // deletes only this owner's objects; empty: all
     bool backups = true, archives = true, spaceManaged = true;
-    bool files = true, images = true; // of the backups
-    int percent = 100;                // of the objects; the filespace itself goes only when all do
+    bool files = true, images = true; // kinds of backups
+    int percent = 100;                // of the objects; the filespace is only deleted at 100
 };
-// Tells the stream how the process begins, and who waits also its end.
+// Begins the process and writes a message to the stream; with `waits` also its result.
 [[nodiscard]] ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);
-// At the start, before anybody can use the filespaces: goes on with what a kill has interrupted. 0, or -1 after a
-// message.
+// Continues interrupted deletions. Called at the start, before the filespaces can be used. 0, or -1 after a message.
 [[nodiscard]] int imResumeFsDeletions();

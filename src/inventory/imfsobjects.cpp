@@ -1,5 +1,5 @@
-// The deletion of what is stored in a filespace. It is read in one long transaction, and goes in many short ones, so
-// that others get at the filespace in between.
+// Deletes the objects in a filespace. They are read in one long transaction and deleted in many short ones, so that
+// other sessions can use the filespace in between.
 #include <array>
 #include <span>
 #include <unordered_set>
@@ -53,21 +53,21 @@ private:
     procStatus& status;
     std::int32_t seed;
     tmSteps steps{HERE};
-    const std::uint64_t before = status.items; // other filespaces
+    const std::uint64_t before = status.items; // from other filespaces
     std::uint64_t deleted = 0;
     bool hasLastBackup = true;
-    std::unordered_set<std::uint64_t> others; // that stay because somebody else has something in their groups
+    std::unordered_set<std::uint64_t> others; // kept, since their groups have objects of other owners
 };
 
-// What is committed.
+// Updates the number of deleted objects, counting only committed ones.
 void FsObjects::count(std::uint32_t objects)
 {
     deleted += objects;
     status.items = before + deleted - std::min<std::uint64_t>(deleted, steps.uncommitted());
 }
 
-// The client must not take its next backup for one that only has to add to the last. In a full database rows grow only
-// before others have gone, so that the date comes first, too.
+// Deletes the date of the last backup, so that the client's next backup is a complete one. Done first, since in a full
+// database a row can only grow before objects are deleted.
 ImRc FsObjects::forgetLastBackup()
 {
     Filespace row{deletion.node, fs};
@@ -88,13 +88,13 @@ ImRc FsObjects::remove(const BackupObject& row)
     if (row.state == ImState::active && hasLastBackup)
         if (const ImRc rc = forgetLastBackup()) return rc;
     const ImRc rc = imDeleteWithDependents(steps, {.id = row.id, .process = &status}, objects);
-    if (rc && rc != imNotFound) return rc; // it went with its group
+    if (rc && rc != imNotFound) return rc; // deleted with its group
     count(objects);
     return imOk;
 }
 
-// For archives and migrated files, whose data may be gone already. One that has lost the row by which its id is found
-// gets it again, so that all of it goes.
+// For archives and space-managed files, whose data may be missing. A missing row by id is restored, so that everything
+// is deleted.
 ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tmTxnDesc*, std::uint64_t, bool, bool&))
 {
     tmTxn& txn = steps.txn();
@@ -145,7 +145,7 @@ template <typename Row> bool FsObjects::isWanted(const Row& row)
     return deletion.percent == 100 || RandInt(seed) % 100 < deletion.percent;
 }
 
-// Before the lock others can have deleted it.
+// The object may have been deleted before the lock was granted.
 template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, Row row)
 {
     const int rc = table.fetch(steps.txn(), row);
@@ -169,7 +169,7 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, t
             if (!rc) rc = removeIfThere(table, row);
             if (rc) outDiagf(HERE, "IM not able to delete object %s, rc: %d", imFormatId(row.id).c_str(), rc);
         } else {
-            rc = imStep(HERE, steps); // nobody waits while others' objects are passed over
+            rc = imStep(HERE, steps); // releases the lock while other owners' objects are skipped
         }
         if (rc) return rc;
     }
@@ -206,10 +206,10 @@ ImRc ImDeleteFsObjects(const ImFsDeletion& deletion, std::uint32_t fs, procStatu
     ImRc rc = imOk;
     for (const ImState state : {ImState::inactive, ImState::active})
         if (!rc && deletion.backups) rc = objects.removeBackups(state);
-    if (!rc && deletion.backups && deletion.percent == 100) // some have expired meanwhile
+    if (!rc && deletion.backups && deletion.percent == 100) // some have been deactivated meanwhile
         rc = objects.removeBackups(ImState::inactive);
     if (!rc && deletion.archives) rc = objects.removeAll(archiveObjects);
-    // Nobody knows whose the migrated files are, so that none is taken for one owner's.
+    // migrated files have no owner
     if (!rc && deletion.spaceManaged && deletion.owner.empty()) rc = objects.removeAll(spaceManagedObjects);
     return !rc && objects.isAnyKept ? imRetained : rc;
 }

@@ -1,4 +1,4 @@
-// Many filespaces: those of a node, and those whose names fit.
+// Queries on several filespaces: those of a node, and those with matching names.
 #include <array>
 
 #include "command/admdirectory.h"
@@ -11,7 +11,7 @@
 
 namespace
 {
-class FsReader // reads them piece by piece, so that nobody has to wait for who takes his time with them
+class FsReader // reads in portions, so that slow callers do not hold locks
 {
 public:
     FsReader(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern)
@@ -20,7 +20,7 @@ public:
     {
     }
 
-    ImRc read(std::vector<Filespace>& piece) // an empty one: the end
+    ImRc read(std::vector<Filespace>& piece) // empty: no more
     {
         piece.clear();
         const ImNodeLocked locked(txn, node);
@@ -53,7 +53,7 @@ private:
         for (const FilespaceName& name : filespaceNames.scanBetween(txn, rc, {begin, end, hasBegun})) {
             Filespace fs{node, name.id};
             const int failed = filespaces.fetch(txn, fs);
-            if (failed == tbNotFound) continue; // somebody is removing it
+            if (failed == tbNotFound) continue; // being deleted
             if (failed) return failed;
             take(fs, piece);
             if (piece.size() < pieceSize) continue;
@@ -72,7 +72,7 @@ private:
     tmTxnDesc* const txn;
     const std::uint32_t node;
     const ImPattern& pattern;
-    std::string low, high; // between them stand all names that fit
+    std::string low, high; // bounds of the matching names
     const PatternPrefixRc prefix;
     std::uint32_t lastId = 0;
     bool hasBegun = false;

@@ -1,7 +1,7 @@
-// Filespaces as clients and programs get them.
+// Filespaces in the form sent to clients and programs.
 #pragma once
 
 #include "inventory/imtables.h"
 #include "session/verbs/verb.h"
 
-VerbBuilder smDescribeFilespace(const Filespace& fs, bool isLong); // not long: for clients of the former level
+VerbBuilder smDescribeFilespace(const Filespace& fs, bool isLong); // false: for older clients

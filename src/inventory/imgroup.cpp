@@ -1,13 +1,13 @@
-// Groups of backups. A relationship has a row in two tables, found by the leader and by the member; what a backup is in
-// all its groups stands in its own row, too. While a peer or attribute group keeps an inactive backup, it has no row
-// among the expiring objects.
+// Groups of backups. A relationship has a row in two tables, found by the leader and by the member; a backup's own row
+// also has its roles in groups. An inactive backup that is kept by a peer or attribute group has no entry for
+// expiration.
 #include <unordered_set>
 
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "output/outmsg.h"
 
-// ---- What a backup is in its groups --------------------------------------------------------------------------------
+// ---- Roles of a backup ---------------------------------------------------------------------------------------------
 
 std::uint32_t imMemberRole(ImGroup type)
 {
@@ -38,7 +38,7 @@ ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map)
     return rc == tbExists || rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expiringObjects);
 }
 
-// Of a backup that can be gone already.
+// The backup may have been deleted.
 static ImRc clearRole(tmTxnDesc* txn, std::uint64_t id, std::uint32_t role)
 {
     BackupObject row;
@@ -73,9 +73,9 @@ ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object, std::
     return imOk;
 }
 
-// ---- The groups above one ------------------------------------------------------------------------------------------
+// ---- Leaders of a backup -------------------------------------------------------------------------------------------
 
-// Clients can make two groups members of each other, so that each is visited once.
+// Groups can be members of each other, so each is visited only once.
 ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
                       std::vector<std::uint64_t>* above)
 {
@@ -122,7 +122,7 @@ ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
 }
 
-// A peer group without members stays one: its client can give it others.
+// Called when a member has left. A peer leader keeps its role without members, since the client can add others.
 static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;

@@ -1,5 +1,4 @@
-// What clients change in the peer groups of stored backups. A client can name any object: all of them must be its own,
-// and in one filespace.
+// Changes of peer groups by clients. All named objects must belong to the client and be in one filespace.
 #include <algorithm>
 
 #include "inventory/im_private.h"
@@ -56,7 +55,7 @@ ImRc GroupChange::readMember(std::uint64_t id, BackupObject& row) const
     return imWrongOwner;
 }
 
-// It expires with its group from now on.
+// From now on the member expires with its group.
 ImRc GroupChange::add(BackupObject& member) const
 {
     const std::uint32_t map = imGetGroupMap(member) | imPeerMember;
@@ -70,14 +69,14 @@ ImRc GroupChange::add(BackupObject& member) const
 ImRc GroupChange::assign()
 {
     if (const ImRc rc = readLeader(imPeerLeader)) return rc;
-    if (leader.state != ImState::active) return imNotFound; // active files would go with its old group
+    if (leader.state != ImState::active) return imNotFound; // active members would expire with the old group
     std::vector<std::uint64_t> tops, above;
     if (const ImRc rc = ImGetPeerLeaders(txn, {leader.node, leader.fs, leader.id}, tops, &above)) return rc;
     above.push_back(leader.id);
     for (const std::uint64_t id : change.members) {
         BackupObject member;
         if (const ImRc rc = readMember(id, member)) return rc;
-        if (std::find(above.begin(), above.end(), id) != above.end()) return imNotEligible; // a group within itself
+        if (std::find(above.begin(), above.end(), id) != above.end()) return imNotEligible; // it would contain itself
         if (const ImRc rc = add(member)) return rc;
     }
     return imOk;
@@ -86,7 +85,7 @@ ImRc GroupChange::assign()
 ImRc GroupChange::remove()
 {
     if (const ImRc rc = readLeader(imPeerLeader | imPeerMember))
-        return rc == imNotFound ? imOk : rc; // without it there is no group
+        return rc == imNotFound ? imOk : rc; // without its leader there is no group
     for (const std::uint64_t id : change.members) {
         BackupObject member;
         if (id == leader.id) return imIsLeader;

@@ -1,5 +1,5 @@
-// The repair of groups: relationships that stand in one table only, maps that do not tell of a group, and members whose
-// leader is gone. It works in batches, each in a transaction of its own, and begins where an earlier one was cancelled.
+// Repairs groups: relationships with only one of two rows, missing roles in backups' own rows, and members without a
+// leader. Works in batches, each in its own transaction, and continues where an earlier run was cancelled.
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "kernel/options.h"
@@ -20,11 +20,11 @@ struct CleanupStatus : procStatus {
 
 std::uint32_t stepsAtOnce() { return std::max<std::uint32_t>(options.groupTxnForDelete, 1); }
 
-struct Counts { // of a batch that may yet be undone
+struct Counts { // of the current batch, which may be aborted
     std::uint32_t examined = 0, errors = 0, deleted = 0;
 };
 
-// A pass finds all relationships by their leaders, or by their members; both records have the same columns in front.
+// One pass reads the relationships by leader, and one by member. Both tables begin with the same columns.
 GroupLeader relationshipOf(const GroupMember& row) { return {row.node, row.fs, row.member, row.type, row.leader}; }
 GroupLeader relationshipOf(const GroupLeader& row) { return row; }
 std::uint64_t firstOf(const GroupMember& row) { return row.leader; }
@@ -59,11 +59,11 @@ private:
     const Table<Row>& table;
     const std::uint8_t pass;
     CleanupStatus& status;
-    std::optional<Row> last{}; // examined
-    Place place{};             // where it goes on without a last row
+    std::optional<Row> last{}; // the last row examined
+    Place place{};             // where to continue if `last` is not set
     bool isAtEnd = false;
     Counts counts{};
-    std::uint64_t checked = 0; // a leader of the batch, whose map is right
+    std::uint64_t checked = 0; // a leader in the batch whose roles are correct
 };
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
@@ -92,8 +92,8 @@ template <typename Row> ImRc GroupRepair<Row>::leave(tmTxnDesc* txn, const Group
     return imLeaveGroup(txn, relationship);
 }
 
-// A relationship that has lost a row gets it again, so that no delta loses its base; without one of its objects it
-// ends.
+// Restores a missing row of a relationship, so that no difference loses its base. If one of the two objects is missing,
+// the relationship is deleted.
 template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft)
 {
     GroupLeader byMember = relationship;
@@ -103,7 +103,7 @@ template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const Gr
     if (first && first != tbNotFound) return imTableRc(HERE, first, DIAG_TB_FETCH, groupLeaders);
     if (second && second != tbNotFound) return imTableRc(HERE, second, DIAG_TB_FETCH, groupMembers);
     isLeft = true;
-    if (first && second) return imOk; // it went with another one of its batch
+    if (first && second) return imOk; // deleted earlier in this batch
     if (relationship.leader == relationship.member) return leave(txn, relationship);
     isLeft = false;
     if (!first && !second) return imOk;
@@ -122,7 +122,7 @@ template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const Gr
 ImRc addRole(tmTxnDesc* txn, BackupObject& row, std::uint32_t role)
 {
     const std::uint32_t map = imGetGroupMap(row);
-    if ((map & role) || imHasExpired(row)) return imOk; // no group keeps it any more
+    if ((map & role) || imHasExpired(row)) return imOk; // expired: no longer kept by groups
     return imSetGroupMap(txn, row, map | role);
 }
 
@@ -173,7 +173,7 @@ template <typename Row> ImRc GroupRepair<Row>::keepPlace(tmTxnDesc* txn) const
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, groupCleanups);
 }
 
-// All of a batch lie in one filespace, which is locked for it.
+// All rows of a batch are in one filespace, which is locked.
 template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
 {
     tmTxn txn(HERE);
@@ -190,7 +190,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
     }
     if (const ImRc rc = imLockFs(txn, rows[0].node, rows[0].fs, LockMode::exclusive)) return rc;
     if (const ImRc rc = read(txn, size, true, rows)) return rc;
-    if (rows.empty()) return imOk; // somebody was faster
+    if (rows.empty()) return imOk; // deleted by others
     for (const Row& row : rows)
         if (const ImRc rc = repair(txn, row)) return rc;
     const std::optional<Row> before = std::exchange(last, rows.back());
@@ -200,7 +200,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
     return rc;
 }
 
-// Past the first object that is left: that was the one that failed.
+// Skips the object with the error: the first one that remains.
 template <typename Row> void GroupRepair<Row>::skip(ImRc rc)
 {
     tmTxn txn(HERE);
@@ -226,7 +226,7 @@ template <typename Row> ImRc GroupRepair<Row>::run(const GroupCleanup& from)
         const ImRc rc = repairBatch(size);
         if (endsAll(rc)) return rc;
         if (rc && size > 1) {
-            size = 1; // what the others need is still done
+            size = 1; // the other objects can still be repaired
             continue;
         }
         if (rc) {

@@ -1,6 +1,6 @@
-// The deletion of what belongs to a deleted leader. Groups can lie within groups as deep as clients like, and in each
-// other, so that they are worked off from a list. A group goes from below: what is left of it when a transaction ends
-// still hangs on its leader, which has expired by then.
+// Deletes the dependents of a deleted group leader. Groups can be nested to any depth, and even contain each other, so
+// they are processed with a list instead of recursion. Members are deleted before their leader: if a transaction ends
+// in between, the rest still belongs to its leader, which has been marked as expired.
 #include <algorithm>
 
 #include "inventory/im_private.h"
@@ -28,7 +28,7 @@ static ImRc deleteMember(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isF
 {
     bool hasData = false;
     ImRc rc = deleteRows(txn, id, copy, givesBack, hasData);
-    if (rc == imNotFound && isForced) hasData = true; // perhaps that is all that is left of it
+    if (rc == imNotFound && isForced) hasData = true; // its data may be all that is left
     rc = unlessNotFound(rc);
     if (!rc && hasData) rc = unlessNotFound(imDestroyBitfile(txn, id, isForced));
     if (rc) outDiagf(HERE, "Error %d deleting object %s with its group.", rc, imFormatId(id).c_str());
@@ -60,7 +60,7 @@ public:
     ImRc remove();
 
 private:
-    ImRc findMember(std::uint64_t leader, GroupMember& row) const; // imNotFound: it has none left
+    ImRc findMember(std::uint64_t leader, GroupMember& row) const; // imNotFound: there are no more members
     ImRc removeMember(const GroupMember& row);
     ImRc isNeeded(const GroupMember& row, bool& is) const;
     ImRc expire(std::uint64_t leader);
@@ -70,10 +70,10 @@ private:
     const ImGroupMember root;
     const bool isForced, givesBack;
     std::uint32_t &deleted, &room;
-    std::vector<std::uint64_t> open{root.id}; // each a member of the one before it, and empty before it goes itself
+    std::vector<std::uint64_t> open{root.id}; // each a member of the one before; emptied, then deleted
 };
 
-// Only the root loses its deltas, too.
+// Differences are only deleted with the root.
 ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
 {
     int rc = tbNotFound;
@@ -83,7 +83,7 @@ ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
-// By another peer group, to which it belongs from now on.
+// Whether another peer group has the member, which is then kept for that group.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     int rc;
@@ -111,7 +111,7 @@ ImRc Dependents::expire(std::uint64_t leader)
     return MarkObjectExpired(txn, leader, givesBack);
 }
 
-// The base of deltas that others need goes later, when it expires.
+// Deletes a member. If it is the base of differences, it is only marked as expired.
 ImRc Dependents::removeObject(std::uint64_t member)
 {
     GroupMember delta;
@@ -165,7 +165,7 @@ ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForc
     return Dependents(txn, leader, isForced, deleted, room, givesBack).remove();
 }
 
-// ---- Objects of different kinds ------------------------------------------------------------------------------------
+// ---- Groups with objects of different kinds ------------------------------------------------------------------------
 
 static ImRc removeRelationship(tmTxnDesc* txn, const MixedGroupLeader& row)
 {
@@ -185,7 +185,7 @@ ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
     return rc == tbNotFound ? result : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
 }
 
-// A filespace in an object set is none, and another set can be based on a member.
+// Filespaces in an object set are no objects, and a member that is the base of another set is kept.
 static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
 {
     MixedGroupMember based;
@@ -198,7 +198,7 @@ static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
 
 ImRc ImDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted)
 {
-    std::vector<std::uint64_t> withAttributes; // the members, whose attributes go with them
+    std::vector<std::uint64_t> withAttributes; // members whose attributes are deleted, too
     const auto find = [&](MixedGroupMember& row) {
         return withAttributes.empty() ? mixedGroupMembers.first(txn, row, leader.node, leader.fs, leader.id)
                                       : mixedGroupMembers.first(txn, row, leader.node, leader.fs, withAttributes.back(),

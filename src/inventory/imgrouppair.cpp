@@ -1,16 +1,17 @@
-// Backups that are stored against another one, as the difference to it, and objects whose attributes are another
-// object. The other one must be there as long as they are.
+// Pairs of objects: a difference and its base, or an object and the one with its attributes. The second one is kept as
+// long as the first.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imgroups.h"
 #include "inventory/imlongname.h"
 
-// ---- The base for the next difference ------------------------------------------------------------------------------
+// ---- The base of a difference --------------------------------------------------------------------------------------
 
-// One that has expired stays for its deltas, and so it can take others.
+// An expired version that is kept for its differences can be the base of another one.
 static bool canBeBase(const BackupObject& row) { return !imHasExpired(row) || imGetGroupMap(row) & imDeltaLeader; }
 
-// The active version, then the older ones from the newest on, until the visitor has seen enough.
+// Calls `visit` for the possible bases, the active version first and then from the newest to the oldest, until it
+// answers true.
 template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, ImObjectDesc& of, Visit visit)
 {
     if (const ImRc rc = ImResolveLongName(txn, of.node, of.fs, of.high, of.low)) return rc;
@@ -28,7 +29,7 @@ ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<st
 {
     base = 0;
     file.type = ImObject::file;
-    const auto decide = [&](const BackupObject& row) { // the newest version with a token is the only one in question
+    const auto decide = [&](const BackupObject& row) { // only the newest version with a token is considered
         const bool isInQuestion = token ? row.recognitionToken.has_value() : !(imGetGroupMap(row) & imDeltaMember);
         if (isInQuestion && (!token || *token == *row.recognitionToken)) base = row.id;
         return isInQuestion;

@@ -1,5 +1,5 @@
-// Groups are read from their own tables, which are the truth; a backup's map only tells whether it is worth the
-// trouble.
+// Groups are read from their own tables, which are authoritative. The roles in a backup's row only tell whether a
+// look-up is necessary.
 #include "inventory/imgroupquery.h"
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 
-// ---- What a backup is in groups ------------------------------------------------------------------------------------
+// ---- Groups of a backup --------------------------------------------------------------------------------------------
 
 static std::optional<ImGroup> typeOf(std::uint32_t map)
 {
@@ -21,7 +21,7 @@ static std::optional<ImGroup> typeOf(std::uint32_t map)
     return {};
 }
 
-// One for each type that it leads, however many members it has, and one for each group that it belongs to.
+// One entry for each type of group that the backup leads, and one for each group that it belongs to.
 static ImRc readGroups(tmTxnDesc* txn, const BackupObject& backup, std::vector<ImBackupGroups::Group>& groups)
 {
     for (const ImGroup type : {ImGroup::delta, ImGroup::peer, ImGroup::attribute}) {
@@ -33,7 +33,7 @@ static ImRc readGroups(tmTxnDesc* txn, const BackupObject& backup, std::vector<I
     int rc;
     for (const GroupLeader& leader : groupLeaders.scan(txn, rc, backup.node, backup.fs, backup.id))
         groups.push_back({leader.type, leader.leader});
-    std::reverse(groups.begin(), groups.end()); // as clients expect them
+    std::reverse(groups.begin(), groups.end()); // in the order expected by clients
     return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
 }
 
@@ -88,7 +88,7 @@ ImGroupMemberQuery::ImGroupMemberQuery(tmTxnDesc* txn, ImReader reader, ImMember
 
 ImRc ImGroupMemberQuery::begin()
 {
-    if (wanted.leader) { // all of a group lies in one filespace
+    if (wanted.leader) { // all members are in one filespace
         const ImRc rc = ImGetBackupRow(txn, wanted.leader, current);
         if (rc) return rc == imNotFound ? imEnd : rc;
         const bool isThere = current.node == wanted.node && (!wanted.fs || current.fs == wanted.fs);
@@ -148,11 +148,11 @@ ImRc ImGroupMemberQuery::test()
     return isWanted ? imTestRetrieve(txn, reader, current, granted) : imNotFound;
 }
 
-// What has gone, or what the reader may not see, is passed over; whatever else fails ends the query.
+// Skips deleted objects, and those that the reader may not see. Other failures end the query.
 ImRc ImGroupMemberQuery::next()
 {
     if (!lockedFs && !lockedNode)
-        if (const ImRc rc = begin()) return rc == imEnd && at ? imLockConflict : rc; // the group has gone meanwhile
+        if (const ImRc rc = begin()) return rc == imEnd && at ? imLockConflict : rc; // the group was deleted meanwhile
     for (;;) {
         if (const ImRc rc = findNext()) return rc;
         bool isGone;

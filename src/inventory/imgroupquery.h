@@ -1,4 +1,4 @@
-// Backups in groups: what a backup is in them, and which ones a group has.
+// Queries on groups of backups: a backup's groups, and a group's members.
 #pragma once
 
 #include <optional>
@@ -8,30 +8,30 @@
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 
-struct ImBackupGroups { // nothing of all that for most objects
+struct ImBackupGroups { // for most backups all fields are empty
     struct Group {
         ImGroup type = ImGroup::delta;
-        std::uint64_t leader = 0; // can be the object itself
+        std::uint64_t leader = 0; // may be the backup itself
     };
-    bool isDelta = false;                              // it can be restored only together with its base
-    bool isLeader = false;                             // of whatever group
-    std::optional<ImGroup> type{};                     // the one that counts most
-    std::uint64_t base = 0;                            // who leads that, when it is a member
-    std::string baseInfo{};                            // of a delta: what its client sent with the base
-    bool hasContents = false, baseHasContents = false; // a table of contents
+    bool isDelta = false;                              // a difference: restored together with its base
+    bool isLeader = false;                             // of any group
+    std::optional<ImGroup> type{};                     // the most significant one
+    std::uint64_t base = 0;                            // the leader of that group, if it is not the backup itself
+    std::string baseInfo{};                            // for a difference: the client's information about the base
+    bool hasContents = false, baseHasContents = false; // there is a table of contents
     std::vector<Group> all{};
 };
 [[nodiscard]] ImRc imGetBackupGroups(tmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups);
 
 struct ImMembersWanted {
-    std::uint32_t node = 0, fs = 0;       // filespace 0: any
-    std::uint64_t leader = 0;             // 0: the leaders of all groups, in place of members
-    std::optional<ImBackupTypes> types{}; // none: any
+    std::uint32_t node = 0, fs = 0;       // 0: any filespace
+    std::uint64_t leader = 0;             // 0: finds the leaders of all groups instead of members
+    std::optional<ImBackupTypes> types{}; // null: any
     ImPattern high{};
-    std::optional<ImState> state{}; // of leaders
+    std::optional<ImState> state{}; // only for leaders
 };
 
-// Used as an ImBackupQuery is.
+// Used like ImBackupQuery.
 class ImGroupMemberQuery
 {
 public:
@@ -43,7 +43,7 @@ public:
 private:
     [[nodiscard]] ImRc begin();
     [[nodiscard]] ImRc findNext();
-    [[nodiscard]] ImRc isBeingDeleted(bool& is) const; // the group
+    [[nodiscard]] ImRc isBeingDeleted(bool& is) const; // the group's filespace
     [[nodiscard]] ImRc read(std::uint64_t id);
     [[nodiscard]] ImRc test();
 
@@ -53,6 +53,6 @@ private:
     std::optional<ImFsLocked> lockedFs;
     std::optional<ImNodeLocked> lockedNode;
     std::optional<AccessRule> granted;
-    std::optional<GroupMember> at; // the last one
+    std::optional<GroupMember> at; // the last row read
     BackupObject current;
 };

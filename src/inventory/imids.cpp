@@ -1,5 +1,5 @@
-// Object ids are given out from memory. The table has a mark above all of them, which is raised for many at once and
-// committed before the first of them is used: after a failure the rest is lost, but none comes twice.
+// Assigns object ids from memory. The table has a limit above all assigned ids, which is raised for many ids at once
+// and committed before the first of them is used. After a crash the rest is lost, but no id is used twice.
 #include "inventory/imids.h"
 
 #include "inventory/im_private.h"

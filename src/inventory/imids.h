@@ -1,4 +1,4 @@
-// Ids that are given out once and never again: those of objects, and of the parts of long names.
+// Assigns ids that are never reused: for objects, and for parts of long names.
 #pragma once
 
 #include <cstdint>
@@ -6,6 +6,6 @@
 #include "inventory/im.h"
 #include "session/assignid.h"
 
-// Never 0. Both can wait for the recovery log: one time in a thousand.
+// Never 0. One call in a thousand may wait for the recovery log.
 [[nodiscard]] ImRc imAssignObjId(std::uint64_t& id);
 [[nodiscard]] ImRc imAssignNameId(std::uint64_t& id);

@@ -1,7 +1,7 @@
-// Imported filespaces, and their objects as the other side names them.
+// Imports filespaces, and finds objects that exist already.
 #include "inventory/imimport.h"
 
-#include "bitfile/bfquery.h" // whether the data of an import has come
+#include "bitfile/bfquery.h" // whether data is already stored
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imlonginfo.h"
@@ -17,7 +17,7 @@ static bool isReserved(std::uint8_t byte) { return byte == '*' || byte == '?' ||
 std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id)
 {
     for (int shift = 0; shift < 32; shift += 8)
-        if (isReserved(static_cast<std::uint8_t>(id >> shift))) id += 1u << shift; // its neighbour is free
+        if (isReserved(static_cast<std::uint8_t>(id >> shift))) id += 1u << shift; // the next value is not reserved
     return id & 0xFF ? id : id + 1;
 }
 
@@ -100,7 +100,7 @@ ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t 
 
 // ---- Duplicates ----------------------------------------------------------------------------------------------------
 
-// Its names as rows have them. imNotFound: no object can have them; imNoFs: there is no such filespace.
+// Replaces long names with their references. imNotFound: no object has the name; imNoFs: there is no such filespace.
 template <typename Row> static ImRc lockNames(tmTxnDesc* txn, const ImFsLocked& locked, Row& row)
 {
     if (!locked) return imLockConflict;

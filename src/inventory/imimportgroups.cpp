@@ -1,5 +1,5 @@
-// Groups that come from another server. A member whose leader has not come yet waits for it, and clients do not see it.
-// A peer group of which something is missing could not be restored, so that nothing of it stays.
+// Groups imported from other servers. A member whose leader has not arrived yet waits for it and is hidden from
+// clients. An incomplete peer group could not be restored, so it is deleted at the end.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
@@ -11,7 +11,7 @@
 #include "platform/clock.h"
 #include "process/process.h"
 
-// ---- Imports that run ----------------------------------------------------------------------------------------------
+// ---- Running imports -----------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"imports"};
 static pkCondition changed;
@@ -23,7 +23,7 @@ static bool isCleaning GUARDED_BY(mutex);
 static std::string newImport()
 {
     std::uint64_t id = 0;
-    (void)imAssignObjId(id); // without a number of its own nothing can be stored, either
+    (void)imAssignObjId(id); // if that fails, nothing can be stored either
     std::string name = std::to_string(id);
     const Locked lock(mutex);
     running.insert(name);
@@ -52,9 +52,9 @@ ImImportGroups::~ImImportGroups()
     changed.broadcast();
 }
 
-// ---- What belongs together -----------------------------------------------------------------------------------------
+// ---- Members and leaders -------------------------------------------------------------------------------------------
 
-// So that also a crash leaves no group that is not complete.
+// Records incomplete groups in the database, so that they can be deleted after a crash.
 ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group)
 {
     const bool isIncomplete = group.arrived < group.members;
@@ -76,7 +76,7 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
         group.arrived++;
         if (leads) {
             group.leader = id;
-            group.members = isNew ? source.members : 0; // nobody deletes what was here before
+            group.members = isNew ? source.members : 0; // an existing group must not be deleted
         }
         if (const ImRc rc = noteLeader(txn, source, group)) return rc;
         if (isNew) resolved.push_back({source.type, group.leader, source.leader});
@@ -100,7 +100,7 @@ static ImRc joinLate(const std::string& import, const ImImportedGroup& group)
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
-// What fails, as while the log is full, is tried again in the end.
+// If this fails, for example because the recovery log is full, it is tried again at the end.
 void ImImportGroups::joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, Group& group)
 {
     if (!group.leader || group.waiting.empty()) return;
@@ -119,7 +119,7 @@ void ImImportGroups::endTxn(bool hasLasted)
     before.clear();
 }
 
-// ---- What is left in the end ---------------------------------------------------------------------------------------
+// ---- After the import ----------------------------------------------------------------------------------------------
 
 static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
 {
@@ -132,7 +132,7 @@ static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
     return imOk;
 }
 
-// Clients see what can do without its leader, but no difference without its base.
+// Makes a member without its leader visible to clients, unless it is a difference, which needs its base.
 static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
 {
     tmTxn txn(HERE);
@@ -279,7 +279,7 @@ ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::funct
     return imAborted;
 }
 
-// Only what stays: a group that is given up takes its members along.
+// Adds existing members to a group that is kept; the members of other groups would be deleted with them.
 static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 {
     tmTxn txn(HERE);
@@ -300,8 +300,8 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }
 
-// Clients change a group while it is on its way, so that it has another number of members than its leader said. What
-// has come of an old one can be the rest of what has expired there meanwhile.
+// Whether a noted group is kept although members are missing: clients may have changed it during the export. An
+// inactive group may be the rest of an expired one and is not kept.
 static bool isWhole(std::uint64_t leader)
 {
     const tmTxn txn(HERE);
@@ -325,7 +325,7 @@ bool ImImportGroups::end(bool isComplete)
     return isClean;
 }
 
-// The start does not wait for the process: an import cleans up by itself before it looks at a filespace.
+// The start does not wait for the process: an import cleans up itself before it uses a filespace.
 void imCleanUpImports()
 {
     {

@@ -1,11 +1,11 @@
-// The keys with which clients encipher their objects, when the server keeps them. They are wrapped like passwords are:
-// that guards copies of the database from curious eyes, not from somebody who has this program.
+// The keys with which clients encrypt their objects, if the server manages them. They are encrypted like passwords,
+// which protects copies of the database, but not against users of this program.
 #include "inventory/im_private.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"
 #include "output/outmsg.h"
 
-enum Cipher : char { byDes = 1, byAes = 2 }; // fixed: stored before the key
+enum Cipher : char { byDes = 1, byAes = 2 }; // fixed: stored in front of the key
 
 static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
 
@@ -47,7 +47,7 @@ int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& w
 {
     const Cipher cipher = IsAesAvailable() ? byAes : byDes;
     wrapped.clear();
-    wrapped.reserve(aesSize(key.size()) + 1); // no copy is left behind when it grows
+    wrapped.reserve(aesSize(key.size()) + 1); // no reallocation, which would leave a copy in memory
     wrapped = key;
     const int rc = cipher == byAes ? cipherByAes(node, true, wrapped) : cipherByDes(node, desEncrypt, wrapped);
     wrapped.insert(wrapped.begin(), cipher);

@@ -33,7 +33,7 @@ static LockMode intentOf(LockMode access)
     return onlyReads ? LockMode::intentShared : LockMode::intentExclusive;
 }
 
-// ---- One of them ---------------------------------------------------------------------------------------------------
+// ---- Single locks --------------------------------------------------------------------------------------------------
 
 ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode, bool waits) { return lock(txn, lockInventory, {}, mode, waits); }
 ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits)
@@ -53,9 +53,9 @@ ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool wai
     return lock(txn, lockObjectSet, name, mode, waits);
 }
 
-// ---- One with those around it --------------------------------------------------------------------------------------
+// ---- Locks with their levels above ---------------------------------------------------------------------------------
 
-// All of them, or none.
+// Takes both locks or none.
 static ImRc lockNodeWithin(tmTxnDesc* txn, std::uint32_t node, LockMode inventory, LockMode mode, bool waits = true)
 {
     if (ImLockInventory(txn, inventory, waits)) return imLockConflict;
@@ -105,7 +105,7 @@ void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name)
     unlockNodeWithin(txn, node);
 }
 
-// ---- For a scope ---------------------------------------------------------------------------------------------------
+// ---- Locks for a scope ---------------------------------------------------------------------------------------------
 
 ImNodeLocked::ImNodeLocked(tmTxnDesc* txn, std::uint32_t node, LockMode mode)
     : txn(txn), node(node), held(!lockNodeWithin(txn, node, intentOf(mode), mode))
@@ -127,7 +127,7 @@ ImFsLocked::~ImFsLocked()
 
 ImRc imAwaitOlder(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
-    // Archives that are sorted by descriptions lock their node and no filespace.
+    // archives sorted by descriptions only lock the node
     if (!ImNodeLocked(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     return ImFsLocked(txn, node, fs, LockMode::shared) ? imOk : imLockConflict;
 }

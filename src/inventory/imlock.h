@@ -1,5 +1,5 @@
-// Locks of the inventory. They lie one in the other: the inventory, a node, a filespace or a virtual filespace name of
-// it; who locks one holds those around it with the intent. They are taken in that order, and end with the transaction.
+// The locks of the inventory. They are nested: the inventory, a node, a filespace or the name of a virtual filespace. A
+// lock requires intent locks on the levels above. They are taken in this order and held until the transaction ends.
 #pragma once
 
 #include <cstdint>
@@ -8,10 +8,10 @@
 #include "db/tm.h"
 #include "inventory/im.h"
 
-// All of these answer imLockConflict when the lock cannot be had, or not at once for one who does not wait.
+// All of these answer imLockConflict if the lock is refused or, without `waits`, not available at once.
 [[nodiscard]] ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode, bool waits = true);
 [[nodiscard]] ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode,
-                              bool waits = true); // these two alone: mind the order
+                              bool waits = true); // without the levels above
 [[nodiscard]] ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode,
                                    bool waits = true);
 void ImUnlockInventory(tmTxnDesc* txn);
@@ -22,24 +22,24 @@ void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 [[nodiscard]] ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode,
                                   bool waits = true);
 
-// Names that no virtual filespace can have need no lock.
+// Names that are impossible for virtual filespaces need no lock.
 [[nodiscard]] ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access);
 void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 
-// Outside of that order.
+// Not part of the order above.
 [[nodiscard]] ImRc ImLockGlobalAttributes(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits = true);
 
-// Who stores in a filespace takes the date of his files when he has locked it, and keeps the lock to his end. So dates
-// ascend there as others come to see things, and what has come since a moment can be found by its date:
+// A session that stores objects takes their date after it has locked the filespace, and keeps the lock until the
+// transaction ends. So dates ascend in the order in which objects become visible, and new objects can be found by date:
 //
 //     const Date since = LatestDate();                  // noted by a backup set, an export, ...
 //     if (const ImRc rc = imAwaitOlder(txn, node, fs))  // everything with an earlier date can be seen now. What cannot
 //     ...                                               // be seen yet will have this date or a later one
 [[nodiscard]] ImRc imAwaitOlder(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
-// For a scope, when the transaction need not keep it. Reading with the intent waits for nobody who stores objects: only
-// for those who add, rename or delete the thing itself, and who hold it alone.
+// A lock for a scope, for transactions that need not keep it. Reading with intent does not wait for sessions that store
+// objects, only for those that define, rename or delete the node or filespace itself.
 class ImNodeLocked
 {
 public:

@@ -1,16 +1,16 @@
-// What clients tell of their objects can be too long to stand in one row with the names. Then it stands among the long
-// texts, and the row has a reference, which every copy of the row keeps. These work on all kinds of objects.
+// Clients' information about objects may be too long for the object's row. It is then stored as a long text, and the
+// row and all its copies have a reference. The functions work for all kinds of objects.
 #pragma once
 
 #include "inventory/im.h"
 
-// What clients can send with an object, and take back.
+// Limits of clients' texts.
 inline constexpr std::size_t imLongestInfo = 1536, imLongestPathName = 8192, imLongestOwner = 64,
                              imLongestDescription = 255, imLongestExternalId = 64;
 
-// Before a row is written whose texts come from its client.
+// To be called before a row with texts from a client is written.
 template <typename Row> [[nodiscard]] ImRc imStoreInfo(tmTxnDesc* txn, Row& row);
-// For one who reads it.
+// To be called after reading a row.
 template <typename Row> [[nodiscard]] ImRc imFetchInfo(tmTxnDesc* txn, Row& row);
-// Before the object goes, or gets other texts and is stored again.
+// To be called before an object is deleted, or is stored again with other texts.
 template <typename Row> [[nodiscard]] ImRc imTakeInfo(tmTxnDesc* txn, Row& row);

@@ -1,7 +1,6 @@
-// The tree of long names. A high-level name is cut into parts that are all equally long but for the last one, which is
-// shorter and may be empty; the low-level name stands below that. So names come back byte by byte, whatever the
-// directories in them are divided by, and whoever walks through the tree meets them in the order in which tables have
-// the others. A part goes when no name ends in it or runs through it any more.
+// The tree of long names. A high-level name is cut into parts of equal length, except the last one, which is shorter
+// and may be empty; the low-level name is the next part. So names are restored byte by byte, whatever their delimiters,
+// and the order of the tree is that of names in other tables. A part is deleted when no name uses it any more.
 #include "inventory/imlongname.h"
 
 #include "inventory/im_private.h"
@@ -10,7 +9,7 @@
 #include "kernel/unicode.h"
 #include "output/trace.h"
 
-static constexpr std::size_t partSize = imLongestHighName; // fixed: databases have such names
+static constexpr std::size_t partSize = imLongestHighName; // fixed: stored
 
 ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree)
 {
@@ -41,7 +40,7 @@ void imMakeReference(std::uint64_t id, std::string& high, std::string& low)
     replace(low, std::to_string(id));
 }
 
-// ---- Names into the tree -------------------------------------------------------------------------------------------
+// ---- Storing names -------------------------------------------------------------------------------------------------
 
 std::vector<std::string> imPartsOfName(std::string_view high)
 {
@@ -58,7 +57,7 @@ static ImRc insertPart(const ImNameTree& tree, const NamePart& part)
 
 static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
 {
-    for (int rc = tbExists; rc;) { // older releases numbered their parts by themselves
+    for (int rc = tbExists; rc;) { // older releases assigned ids in another way
         if (const ImRc failed = imAssignNameId(part.id)) return failed;
         rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, part.id, part.parent, part.text});
         if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, namePartsById);
@@ -67,7 +66,8 @@ static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
     return insertPart(tree, part);
 }
 
-// The last part of these, each below the one before it. Without inserting them: imNotFound.
+// Finds the last of these parts, each of which is below the previous one. Without `inserts`: imNotFound if one is
+// missing.
 static ImRc findParts(const ImNameTree& tree, std::vector<std::string> parts, bool inserts, NamePart& last)
 {
     last = {tree.node, tree.fs};
@@ -122,7 +122,7 @@ ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
 ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
 {
     if (!imIsLongName(high)) return imOk;
-    const ImFsLocked locked(txn, node, fs); // who inserts or deletes names holds it alone
+    const ImFsLocked locked(txn, node, fs); // changes of names lock it exclusively
     if (!locked) return imLockConflict;
     ImNameTree tree;
     NamePart last;
@@ -133,7 +133,7 @@ ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std
     return imOk;
 }
 
-// ---- And back ------------------------------------------------------------------------------------------------------
+// ---- Reading names -------------------------------------------------------------------------------------------------
 
 static ImRc fetchById(const ImNameTree& tree, std::uint64_t id, NamePartById& part)
 {
@@ -142,7 +142,7 @@ static ImRc fetchById(const ImNameTree& tree, std::uint64_t id, NamePartById& pa
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, namePartsById);
 }
 
-// From the top down to this part.
+// The texts from the top of the tree down to this part.
 static ImRc fetchTexts(const ImNameTree& tree, std::uint64_t id, std::vector<std::string>& texts)
 {
     NamePartById part{.parent = id};
@@ -178,7 +178,7 @@ ImRc ImFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::
     return ImFetchLongNameTemp(tree, high, low);
 }
 
-// ---- Names out of the tree -----------------------------------------------------------------------------------------
+// ---- Deleting names ------------------------------------------------------------------------------------------------
 
 static ImRc fetchPart(const ImNameTree& tree, std::uint64_t id, NamePart& part)
 {
@@ -231,7 +231,8 @@ ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
 
 // ---- Names of older releases ---------------------------------------------------------------------------------------
 
-// The delimiter in front was a part of its own, and all others were left out. In Unicode each part had the tag.
+// Joins the parts of an older release to a name: one for a leading delimiter and one per directory, without the other
+// delimiters. In Unicode each part had the tag.
 static StoredNames joinDirectories(const std::vector<std::string>& texts, char delimiter)
 {
     const std::string tag(hasUnicodeTag(texts.back()) ? unicodeTag : "");
@@ -246,7 +247,7 @@ static StoredNames joinDirectories(const std::vector<std::string>& texts, char d
     return {high + tag, texts.back()};
 }
 
-// A part that only the other table has is entered again: the name that ends in it can still be read.
+// Reads a part. If only its row by id exists, the other row is restored, so that names with this part remain readable.
 static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& part)
 {
     NamePartById byId;
@@ -256,7 +257,7 @@ static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& p
     return rc == tbNotFound ? insertPart(tree, part) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
 }
 
-// Where the name stands already, because a later release has stored it again, it gets an empty part more.
+// Moves a name to its present place. If a later release has stored the same name there, an empty part is inserted.
 static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNames& names)
 {
     int found = tbOk;
@@ -267,9 +268,9 @@ static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNa
         last = {tree.node, tree.fs, directory.id, names.low};
         found = nameParts.fetch(*tree.parts, last);
         if (found && found != tbNotFound) return imTableRc(HERE, found, DIAG_TB_FETCH, nameParts);
-        if (!found && last.id == old.id) return imOk; // both forms are the same
+        if (!found && last.id == old.id) return imOk; // both forms are equal
     }
-    if (const ImRc rc = removePart(tree, old)) return rc; // only now: its number must not come to another one
+    if (const ImRc rc = removePart(tree, old)) return rc; // must exist until here, so that its id is not reused
     last.id = old.id;
     last.uses = old.uses;
     const int rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, last.id, last.parent, last.text});
@@ -281,7 +282,7 @@ ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter)
     while (id) {
         std::vector<std::string> texts;
         const ImRc found = fetchTexts(tree, id, texts);
-        if (found) return found == imNotFound ? imOk : found; // it went with one below it, or has lost those above it
+        if (found) return found == imNotFound ? imOk : found; // deleted with a part below it, or incomplete
         if (texts.front().size() == partSize) return imOk;
         NamePart part, child;
         if (const ImRc rc = fetchOrRestore(tree, id, part)) return rc;

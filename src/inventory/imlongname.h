@@ -1,5 +1,5 @@
-// High-level names that are too long for their column. They stand in a tree, once however many objects have them, and
-// the rows have a reference in their place. All names keep every byte, whatever it is.
+// High-level names that are too long for their column. Each is stored once in a tree, and the rows have a reference
+// instead. All bytes of a name are preserved.
 #pragma once
 
 #include <cstdint>
@@ -10,10 +10,10 @@
 #include "inventory/im.h"
 
 inline bool imIsLongName(std::string_view high) { return high.size() > imLongestHighName; }
-// No client may give an object such a name.
+// Clients must not use such names.
 inline bool imIsLongNameReference(std::string_view high) { return high.starts_with(imLongNameMark); }
 
-struct ImNameTree { // of a filespace
+struct ImNameTree { // of one filespace
     tbHandle* parts = nullptr;
     tbHandle* partsById = nullptr;
     std::uint32_t node = 0, fs = 0;
@@ -21,30 +21,30 @@ struct ImNameTree { // of a filespace
 [[nodiscard]] ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree);
 [[nodiscard]] ImRc HasLongNames(const ImNameTree& tree, bool& has);
 
-// These put the reference in place of a long name, and leave others alone. The first one counts a use of the name.
+// Both replace a long name with its reference, and do not change other names. ImInsertLongName also counts a use.
 [[nodiscard]] ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                     std::string& low);
 [[nodiscard]] ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
-                                     std::string& low); // imNotFound: no object has the name
-// Puts the names in place of a reference. imNotFound: the tree has lost them.
+                                     std::string& low); // imNotFound: no object has this name
+// Replaces a reference with its names. imNotFound: they are missing in the tree.
 [[nodiscard]] ImRc ImFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                    std::string& low);
-// Gives a use back; names that are no reference need none. imNotFound, as above.
+// Ends one use of a name. Does nothing for short names. imNotFound, as above.
 [[nodiscard]] ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high,
                                     std::string_view low);
-std::uint64_t imNameIdOf(std::string_view low);                              // of a reference; 0: it is none
-void imMakeReference(std::uint64_t id, std::string& high, std::string& low); // in place of the names
+std::uint64_t imNameIdOf(std::string_view low);                              // 0: not a reference
+void imMakeReference(std::uint64_t id, std::string& high, std::string& low); // replaces the names
 
-// On the tables of one who reads a table of contents.
+// For the temporary tables of tables of contents.
 [[nodiscard]] ImRc ImInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low);
 [[nodiscard]] ImRc ImFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low);
 
-// How the tree has a high-level name; the low-level one follows.
+// The tree's parts of a high-level name, without the part for the low-level name.
 std::vector<std::string> imPartsOfName(std::string_view high);
-// The names that end in a part of the tree.
+// The names whose last part is this one.
 [[nodiscard]] ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
 
-// Older releases had a part for each directory. This brings the names that end in such a part, or only ran through it,
-// into the present form; references to them stay good. A part with others below it waits for the last of these. The
-// delimiter is the filespace's.
+// Converts a part of an older release, which had a part for each directory, and the names ending in it to the present
+// form. Existing references remain valid. A part with others below it is converted with the last of these. `delimiter`:
+// of the filespace.
 [[nodiscard]] ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter);

@@ -1,5 +1,5 @@
-// Walks through the tree of long names. A walk knows where it is by the texts on its way, so that it goes on rightly
-// whatever has changed behind it.
+// Walks through the tree of long names. The position is kept as the texts on the path, so that the walk continues
+// correctly after changes in the tree.
 #include "inventory/imlongquery.h"
 
 #include "inventory/im_private.h"
@@ -20,7 +20,8 @@ std::string ImNameQuery::high() const
     return name;
 }
 
-// Goes down to the first part below the current one: the first of all, or from a text on. imEnd: there is none.
+// Goes down to the first part below the current one or, with `text`, to the first one from that text on. imEnd: there
+// is none.
 ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
 {
     const std::uint64_t parent = path.empty() ? 0 : path.back().id;
@@ -36,7 +37,7 @@ ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts) : imEnd;
 }
 
-// To the part behind the current one, or behind one of those above it.
+// Goes to the next part behind the current one, or behind one of its parents.
 ImRc ImNameQuery::goOn()
 {
     ImRc rc = imEnd;
@@ -105,7 +106,8 @@ int ImBkNameQuery::Bound::compare(tbColumns row) const
     return tbCompareKeys(encode(row), key, std::min(columns, static_cast<int>(row.size())));
 }
 
-// Where rows lie that begin with these columns: before the bounds, possibly between them, or behind; as the query goes.
+// Compares rows that begin with these columns with the bounds, in the query's direction: -1 before, 0 possibly between,
+// 1 behind.
 int ImBkNameQuery::sideOf(tbColumns row) const
 {
     const int count = static_cast<int>(row.size()), direction = backwards ? -1 : 1;
@@ -136,7 +138,7 @@ ImRc ImBkNameQuery::open(tmTxnDesc* txn, const tbBounds& bounds, bool goesBackwa
     return imTableRc(HERE, backups.open(txn, backupObjects.name), DIAG_TB_OPEN, backupObjects);
 }
 
-// The first row of the filespace from these columns on, or behind all that begin with them.
+// The first row of the filespace that begins with these columns or follows them; `exclusive`: that follows them.
 template <typename... Column>
 std::optional<BackupObject> ImBkNameQuery::firstBeyond(int& rc, bool exclusive, Column... column)
 {
@@ -147,7 +149,7 @@ std::optional<BackupObject> ImBkNameQuery::firstBeyond(int& rc, bool exclusive, 
     return {};
 }
 
-// To the next state and type that have references at all.
+// Goes to the next state and type with references.
 ImRc ImBkNameQuery::nextGroup()
 {
     const std::string references = std::string(imLongNameMark) + (backwards ? "\xFF" : "");
@@ -193,7 +195,7 @@ ImRc ImBkNameQuery::nextName()
         if (startHigh && nearBound.compare(tbColumns(keyOf(group)).first(4)) == 0) names->from(*startHigh, startLow);
     }
     const ImRc rc = names->next();
-    if (rc == imEnd) names.reset(); // the next group has one
+    if (rc == imEnd) names.reset(); // the next group begins a new query
     if (rc) return rc == imEnd ? imOk : rc;
     group.high = names->high();
     group.low = names->low();

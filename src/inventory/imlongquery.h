@@ -1,6 +1,5 @@
-// Long names in their order, and the backups that have them. "Backup.Objects" has only references of these, which stand
-// in no order there; so whoever lists the backups of a filespace merges two streams: the table's rows without its
-// references, and these.
+// Long names in order, and the backups with these names. In "Backup.Objects" such rows have only references, which are
+// not sorted by name. So a listing merges the table's other rows with this query.
 #pragma once
 
 #include <optional>
@@ -12,12 +11,13 @@
 class ImNameQuery
 {
 public:
-    // The parts are a handle of its own. The caller has locked the filespace for reading.
+    // `parts` must be a separate handle. The caller has locked the filespace for reading.
     ImNameQuery(tbHandle& parts, std::uint32_t node, std::uint32_t fs, bool backwards)
         : parts(parts), node(node), fs(fs), backwards(backwards)
     {
     }
-    // Begins with this name, or where it would stand. Without a low-level name: with all that have the high-level one.
+    // Starts at this name or the next existing one; without a low-level name at the first one with this high-level
+    // name.
     void from(std::string_view high, const std::optional<std::string_view>& low = {});
     [[nodiscard]] ImRc next(); // imEnd
 
@@ -35,19 +35,19 @@ private:
     const bool backwards;
     bool hasBegun = false;
     std::vector<std::string> start;
-    std::vector<NamePart> path; // from the top to the part where the name ends
+    std::vector<NamePart> path; // from the top to the last part of the name
 };
 
-// -1, 0 or 1, as "Backup.Objects" sorts them.
+// -1, 0 or 1, in the order of "Backup.Objects".
 int imCompareBkNameKeys(const BackupObject& a, const BackupObject& b);
 
 class ImBkNameQuery
 {
 public:
-    // The bounds are those of a scan of the table, with full names; both begin with the same node and filespace.
+    // `bounds`: as for a scan of the table, with full names, and both with the same node and filespace.
     [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, bool backwards = false);
-    [[nodiscard]] ImRc next(BackupObject& row);          // with its names; imEnd
-    std::uint64_t nameId() const { return names->id(); } // of the last row's name
+    [[nodiscard]] ImRc next(BackupObject& row);          // with full names; imEnd
+    std::uint64_t nameId() const { return names->id(); } // of the last row
 
 private:
     struct Bound {
@@ -64,12 +64,12 @@ private:
     template <typename... Column> std::optional<BackupObject> firstBeyond(int& rc, bool exclusive, Column... column);
 
     bool backwards = false;
-    Bound nearBound, farBound; // as the query meets them
+    Bound nearBound, farBound; // in the query's direction
     std::optional<std::string> startHigh, startLow;
     tbScan parts, backups;
-    BackupObject group; // the state and the type that are being read
+    BackupObject group; // the current state and type
     bool hasGroup = false;
     std::optional<ImNameQuery> names;
     std::vector<BackupObject> versions; // of the current name
-    std::size_t read = 0;               // of them
+    std::size_t read = 0;               // versions returned so far
 };

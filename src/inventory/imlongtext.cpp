@@ -1,16 +1,16 @@
-// Long texts in pieces. An empty one has a piece, too, so that its number is taken.
+// Long texts are stored in pieces. An empty text also has one, so that its number is in use.
 #include "inventory/imlongtext.h"
 
 #include "inventory/im_private.h"
 #include "kernel/strings.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t pieceSize = 512;                // fixed, as the mark is: databases have such texts
-static constexpr std::string_view mark = "$$KVS_LONGOBJ$$:"; // then the halves of the number: "0.17"
+static constexpr std::size_t pieceSize = 512;                // fixed, like the mark: stored
+static constexpr std::string_view mark = "$$KVS_LONGOBJ$$:"; // followed by both halves of the number: "0.17"
 
 // ---- References ----------------------------------------------------------------------------------------------------
 
-static std::uint64_t numberOf(std::string_view text) // 0: it is no reference
+static std::uint64_t numberOf(std::string_view text) // 0: not a reference
 {
     if (!text.starts_with(mark) || text.size() > imLongestReference) return 0;
     text.remove_prefix(mark.size());

@@ -1,5 +1,5 @@
-// Texts that can be longer than their column. A long one stands in pieces elsewhere, and the column has a reference of
-// it; short ones stand in the column themselves.
+// Texts that may be too long for their column. A long text is stored in pieces in another table, and the column has a
+// reference; a short text is stored in the column.
 #pragma once
 
 #include <cstdint>
@@ -10,21 +10,21 @@
 
 inline constexpr std::size_t imLongestReference = 40;
 
-struct ImTextOwner { // each has texts of its own
+struct ImTextOwner { // each owner has separate texts
     std::uint32_t node = 0, fs = 0;
     ImLongText kind = ImLongText::accessPattern;
 };
 
-bool imIsLongObject(std::string_view text); // a reference, not the beginning of one
-// Whoever stores a text that clients choose puts it elsewhere when it begins like a reference, however short it is.
+bool imIsLongObject(std::string_view text); // a complete reference, not only its beginning
+// Texts by clients that begin like a reference must be stored as long texts, even if they are short.
 bool imLooksLikeLongObject(std::string_view text);
 
 [[nodiscard]] ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
-                                      std::string& reference, std::uint64_t number = 0); // 0: the next one
+                                      std::string& reference, std::uint64_t number = 0); // 0: assigns a new number
 [[nodiscard]] ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
                                             std::string& reference); // imNotFound
-// Puts the text in place of its reference; others stay. A reference that leads to nothing is an error.
+// Replaces a reference with its text, and does not change other texts. A missing text is an error.
 [[nodiscard]] ImRc ImFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
-// The same where it may lead to nothing, which nobody is told of: imNotFound.
+// The same, but a missing text is not reported: imNotFound.
 [[nodiscard]] ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
 [[nodiscard]] ImRc DeleteLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference);

@@ -1,4 +1,4 @@
-// What the inventory keeps for each node, from its registration to its end, and whether anything is stored at all.
+// The inventory's rows for a node, from its registration to its removal, and the check for stored data.
 #include "inventory/im_private.h"
 #include "output/trace.h"
 
@@ -15,7 +15,7 @@ ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node)
     return rc == tbExists ? imNodeExists : imTableRc(HERE, rc, DIAG_TB_INSERT, nodeCounters);
 }
 
-// The answer when the table has a row that begins with this key.
+// Answers `answer` if the table has a row whose key begins with these columns.
 template <typename Row, typename... Key>
 static ImRc refuseIfFound(tmTxnDesc* txn, const Table<Row>& table, ImRc answer, const Key&... key)
 {
@@ -35,7 +35,7 @@ static ImRc refuseIfUsed(tmTxnDesc* txn, std::uint32_t node)
     return refuseIfFound(txn, virtualFilespaces, imHasFilespaces, node);
 }
 
-// What the order of its archives by descriptions has left, with its marks. Nobody needs it, also when the node stays.
+// Deletes the rows and marks of the node's order by descriptions. They are not needed, even if the node remains.
 static ImRc forgetOrder(std::uint32_t node)
 {
     for (const std::uint32_t id : {node, 0 - node}) {

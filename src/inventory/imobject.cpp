@@ -1,5 +1,5 @@
-// Objects found by their id. "Object.Ids" has what the key of their own row is made of; the two rows come and go
-// together.
+// Finds objects by id. Their rows in "Object.Ids" have the key of the object's own row; both rows are inserted and
+// deleted together.
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imlonginfo.h"
@@ -19,7 +19,7 @@ ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object)
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
 }
 
-// ---- The rows of their kinds ---------------------------------------------------------------------------------------
+// ---- Own rows ------------------------------------------------------------------------------------------------------
 
 template <typename Row> static ImRc fetchOwn(tmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
@@ -70,7 +70,7 @@ ImRc ImGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, 
 
 ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row)
 {
-    const ImObject type = row.type == ImObject::fileDelta ? ImObject::file : row.type; // a delta belongs to its file
+    const ImObject type = row.type == ImObject::fileDelta ? ImObject::file : row.type; // stored under the file's type
     const int rc =
         backupObjects.first(txn, row, row.node, row.fs, ImState::active, type, row.high, row.low, row.copyGroup);
     return rc == tbNotFound ? imNoActive : imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
@@ -164,7 +164,7 @@ bool imIsArchiveDateNone(const ArchiveObject& archive)
     return archive.inserted.isNone() || (hasRetentionDate(archive) && archive.retention.date().isNone());
 }
 
-// The date in the key can be another one than the archive's.
+// Searches the entry by id, since its date may differ from the archive's.
 static ImRc findWithoutDate(tmTxnDesc* txn, ExpiringObject& row)
 {
     int rc;

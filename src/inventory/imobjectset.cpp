@@ -1,5 +1,5 @@
-// Each object of a set has the rows of an archive, an entry under its description, and its place in groups: with the
-// container that its volumes belong to, with the set that it is based on, and with the filespaces that it holds.
+// Object sets. Each object has the rows of an archive, an entry under its description, and relationships: to the
+// container of its volumes, the set on which it is based, and its filespaces.
 #include "inventory/imobjectset.h"
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t longestTexts = 1800; // all together, so that the rows have room for them
+static constexpr std::size_t longestTexts = 1800; // total size, limited by the rows
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
@@ -34,7 +34,7 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
             return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFilespaces);
         std::string today;
         const ImRc found = imGetFsName(txn, part.node, fs, today);
-        if (found == imNoFs) continue; // it was deleted while the set was made
+        if (found == imNoFs) continue; // deleted while the set was made
         if (found) return found;
         if (const ImRc rc =
                 ImSetObjectGroupMembers(txn, {part.node, imObjectSetFs, part.id, ImGroup::setAndFilespace,
@@ -66,7 +66,7 @@ static std::uint32_t daysFromDate(const ImObjectSet& set)
     return std::min(most, set.days + static_cast<std::uint32_t>(age));
 }
 
-static constexpr std::uint8_t lacksFiles = 2; // fixed: stored where archives have their hold
+static constexpr std::uint8_t lacksFiles = 2; // fixed: stored in the column for the hold of archives
 bool imLacksFiles(const ArchiveObject& set) { return set.hold == lacksFiles; }
 
 static ArchiveObject rowOf(const ImObjectSet& set, const ImSetOfNode& part)
@@ -87,7 +87,7 @@ static ArchiveObject rowOf(const ImObjectSet& set, const ImSetOfNode& part)
     return row;
 }
 
-// The filespace is there only to be seen, and gives way.
+// Shortens the filespace's name, which is only for display, so that the texts fit into the row.
 static ImRc fit(ArchiveObject& row)
 {
     const std::size_t others = row.high.size() + row.info.size() + row.owner.size() + row.description.size();
@@ -133,7 +133,7 @@ ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
 }
 
-// ---- What is known of them -----------------------------------------------------------------------------------------
+// ---- Queries -------------------------------------------------------------------------------------------------------
 
 ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
                          std::optional<std::uint8_t> data, ArchiveObject& set)
@@ -165,8 +165,8 @@ ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vec
     return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
 }
 
-// Older releases did not note which is whose. Of several nobody knows that: they keep their names, but clients find the
-// set also by those of today.
+// For sets of older releases, which do not record the filespaces' ids with their names. With a single filespace the
+// assignment is clear. Otherwise the present names are added, so that the set is found by either.
 static ImRc findOldFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<ObjectSetFilespace>& held)
 {
     std::vector<std::uint32_t> ids;
@@ -191,7 +191,7 @@ static void keepApart(ImSetNames& names)
         return one.second != one.first && std::count_if(names.begin(), names.end(), isSame) > 1;
     };
     for (auto one = names.begin(); (one = std::find_if(names.begin(), names.end(), givesWay)) != names.end();)
-        one->second = one->first; // which can be what another one is called today
+        one->second = one->first; // this may be another one's present name
 }
 
 ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)
@@ -215,7 +215,7 @@ ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& n
 ImSetKey imVolumesKey(const ArchiveObject& set)
 {
     const std::uint64_t container = set.retention.isNull() ? 0 : set.retention.number();
-    const std::int64_t time = set.setTime ? *set.setTime : DateToTime(set.inserted); // old ones know only the date
+    const std::int64_t time = set.setTime ? *set.setTime : DateToTime(set.inserted); // older sets have no time
     return {static_cast<std::uint32_t>(time), container ? container : set.id};
 }
 

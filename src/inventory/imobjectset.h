@@ -1,5 +1,5 @@
-// Object sets: backups of nodes that were put together once, on volumes of their own. A set has an object for each node
-// whose data it holds, all of the same name.
+// Object sets: copies of nodes' backups on volumes of their own. A set has one object for each node, all with the same
+// name.
 #pragma once
 
 #include <map>
@@ -14,9 +14,9 @@ inline constexpr std::uint32_t imKeepSetForever = 32767; // days
 struct ImSetOfNode {
     std::uint32_t node = 0;
     std::uint64_t id = 0;
-    std::uint64_t base = 0;                            // of a differential set: the one that it is based on
-    std::string filespace{};                           // as people see it
-    std::map<std::string, std::uint32_t> filespaces{}; // their ids, by the names that they have on the volumes
+    std::uint64_t base = 0;                            // for a differential set
+    std::string filespace{};                           // for display
+    std::map<std::string, std::uint32_t> filespaces{}; // ids by their names on the volumes
     std::uint8_t data = 1;                             // see ArchiveObject::setData
     bool lacksFiles = false;
     std::optional<std::uint32_t> stream{};
@@ -26,30 +26,30 @@ struct ImObjectSet {
     std::string name{}, description{}, owner{}, info{};
     ImObject type = ImObject::objectSet;
     Date date{};
-    std::uint32_t volumeTime = 0;          // in seconds: the key of its volumes in the history
-    std::uint32_t days = imKeepSetForever; // from now on
-    std::uint64_t container = 0;           // under this id the volumes are known
+    std::uint32_t volumeTime = 0;          // of creation, in seconds: the key of its volumes in the volume history
+    std::uint32_t days = imKeepSetForever; // retention from now on
+    std::uint64_t container = 0;           // the id under which the volumes are recorded
     std::uint32_t copyGroup = 0, managementClass = 0;
-    bool hasContents = false; // a table of them
+    bool hasContents = false; // it has a table of contents
     std::vector<ImSetOfNode> nodes{};
 };
-// imNameTooLong: the texts are, all together; ...
+// imNameTooLong: the total size of the texts; ...
 [[nodiscard]] ImRc imInsertObjectSet(tmTxnDesc* txn, const ImObjectSet& set);
 
-// The first one with that name, and with data of that kind. imNotFound.
+// The first object set with this name and kind of data. imNotFound.
 [[nodiscard]] ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
                                        std::optional<std::uint8_t> data, ArchiveObject& set);
 [[nodiscard]] ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids);
-// As they were called when it was made.
+// The filespaces' names when the set was made.
 [[nodiscard]] ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
-// What they are called today, by their names of then. Those that are gone keep these, and so does whoever has got the
-// name of one since.
+// The filespaces' present names, by those in the set. A deleted filespace keeps its old name, and so does a filespace
+// that has the old name of another one now.
 using ImSetNames = std::map<std::string, std::string>;
 [[nodiscard]] ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names);
 
-[[nodiscard]] ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days); // how long it is kept
+[[nodiscard]] ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days); // changes the retention
 
-struct ImSetKey { // of its volumes in the history
+struct ImSetKey { // of the volumes in the volume history
     std::uint32_t time = 0;
     std::uint64_t object = 0;
 };
@@ -59,13 +59,13 @@ struct ImSetVolumes { // in their order
     std::string deviceClass{};
     std::vector<std::string> names{};
 };
-// None: the volume history does not know them any more.
+// Empty: the volumes are no longer in the volume history.
 [[nodiscard]] ImRc imGetObjectSetVolumes(tmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes);
 
-struct ImSetStream { // the numbers that a set and a node's part of it have on the volumes
+struct ImSetStream { // ids of a set and of a node's part, as written on the volumes
     std::uint64_t set = 0, part = 0;
-    std::string place{}; // where the part begins, in the words of whoever reads it; empty: nobody has noted it
+    std::string place{}; // where the part begins, in the form used by its reader; empty: unknown
 };
-bool imLacksFiles(const ArchiveObject& set); // that it should have: no difference can build on it
+bool imLacksFiles(const ArchiveObject& set); // missing files: it cannot be the base of a differential set
 ImSetStream imStreamOf(const ArchiveObject& set);
 std::string imStreamPlace(const ImSetStream& stream); // for ImSetOfNode

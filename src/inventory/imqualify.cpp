@@ -1,4 +1,4 @@
-// The rules by which stored objects expire. What cannot be found out is a failure, never a reason to delete.
+// The rules of expiration. Anything that cannot be determined is a failure, and the object is kept.
 #include "inventory/imqualify.h"
 
 #include "command/admnode.h"
@@ -13,9 +13,10 @@
 #include "output/trace.h"
 #include "policy/policy.h"
 
-// ---- What a group has in common ------------------------------------------------------------------------------------
+// ---- Common to a group ---------------------------------------------------------------------------------------------
 
-// The days of the class, or of the one that takes its place: the default class of the domain, then its grace period.
+// The retention of the entry's management class. If the class no longer exists, that of the domain's default class
+// applies, and without that the grace period.
 template <typename Days, typename... I>
 static Days findDays(tmTxnDesc* txn, const ExpiringObject& entry, const Policy& policy,
                      std::optional<Days> (Policy::*daysOf)(std::uint32_t) const, bool isQuiet,
@@ -33,7 +34,7 @@ static Days findDays(tmTxnDesc* txn, const ExpiringObject& entry, const Policy& 
 
 ImRc ImGroupRetention::GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet)
 {
-    if (entry.copy == ImCopy::objectSet) return imOk; // each has its own
+    if (entry.copy == ImCopy::objectSet) return imOk; // each object has its own retention
     const PolicyPointer policy = pmOpenDomain(entry.node);
     if (!policy) {
         outMsgf(IMEXP_OPEN_DOMAIN_FAILURE, admNodeNameForId(entry.node));
@@ -75,7 +76,7 @@ ImRc ImGroupRetention::QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObje
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-// Of a version whose file may be gone from its client: then the last one is kept by days of its own.
+// The limit for a version whose file may have been deleted, since the last version has another retention.
 ImRc ImGroupRetention::DetermineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const
 {
     BackupObject row;
@@ -86,7 +87,7 @@ ImRc ImGroupRetention::DetermineBackupRetention(tmTxnDesc* txn, std::uint64_t id
     return imOk;
 }
 
-// Without its base a difference is worth nothing.
+// Whether the object is the base of differences, which would be useless without it.
 static ImRc CheckDependents(tmTxnDesc* txn, const ExpiringObject& entry, bool& has)
 {
     int rc;
@@ -123,7 +124,8 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// The files with this high-level name, or with one that begins so, up to one of the wanted archive.
+// Collects the archives with files under this high-level name or, unless `isWhole`, also below it. Stops at a file of
+// the wanted archive.
 ImRc ImArchivedTrees::read(tmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted, Tree& tree,
                            bool& has)
 {
@@ -145,7 +147,7 @@ static std::string below(const std::string& path, char delimiter)
     return path.ends_with(delimiter) ? path : path + delimiter;
 }
 
-// The tree of the same directory, or of one above it.
+// The cached tree of the same directory or one above it.
 const ImArchivedTrees::Tree* ImArchivedTrees::find(const Tree& wanted) const
 {
     const auto found = std::find_if(trees.begin(), trees.end(), [&wanted](const Tree& tree) {
@@ -156,7 +158,7 @@ const ImArchivedTrees::Tree* ImArchivedTrees::find(const Tree& wanted) const
     return found == trees.end() ? nullptr : &*found;
 }
 
-// Files with long names can lie below any directory; nobody looks where.
+// A file with a long name may be below any directory, so it counts for all directories with its owner and description.
 ImRc ImArchivedTrees::hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, bool isLocked, bool& is)
 {
     static constexpr std::size_t mostTrees = 100;
@@ -181,7 +183,7 @@ ImRc ImArchivedTrees::hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, b
     return imOk;
 }
 
-// What its client has deleted is kept only by a hold.
+// An archive deleted by its client is only kept if it is on hold.
 ImRc ImGroupRetention::judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
 {
     const bool isDeleted = entry.since.isNone();
@@ -190,7 +192,7 @@ ImRc ImGroupRetention::judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry,
     verdict = ImVerdict::kept;
     ArchiveObject row;
     if (const ImRc rc = ImGetArchiveRow(txn, entry.id, row)) return rc;
-    if (!row.retention.isNull() && row.retention.date() != entry.since) return imInternal; // it has another entry
+    if (!row.retention.isNull() && row.retention.date() != entry.since) return imInternal; // not the archive's entry
     const bool isTooYoung = !isDeleted && least && row.inserted >= *least;
     if (row.hold.value_or(0) || isTooYoung) {
         TRACE(RETPROT, "Archive %s is over its days, but kept: hold %d, too young %d.", imFormatId(row.id).c_str(),

@@ -1,5 +1,5 @@
-// Which of the expiring objects have expired. What all entries of a group have in common is looked up once; policy can
-// change at any time, so nobody keeps that for long.
+// Decides which objects have expired. Values common to a group of entries are determined once per group, and only kept
+// for a short time, since the policy may change.
 #pragma once
 
 #include <string>
@@ -11,29 +11,29 @@
 enum class ImVerdict {
     expired,
     kept,
-    groupKept, // and so is every entry behind it in its group
+    groupKept, // also applies to all following entries of the group
 };
 
-// Whose objects are of one kind and class, in one filespace: they stand in the order in which they expire.
+// Entries of the same kind, class and filespace, which are sorted by the date of expiration.
 inline bool imIsSameGroup(const ExpiringObject& a, const ExpiringObject& b)
 {
     return a.node == b.node && a.fs == b.fs && a.copy == b.copy && a.copyGroup == b.copyGroup &&
            a.managementClass == b.managementClass;
 }
 
-// Whether files still lie below archived directories. Many archives have the same tree, so one reading of it answers
-// for all of them and for every directory in it, until files are archived there or change.
+// Whether archived directories still have files. Archives often have the same tree, so a tree is read once for all of
+// them and all its directories, until files are archived there or changed.
 class ImArchivedTrees
 {
 public:
-    // A tree is kept only if its reader has locked the filespace: others may still undo what he sees.
+    // Trees are only cached with the filespace locked, since they might include uncommitted changes otherwise.
     [[nodiscard]] ImRc hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, bool isLocked, bool& is);
 
 private:
     struct Tree {
-        std::uint32_t node = 0, fs = 0, changes = 0; // the last as it was read
+        std::uint32_t node = 0, fs = 0, changes = 0; // the counter when the tree was read
         std::string path{}, tag{};
-        std::unordered_set<std::string> archives{}; // by owner and description
+        std::unordered_set<std::string> archives{}; // owners and descriptions
     };
     static std::string archiveOf(const ArchiveObject& row) { return row.owner + '\0' + row.description; }
     [[nodiscard]] static ImRc read(tmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted,
@@ -47,16 +47,16 @@ class ImGroupRetention
 {
 public:
     explicit ImGroupRetention(Date now) : now(now) {}
-    // For the group of this entry. Another class takes the place of one that is gone, which is told unless it is quiet.
-    // A failure is told.
+    // Determines the retention of the entry's group. If its management class no longer exists, another one is used,
+    // which is reported unless `isQuiet`. Failures are reported.
     [[nodiscard]] ImRc GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet);
-    // For one who has locked the filespace, or who asks again when he has.
+    // The caller has locked the filespace, or must repeat the call after locking it.
     [[nodiscard]] ImRc QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
 
-    void forgetTrees() { trees = {}; } // whoever had the filespace locked has undone what he did
+    void forgetTrees() { trees = {}; } // after an abort with the filespace locked
 
     bool skipsDirectories = false;
-    bool isLocked = false; // the filespace, by whoever asks
+    bool isLocked = false; // the caller has locked the filespace
 
 private:
     [[nodiscard]] ImRc judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const;
@@ -66,8 +66,8 @@ private:
 
     ImArchivedTrees trees{};
     const Date now;
-    // What began before these has been kept long enough; none: nothing has.
-    Date extra{}, only{}; // of backups: while the file has a newer version, and the last one of a file that is gone
-    Date days{};          // of archives
-    std::optional<Date> least{}; // the same for the day on which they were stored
+    // Objects with a date before these limits have expired; none: none has.
+    Date extra{}, only{};        // of backups: with a newer version; the last version of a deleted file
+    Date days{};                 // of archives
+    std::optional<Date> least{}; // minimum, by the date of archiving
 };

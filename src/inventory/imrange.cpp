@@ -1,5 +1,5 @@
-// The search for the objects at the ends of a span of time. Some objects do not tell when their id was given out:
-// imported ones have older dates, and directories and object sets none that count. They are passed over.
+// Searches the first and last object of a time span. Some objects do not tell when their id was assigned: imported
+// objects have older dates, and directories and object sets have no useful date. These are skipped.
 #include "inventory/imrange.h"
 
 #include "inventory/im_private.h"
@@ -15,7 +15,7 @@ static ImRc readDate(tmTxnDesc* txn, const StoredObject& object, Date& inserted)
     if (object.copy == ImCopy::backup) rc = ImGetBackupRow(txn, object.id, backup);
     if (object.copy == ImCopy::archive) rc = ImGetArchiveRow(txn, object.id, archive);
     if (object.copy == ImCopy::spaceManaged) rc = ImGetSpaceMgRow(txn, object.id, spaceManaged);
-    inserted = std::max({backup.inserted, archive.inserted, spaceManaged.inserted}); // one of them is set
+    inserted = std::max({backup.inserted, archive.inserted, spaceManaged.inserted}); // only one is set
     return rc == imNotFound ? imOk : rc;
 }
 
@@ -44,17 +44,17 @@ public:
     ImRc find(const Date& begin, const Date& end, ImObjectSpan& found)
     {
         if (const ImRc rc = findEnd(true, begin, found.first)) return rc;
-        firstId = found.first.id; // where nothing was stored in that time, the span has the object behind it
+        firstId = found.first.id; // if the span is empty, it gets the next object
         return findEnd(false, end, found.last);
     }
 
 private:
-    // The first object that is not older than the date; or the last one that is not younger.
+    // The first object that is not older than `date`, or the last one that is not younger.
     ImRc findEnd(bool first, const Date& date, ImDatedObject& result)
     {
         std::uint64_t low = firstId, high = lastId;
         if (const ImRc rc = next(first ? high : low, first ? low : high, first, result))
-            return rc; // if all lie outside
+            return rc; // all objects are outside the span
         while (low <= high) {
             const std::uint64_t middle = low + (high - low) / 2;
             ImDatedObject found;
@@ -67,12 +67,12 @@ private:
             else
                 low = border + 1;
         }
-        if (!result.id) result.id = first ? firstId : lastId; // none tells its date
+        if (!result.id) result.id = first ? firstId : lastId; // no object has a date
         TRACE(SETOBJRANGE, "Found object %s.", imFormatId(result.id).c_str());
         return imOk;
     }
 
-    // The next one with a date from here on. Among very many without one it is given up: id 0, as at the end.
+    // The next object with a date. After too many objects without one the search ends with id 0, as at the end.
     ImRc next(std::uint64_t from, std::uint64_t to, bool backwards, ImDatedObject& found)
     {
         int mostPassed = 1000, rc;

@@ -1,5 +1,4 @@
-// Which object ids were given out in a span of time. Ids grow with time, so the ends of the span are found in a few
-// steps, however many objects there are.
+// Finds the object ids assigned within a time span. Since ids ascend with time, a binary search is sufficient.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +12,6 @@ struct ImDatedObject {
 struct ImObjectSpan {
     ImDatedObject first{}, last{};
 };
-// Stores the range that some commands keep to; see imGetObjectRange. It always has an object, be it the nearest one.
-// imNotFound: there is none at all.
+// Sets the range used by some commands; see imGetObjectRange. It always includes an object, if necessary the nearest
+// one. imNotFound: there are no objects.
 [[nodiscard]] ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found);

@@ -1,8 +1,8 @@
-// The names in the list are there to be read and chosen by; the id says which object is meant. It is read in one long
-// transaction, and each entry goes with its object in a short one.
+// In this list, names are only for display and selection; an object is identified by its id. The list is read in one
+// long transaction, and each entry is deleted with its object in a short one.
 #include "inventory/imreclaim.h"
 
-#include "bitfile/bfreclaim.h" // knows which files reclamation has damaged
+#include "bitfile/bfreclaim.h" // files damaged by reclamation
 #include "command/admnode.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
@@ -20,7 +20,7 @@ static std::string nameOr(const std::string& name, std::uint32_t id)
     return name.empty() ? "<Unresolved (" + std::to_string(id) + ")>" : name;
 }
 
-// Keeps the mark of a name in Unicode, and whole characters.
+// Shortens a name, keeping its Unicode tag and complete characters.
 static void cut(std::string& name, std::size_t longest)
 {
     if (name.size() <= longest) return;
@@ -33,7 +33,7 @@ static void cut(std::string& name, std::size_t longest)
 
 static DamagedReclamation suspectOf(tmTxnDesc* txn, const StoredObject& object)
 {
-    static constexpr std::size_t longestPath = 500; // a key has 1900 bytes
+    static constexpr std::size_t longestPath = 500; // keys are limited to 1900 bytes
     std::string fs;
     if (imGetFsName(txn, object.node, object.fs, fs)) fs.clear();
     DamagedReclamation suspect{0,
@@ -44,7 +44,7 @@ static DamagedReclamation suspectOf(tmTxnDesc* txn, const StoredObject& object)
                                object.low,
                                object.type,
                                object.id};
-    (void)ImFetchLongName(txn, object.node, object.fs, suspect.high, suspect.low); // else it stays as it is stored
+    (void)ImFetchLongName(txn, object.node, object.fs, suspect.high, suspect.low); // on failure the reference is listed
     cut(suspect.fs, longestPath);
     cut(suspect.high, longestPath);
     return suspect;
@@ -141,7 +141,8 @@ static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const Im
     return is ? fitsType(txn, suspect, wanted.type, is) : imOk;
 }
 
-// The data of one that was marked can have been restored from a copy since: then only its entry goes.
+// Whether the object still has no data. A marked object may have been restored from a copy; then only its entry is
+// deleted.
 static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, bool& is)
 {
     is = true;
@@ -177,7 +178,7 @@ static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
             rc = isWanted(txn, suspect, wanted, is);
             if (!rc && is) rc = removeSuspect(suspect, wanted, status);
             if (rc == imCancelled) return false;
-            if (rc == imRetained) { // it stays, and so does its entry
+            if (rc == imRetained) { // the object and its entry stay
                 rc = imOk;
                 continue;
             }

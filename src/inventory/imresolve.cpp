@@ -1,4 +1,4 @@
-// Names and versions of objects for messages.
+// Names and versions of objects, for messages.
 #include "inventory/imresolve.h"
 
 #include "command/admnode.h"
@@ -43,7 +43,7 @@ static std::string kindOf(ImCopy copy)
     }
 }
 
-// Stands before a name that is too long to be shown whole, so that it can be told from others like it.
+// The prefix for a shortened name, which distinguishes it from similar ones.
 static std::string placeOf(const StoredObject& object)
 {
     if (!imIsLongNameReference(object.high)) return {};
@@ -84,7 +84,7 @@ std::string imBuildDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t
     if (imIsLongNameReference(names.high)) {
         std::string name;
         const StoredObject object{0, ImCopy::backup, node, fs, ImObject::any, names.high, names.low};
-        (void)objectName(txn, object, name); // it is "?" then
+        (void)objectName(txn, object, name); // "?" on failure
         return name;
     }
     std::string high = outDisplayName(names.high), low = outDisplayName(names.low);
@@ -118,7 +118,7 @@ ImPolicyNames imResolveMsgNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_
 
 // ---- Versions ------------------------------------------------------------------------------------------------------
 
-// All versions of the file that the row is one of, the active one first, then from the newest to the oldest.
+// All versions of the same file, the active one first, then from the newest to the oldest.
 static ImRc readVersions(tmTxnDesc* txn, const BackupObject& of, std::vector<BackupObject>& versions)
 {
     for (const ImState state : {ImState::active, ImState::inactive}) {

@@ -1,5 +1,5 @@
-// Objects as messages name them, when only their ids are at hand. What cannot be found any more has a text that stands
-// for it, so that a message is always complete.
+// Names of objects for messages, found by their ids. Missing names are replaced by a text, so that a message is always
+// complete.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 
 #include "inventory/im.h"
 
-struct ImObjectNames { // ready to be shown
+struct ImObjectNames { // for display
     ImCopy copy = ImCopy::any;
     std::uint32_t fs = 0;
     std::string node{}, filespace{}, object{};
@@ -16,7 +16,7 @@ struct ImObjectNames { // ready to be shown
 [[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, std::uint64_t id, ImObjectNames& names); // imNotFound
 [[nodiscard]] ImRc imResolveObject(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& names);
 
-struct ImObjectInfo : ImObjectNames { // a backup's kind also tells its state: "Backup (Active)"
+struct ImObjectInfo : ImObjectNames { // `kind` includes the state: "Backup (Active)"
     std::uint32_t version = 0;        // 1: the newest
     std::uint32_t versions = 0;
 };
@@ -24,13 +24,13 @@ struct ImObjectInfo : ImObjectNames { // a backup's kind also tells its state: "
 
 std::string imBuildDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames& names);
 
-// For messages on how objects are kept. Says what it cannot find, and calls it "(?Unknown?)".
+// For messages about retention. Missing names are reported and replaced by "(?Unknown?)".
 struct ImPolicyNames {
     std::string node{}, filespace{}, domain{}, managementClass{};
 };
 ImPolicyNames imResolveMsgNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::uint32_t managementClass);
 
-// The versions of a backed-up file: all, and those that were stored with this one or after it. imNotFound.
+// The number of a file's versions: all, and those stored since this one. imNotFound.
 struct ImVersionCounts {
     std::uint32_t notOlder = 0, all = 0;
 };

@@ -1,7 +1,7 @@
-// Running restores. Their sessions take the objects in batches, each of which is found by a short query, so that the
-// filespace is not held while clients receive, and sent in the order in which it lies on disk. What a session does not
-// send, another one does. What lies on sequential volumes is listed. The row of a restore says where the search goes on
-// when the restore is taken up again: what was found before that is sent, or listed.
+// Running restores. Sessions take the objects in batches. Each batch is found by a short query, so that the filespace
+// is not locked while clients receive data, and is sorted by the place on disk. A batch that a session does not finish
+// is sent by another one. Objects on sequential volumes are put on a list. The restore's row has the position from
+// which the search continues after an interruption; all objects before it have been sent or listed.
 #include "inventory/imrestore.h"
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 #include <set>
 #include <tuple>
 
-#include "bitfile/bforders.h" // files come back in the order of their volumes
+#include "bitfile/bforders.h" // files are sent in the order of their volumes
 #include "inventory/im_private.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
@@ -24,16 +24,16 @@
 #include "messages/bitfile.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names that are searched at once
+static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names per step of the search
 
 struct RestorePoint {
     Phase phase = Phase::at;
-    std::uint64_t id = 0;            // 0: at the begin
-    ImState state = ImState::active; // which it had when it was found
-    bool isSecond = false;           // with a point in time: all has been searched once
+    std::uint64_t id = 0;            // 0: at the beginning
+    ImState state = ImState::active; // at the time when it was found
+    bool isSecond = false;           // only with a point in time: the second search
 };
 
-// Older servers did not write the state. Their restores begin anew: rather some objects come twice.
+// Older servers did not store the state. Their restores start again, and some objects are sent twice.
 static RestorePoint pointOf(const RestoreSession& row)
 {
     if (!row.restartState2) return {};
@@ -43,16 +43,16 @@ static RestorePoint pointOf(const RestoreSession& row)
 
 struct ImRestoreBatch {
     struct Entry : ImRestoreObject {
-        std::optional<RestoreObject> listed{}; // its row
+        std::optional<RestoreObject> listed{}; // its row in the list
     };
     std::vector<Entry> objects{};
-    RestorePoint begin{};                   // where it is found again
-    bool isListed = false;                  // all that was not sent then
-    bool isLeft = false;                    // by a session that has ended
-    std::size_t taken = 0;                  // by the session that has it
-    std::size_t sent = 0;                   // in transactions that have committed
-    bool isCommitting = false;              // and it is not known yet
-    const ImRestoreShare* holder = nullptr; // null: it waits for somebody
+    RestorePoint begin{};                   // where the search finds it again
+    bool isListed = false;                  // objects that are not sent yet are listed
+    bool isLeft = false;                    // by a finished session
+    std::size_t taken = 0;                  // by the present session
+    std::size_t sent = 0;                   // in committed transactions
+    bool isCommitting = false;              // the result is not known yet
+    const ImRestoreShare* holder = nullptr; // null: waits for a session
 };
 using Batch = std::shared_ptr<ImRestoreBatch>;
 
@@ -65,22 +65,22 @@ public:
     {
     }
 
-    // Gives the session the next batch; null: it would have to wait for others. imEnd, imCancelled.
+    // Gives the session the next batch; null: it must wait for others. imEnd, imCancelled.
     ImRc take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded, Batch& batch);
-    // As if the session had sent all that it has taken.
+    // Records all objects taken by the session as sent.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
     void handBack(const ImRestoreShare& holder);
-    std::uint16_t takeNewVolumes(); // how many have been found that nobody was told of
+    std::uint16_t takeNewVolumes(); // number of volumes found since the last call
 
-    const RestoreSession row;    // as it is stored
-    const RestoreSession wanted; // with its texts in full
-    const bool isStored;         // false: there was no room for the row, and it cannot be taken up again
+    const RestoreSession row;    // as stored
+    const RestoreSession wanted; // with complete texts
+    const bool isStored;         // false: for lack of space; the restore cannot be continued later
 
     mutable pkMutex mutex{"&(ctlP->mutex)", LockRank::restore};
     pkCondition changed;
     int sessions GUARDED_BY(mutex) = 0;
     bool isGivenUp GUARDED_BY(mutex) = false, isForgotten GUARDED_BY(mutex) = false;
-    std::vector<Batch> unsent GUARDED_BY(mutex); // in the order in which they were found
+    std::vector<Batch> unsent GUARDED_BY(mutex); // in the order of the search
 
 private:
     struct Step { // of the search
@@ -107,22 +107,22 @@ private:
     RestorePoint pointWithout(const ImRestoreShare* holder) const REQUIRES(mutex);
     ImRc writePoint(tmTxnDesc* txn, const RestorePoint& next);
 
-    // Whoever has the latch may use what follows, and change the points under the mutex.
+    // The following members belong to the holder of the latch, who changes `point` only with the mutex.
     XLatch searching GUARDED_BY(mutex);
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
-    std::size_t namesAtOnce = batchSize; // the first steps are short: clients wait for them
-    std::set<std::uint32_t> volumes;     // which it needs
-    bool isOpen = false;                 // the list has what was stored
-    RestorePoint point;                  // how far the search is
+    std::size_t namesAtOnce = batchSize; // small at first, since clients are waiting
+    std::set<std::uint32_t> volumes;     // that are needed
+    bool isOpen = false;                 // the stored list has been read
+    RestorePoint point;                  // the position of the search
 
     ImRestoreList list GUARDED_BY(mutex);
     std::uint64_t objectsListed GUARDED_BY(mutex) = 0, objectsRead GUARDED_BY(mutex) = 0;
     std::atomic<std::uint16_t> volumeCount{0};
-    std::uint16_t toldVolumes GUARDED_BY(mutex) = 0; // of them, to the client
+    std::uint16_t toldVolumes GUARDED_BY(mutex) = 0; // number of volumes reported to the client
 };
 
-// ---- What runs -----------------------------------------------------------------------------------------------------
+// ---- Running restores ----------------------------------------------------------------------------------------------
 
 static pkMutex chainMutex("&IMV->chainMutex", LockRank::restores);
 static std::map<Date, std::shared_ptr<ImRestore>> runningRestores GUARDED_BY(chainMutex);
@@ -153,15 +153,15 @@ void imWakeRestores()
 
 enum Wanted : std::uint8_t { filesAndDirectories = 0, onlyDirectories = 1, onlyFiles = 2 }; // fixed: stored
 
-// The caller has locked the filespace. One that is being deleted has nothing for a query, and that must not be taken
-// for the end of the restore.
+// Makes the query for the next step. The caller has locked the filespace. Fails if that is being deleted, since the
+// empty result would look like the end of the restore.
 ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
 {
     const bool takesWay = wanted.subdirectories != 0;
     query = {.node = wanted.node, .fs = wanted.fs, .high = wanted.high, .low = wanted.low};
     char delimiter;
     if (const ImRc rc = imGetFsDirDelimiter(txn, wanted.node, wanted.fs, delimiter)) return rc;
-    if (!delimiter) delimiter = wanted.high.starts_with('\\') ? '\\' : '/'; // the client has not said it
+    if (!delimiter) delimiter = wanted.high.starts_with('\\') ? '\\' : '/'; // not set by the client
     if (wanted.objectClass == onlyDirectories) query.types = static_cast<ImBackupTypes>(ImObject::directory);
     if (wanted.objectClass == onlyFiles && !takesWay) query.types = static_cast<ImBackupTypes>(ImObject::file);
     if (wanted.pointInTime.isNone()) query.state = ImState::active;
@@ -172,7 +172,7 @@ ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
     return imOk;
 }
 
-// An object that is gone since has no names any more; then the search begins anew, and the client gets some objects
+// Finds the position by its object. If that was deleted, the search starts again, and the client gets some objects
 // twice.
 ImRc ImRestore::findPlace(tmTxnDesc* txn)
 {
@@ -181,12 +181,12 @@ ImRc ImRestore::findPlace(tmTxnDesc* txn)
     ImRc rc = ImGetBackupRow(txn, point.id, last);
     if (!rc) rc = ImFetchLongName(txn, last.node, last.fs, last.high, last.low);
     if (rc && rc != imNotFound) return rc;
-    if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low}; // it may have been replaced
+    if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low}; // it may be inactive now
     hasPlace = true;
     return imOk;
 }
 
-// A difference is of use only behind the version that it was made from.
+// A difference is sent directly after its base.
 static ImRc addWithBase(tmTxnDesc* txn, BackupObject&& backup, std::vector<ImRestoreBatch::Entry>& objects)
 {
     const bool isDelta = backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
@@ -214,7 +214,7 @@ void ImRestore::needVolume(tmTxnDesc* txn, std::uint32_t volume)
     IssueVolNeededMsg(txn, volume, row.number);
 }
 
-// What lies together on disk is read once.
+// Sorts objects by their place on disk, so that adjacent ones are read together.
 static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObject*>>& onDisk,
                        std::vector<ImRestoreBatch::Entry>& objects)
 {
@@ -227,8 +227,8 @@ static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObje
     return imOk;
 }
 
-// With a point in time the inactive versions come first. Those that have become inactive since the restore began are
-// searched at the end: their dates tell, which ascend in a filespace.
+// Searches the next batch. With a point in time, inactive versions are searched first. Versions that became inactive
+// during the restore are searched at the end; they are recognised by their dates, which ascend within a filespace.
 ImRc ImRestore::find(Step& step)
 {
     tmTxn txn(HERE);
@@ -246,14 +246,14 @@ ImRc ImRestore::find(Step& step)
     };
     BfOrders orders;
     std::deque<BackupObject> rows;
-    std::vector<std::pair<BfOrder, BackupObject*>> onDisk; // of them
+    std::vector<std::pair<BfOrder, BackupObject*>> onDisk; // objects in `rows`
     std::size_t examined = 0;
     ImRc rc;
     while (!(rc = query.next())) {
         const BackupObject& found = query.row();
         const bool isSame = isAtPlace(found);
         if (isSame && !examined && point.phase == Phase::behind) continue;
-        if (!isSame && examined >= namesAtOnce) break; // versions of one name stay together
+        if (!isSame && examined >= namesAtOnce) break; // all versions of a name are in one step
         const bool isOnWay = found.type == ImObject::directory && wanted.objectClass == onlyFiles;
         at = ImBackupPlace{found.state, found.type, found.high, found.low};
         step.end.id = found.id;
@@ -278,7 +278,7 @@ ImRc ImRestore::find(Step& step)
     return addInOrder(txn, onDisk, step.batch->objects);
 }
 
-// What has been listed or found by its id. Nothing is added when it has been deleted since.
+// Adds an object from the list, or one found by its id. Does nothing if it was deleted.
 ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
 {
     BackupObject backup;
@@ -288,10 +288,10 @@ ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreB
     return rc == imNotFound ? imOk : rc ? rc : addWithBase(txn, std::move(backup), objects);
 }
 
-// A restore must not need the room that the database or its log does not have.
+// A restore must also work if the database or its log is full.
 static bool isFull(ImRc rc) { return rc == imNoLogSpace || rc == imNoDbSpace; }
 
-// What cannot be listed is sent at once, though volumes are then read several times.
+// Sends objects that cannot be listed at once, although volumes may have to be read several times.
 ImRc ImRestore::takeAlong(Step& step)
 {
     const tmTxn txn(HERE);
@@ -335,7 +335,7 @@ void ImRestore::add(const Step& step)
 
 // ---- The list ------------------------------------------------------------------------------------------------------
 
-// Older releases left some that do not count.
+// Reads the stored list. Older releases may have left entries that do not count.
 ImRc ImRestore::openList()
 {
     const bool counts = row.restartState1.value_or(0) != 0;
@@ -379,11 +379,11 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
     return rc ? rc : imCommit(HERE, txn);
 }
 
-// Lists all that has been found and not sent, so that the restore goes on behind it. What sessions have left comes
-// first when it is taken up again: the client may have some of it already.
+// Lists all objects that were found and not sent, so that the search can continue behind them. Objects left by finished
+// sessions come first when the restore is continued, since the client may have some of them already.
 ImRc ImRestore::store(const Step* step)
 {
-    const tmTxn sending(HERE); // nobody commits meanwhile
+    const tmTxn sending(HERE); // keeps other sessions from committing
     if (!sending) return imNoMemory;
     if (const ImRc rc = LockObjects(sending, row.node, row.fs, LockMode::exclusive)) return rc;
     std::vector<Batch> batches;
@@ -401,7 +401,7 @@ ImRc ImRestore::store(const Step* step)
             for (std::size_t i = batch->sent; i < batch->objects.size(); i++) {
                 ImRestoreBatch::Entry& entry = batch->objects[i];
                 const bool isInPlace = entry.listed && !(batch->isLeft && entry.listed->volume);
-                if (entry.isBase || isInPlace) continue; // a base is found by its delta
+                if (entry.isBase || isInPlace) continue; // a base is found by its difference
                 if (entry.listed) old.push_back(*entry.listed);
                 rows.push_back({row.stamp, 0, 0, 0, 0, entry.backup.id});
                 entries.push_back(&entry);
@@ -440,7 +440,7 @@ ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batc
     batch = std::make_shared<ImRestoreBatch>();
     batch->holder = &holder;
     batch->isListed = true;
-    unsent.push_back(batch); // others see that somebody is at it
+    unsent.push_back(batch); // shows others that the work is not finished
     std::vector<RestoreObject> rows;
     std::vector<ImRestoreBatch::Entry> objects;
     ImRc rc;
@@ -459,7 +459,7 @@ ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batc
 ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded,
                      Batch& batch)
 {
-    static constexpr std::uint64_t lead = 8; // so far ahead is the search that few volumes are read again
+    static constexpr std::uint64_t lead = 8; // the search is so far ahead that few volumes are read twice
     const Locked lock(mutex);
     for (;;) {
         if (isGivenUp || hasSessionEnded()) return imCancelled;
@@ -485,7 +485,7 @@ ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::func
             batch = nullptr;
             return imOk;
         } else {
-            (void)changed.waitFor(mutex, 1000); // nobody tells that the client is gone
+            (void)changed.waitFor(mutex, 1000); // wakes up regularly, since a lost client is not signalled
             continue;
         }
         changed.broadcast();
@@ -501,7 +501,8 @@ RestorePoint ImRestore::pointWithout(const ImRestoreShare* holder) const
     return point;
 }
 
-// The caller has locked the objects. When the restore is given up, another one can have taken its row.
+// Stores the position of the search. The caller has locked the restore's objects. After a cancellation the row may
+// belong to another restore.
 ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
 {
     RestoreSession now = row;
@@ -539,7 +540,7 @@ ImRc ImRestore::record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::
 
 void ImRestore::handBack(const ImRestoreShare& holder)
 {
-    bool mustStore; // what is left; or that nothing is, as the search can end after the last transaction
+    bool mustStore; // unfinished batches, or the end of the search
     {
         const Locked lock(mutex);
         mustStore = isSearched();
@@ -592,7 +593,7 @@ void ImRestoreShare::recordIn(tmTxnDesc* txn)
 {
     ImTxn* const part = ImParticipate(txn);
     if (!part) return;
-    part->restoreStep = [this](ImTxn& at) { // without room, it would send more of it again than it needs
+    part->restoreStep = [this](ImTxn& at) { // without space the commit is allowed; more is sent again later
         const ImRc rc = restore->record(at.txn, *this, batches);
         return !rc || isFull(rc);
     };
@@ -616,11 +617,11 @@ void ImRestoreShare::forget()
     restore->isForgotten = true;
 }
 
-// ---- Begin and end -------------------------------------------------------------------------------------------------
+// ---- Sessions ------------------------------------------------------------------------------------------------------
 
 static ImRc endTransaction(SourceLine place, tmTxn& txn, ImRc rc) { return rc ? rc : imCommit(place, txn); }
 
-// Behind the last session. Whoever joins has locked the rows, too.
+// Called at the end of a session; the last one ends the restore. A session that joins has locked the rows, too.
 static void leave(const std::shared_ptr<ImRestore>& restore)
 {
     tmTxn txn(HERE);
@@ -660,7 +661,8 @@ static std::set<Date> runningStamps()
     return stamps;
 }
 
-// Whoever names no running restore wants everything, not a part of it. Older clients cannot name one.
+// Begins, joins or continues a restore. A client that does not name one wants all objects; older clients cannot name
+// one.
 static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
 {
     RestoreSession row = request.restore;
@@ -673,7 +675,7 @@ static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_p
         const bool isEnding = restore && isGivenUp(*restore);
         if (restore && !isEnding)
             return request.isShared || !options.additionalRestoreSessions ? imRestoreRuns : imExists;
-        rc = imLeaveRestore(txn, row); // its end is not written, or could not be
+        rc = imLeaveRestore(txn, row); // ended, but its row does not say so
         row = request.restore;
         if (isEnding) row.stamp = {};
         if (!rc) rc = imEnterRestore(txn, row, runningStamps());
@@ -714,7 +716,7 @@ ImRc imCancelRestore(const RestoreSession& row)
         const Locked lock(restore->mutex);
         restore->isGivenUp = true;
         restore->changed.broadcast();
-        if (restore->sessions) return imOk; // else its last one is just writing its row
+        if (restore->sessions) return imOk; // else its last session is ending
     }
     tmTxn txn(HERE);
     ImRc rc = txn ? LockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
@@ -739,5 +741,5 @@ ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp, std::optiona
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     }
     if (found) return imCancelRestore(*found);
-    return isOthers || number ? imNotFound : imOk; // one that is gone has ended
+    return isOthers || number ? imNotFound : imOk; // a missing one has ended
 }

@@ -1,7 +1,7 @@
-// Restores without a query: a client says once what it wants back, and the server finds the objects. Several sessions
-// of the client can share the work. How far it is lasts with the transactions in which objects are sent, so that a
-// restore can go on after an interruption. Until then, or until it is older than its option allows, its filespace keeps
-// what it has.
+// Restores without a query: the client sends its selection once, and the server finds the objects. Several sessions of
+// the client can share the work. Progress is committed with the transactions in which objects are sent, so that an
+// interrupted restore can be continued. Until that happens, or the time set by an option is over, nothing in its
+// filespace is deleted.
 #pragma once
 
 #include <functional>
@@ -14,13 +14,13 @@
 
 // ---- Known restores ------------------------------------------------------------------------------------------------
 
-// Each has a row: a running one with the number of its session, an interrupted one with a negative number. Patterns and
-// options that are too long for the row stand elsewhere.
+// A running restore's row has the number of its session, an interrupted one's a negative number. Long patterns and
+// options are stored as long texts.
 inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >= 0 || row.fromActive || row.sinkCount; }
-// Puts them in place of their references. imNotFound: the restore has ended since the row was read.
+// Replaces references with the texts. imNotFound: the restore has ended meanwhile.
 [[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
 
-struct ImRestoreClient { // a session's node, and its user; empty: all of them
+struct ImRestoreClient { // a session's node and user; empty: all users
     std::uint32_t node = 0;
     std::string owner{};
     bool owns(const RestoreSession& row) const
@@ -29,32 +29,32 @@ struct ImRestoreClient { // a session's node, and its user; empty: all of them
     }
 };
 
-// These end a restore for good: a running one soon, by itself. imNotFound: it is somebody else's, or none has the
-// number.
+// Both cancel a restore for good. A running restore ends soon after the call. imNotFound: no such number, or another
+// client's restore.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
                                        std::optional<std::int32_t> number = {});
 
-// At the start: none is running.
+// Called at the start, when no restore is running.
 [[nodiscard]] ImRc imResetRestoreSessions(tmTxnDesc* txn);
-// Forgets those that are older than their option says, in a transaction of its own.
+// Deletes interrupted restores that are older than the option allows. Commits at once.
 void imPurgeExpiredRestores();
 
-// Before anything in a filespace expires, moves or is deleted with it. imLockConflict: a restore, by whichever node,
-// runs there or can be taken up again, and has not sent everything yet. A caller that replaces a backup, or
-// makes it inactive, gives its names: then only the node's own restores count, and only those that bring it.
+// To be called before objects in a filespace expire, are moved or deleted. imLockConflict: an unfinished restore of any
+// node needs the filespace. With `names`, for replacing or deactivating a backup, only restores of the same node that
+// include this name count.
 [[nodiscard]] ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
                                    const StoredNames* names = nullptr);
 
 // ---- A running restore ---------------------------------------------------------------------------------------------
 
 struct ImRestoreObject {
-    BackupObject backup{};  // with its full names
-    std::uint64_t base = 0; // of a delta, and of its base, which comes right before it; 0: neither
+    BackupObject backup{};  // with full names
+    std::uint64_t base = 0; // for a difference and the base sent before it; else 0
     bool isBase = false;
 };
 
-class ImRestoreShare // of one session in the work; its end hands back what has not been sent
+class ImRestoreShare // a session's part in a restore; unsent objects are left to others at its end
 {
 public:
     ImRestoreShare(std::shared_ptr<class ImRestore> restore, std::function<bool()> hasSessionEnded);
@@ -63,16 +63,16 @@ public:
     ImRestoreShare& operator=(const ImRestoreShare&) = delete;
 
     Date stamp() const;
-    std::uint16_t takeNewVolumes(); // sequential ones that it needs, and of which no session's client knows
-    // The object stays until the next call. Null: the next call waits for what others may leave to it, so that the
-    // session commits what it has sent, and lays down what others may wait for. imEnd: all is sent, by whomever;
-    // imCancelled.
+    std::uint16_t takeNewVolumes(); // the number of sequential volumes not reported to the client yet
+    // The next object, valid until the next call. Null: the next call may wait for other sessions, so the session must
+    // commit what it has sent, and release its resources. imEnd: everything has been sent; imCancelled.
     [[nodiscard]] ImRc next(const ImRestoreObject*& object);
 
-    // When the transaction commits, everything up to the last object is sent; the second one says that it has.
+    // Records everything up to the last object as sent when the transaction commits. hasCommitted() must follow the
+    // commit.
     void recordIn(tmTxnDesc* txn);
     void hasCommitted();
-    void forget(); // nobody needs to take the restore up again
+    void forget(); // the restore need not be continued later
 
 private:
     const std::shared_ptr<class ImRestore> restore;
@@ -80,13 +80,13 @@ private:
     bool mayWait = false;
     std::vector<std::shared_ptr<struct ImRestoreBatch>> batches{}; // since the last commit
 };
-void imWakeRestores(); // after a session has ended
+void imWakeRestores(); // called when a session has ended
 
 struct ImRestoreRequest {
-    RestoreSession restore{}; // with its texts in full; a stamp names one that runs or was interrupted
-    bool isShared = false;    // the client knows restores with several sessions
+    RestoreSession restore{}; // with complete texts; the stamp names an existing restore
+    bool isShared = false;    // the client supports several sessions per restore
     std::function<bool()> hasSessionEnded{};
 };
-// Begins a restore, or takes up again or joins the one that the stamp names. imNotFound: that is somebody else's;
-// imRestoreRuns: another one brings the same.
+// Begins a restore, or joins or continues the one with this stamp. imNotFound: that is another client's; imRestoreRuns:
+// another restore has the same selection.
 [[nodiscard]] ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>& share);

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <tuple>
 
-#include "device/pvrclass.h" // people hear beforehand which volumes to mount
+#include "device/pvrclass.h" // tells which volumes must be mounted
 #include "inventory/im_private.h"
 #include "kernel/options.h"
 #include "messages/bitfile.h"
 #include "output/outmsg.h"
-#include "storage/sstables.h" // people know volumes by their names
+#include "storage/sstables.h" // the names of volumes
 
-// A volume that nobody knows any more is told when it is to be read.
+// Volumes that no longer exist are reported when they are read.
 void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
 {
     VolumeName name{volume};
@@ -59,7 +59,7 @@ void ImRestoreList::add(const RestoreObject& row)
     last = row;
 }
 
-// ---- Who reads what ------------------------------------------------------------------------------------------------
+// ---- Readers -------------------------------------------------------------------------------------------------------
 
 bool ImRestoreList::isFree(const ImRestoreRun& run) const
 {
@@ -67,7 +67,7 @@ bool ImRestoreList::isFree(const ImRestoreRun& run) const
                         [&run](const auto& one) { return one.second.isReading && one.second.volume == run.volume; });
 }
 
-// A session stays with its volume as long as more is found there.
+// A session continues with its volume as long as there are more objects on it.
 ImRestoreReader* ImRestoreList::take(const void* session)
 {
     Reader& mine = readers.try_emplace(session, stamp).first->second;
@@ -116,7 +116,7 @@ std::vector<ImRestoreRun> ImRestoreReader::left() const
 
 bool ImRestoreReader::isLater(const Open& a, const Open& b) { return placeOf(b.rows.back()) < placeOf(a.rows.back()); }
 
-// Those that have no rows any more are at their end.
+// Runs without further rows are finished.
 ImRc ImRestoreReader::openRuns(tmTxnDesc* txn)
 {
     static constexpr std::size_t rowsAtOnce = 32;

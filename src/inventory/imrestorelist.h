@@ -1,27 +1,27 @@
-// The objects of a restore that are not sent as soon as they are found: those on sequential volumes, and what an
-// interruption has left. Their rows stay until they are sent, volume by volume and in the order in which they lie
-// there. Memory has only the runs: of each the rows follow one another, are of one volume, and are in this order.
+// The objects of a restore that are sent later: those on sequential volumes, and those left by an interruption. They
+// are stored as rows, and sent by volume in the order of their places. Only runs are kept in memory: consecutive rows
+// for one volume that are in this order.
 #pragma once
 
 #include <cstdint>
 #include <map>
 #include <vector>
 
-#include "bitfile/bf.h" // the order of their volumes
+#include "bitfile/bf.h" // the order of reading
 #include "inventory/im.h"
 
-// Tells people that a volume is to be put in place; of a FILE class only when they want to know it.
+// Reports that a volume must be mounted; FILE volumes only if an option demands it.
 void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session);
 
 struct ImRestoreRun {
     std::uint32_t volume = 0, next = 0, last = 0; // sequence numbers
 };
 
-class ImRestoreReader // merges the runs of a volume, for one session
+class ImRestoreReader // merges the runs of one volume, for one session
 {
 public:
     explicit ImRestoreReader(Date stamp) : stamp(stamp) {}
-    // So many more rows; none: these were all. After a failure they are the caller's, too.
+    // Adds at most `most` further rows; none: the end. After a failure these belong to the caller, too.
     [[nodiscard]] ImRc read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows);
 
     void add(const ImRestoreRun& run) { runs.push_back(run); }
@@ -30,7 +30,7 @@ public:
 private:
     struct Open {
         ImRestoreRun run{};
-        std::vector<RestoreObject> rows{}; // its next ones, from the end on
+        std::vector<RestoreObject> rows{}; // the next rows, in reverse order
     };
     static bool isLater(const Open& a, const Open& b);
     [[nodiscard]] ImRc openRuns(tmTxnDesc* txn);
@@ -45,21 +45,20 @@ class ImRestoreList
 public:
     explicit ImRestoreList(Date stamp) : stamp(stamp) {}
 
-    // In transactions of its own, when nobody else knows the list. What an interruption leaves of it goes with the next
-    // expiration.
+    // Deletes the stored rows in its own transactions, when no other session uses the list. After an interruption the
+    // next expiration deletes the rest.
     ImRc clear() const;
 
-    // All of these are guarded by the restore's mutex. Rows get their numbers first, and are added when they are
-    // stored.
+    // The following functions require the restore's mutex. Rows must be numbered, then stored, and then added.
     void number(std::vector<RestoreObject>& rows);
     void add(const RestoreObject& row);
-    // Each volume has one reader at a time, which the session uses without the mutex, until it is at its end or
-    // released. Null: there is nothing for it.
+    // The reader for a volume that no other session is reading. It is used without the mutex, until the end of the
+    // volume or release(). Null: there is no such volume.
     ImRestoreReader* take(const void* session);
     void isAtEnd(const void* session) { readers.at(session).isReading = false; }
     void giveBack(const std::vector<RestoreObject>& rows);
     void release(const void* session);
-    bool hasMore() const; // for whomever
+    bool hasMore() const; // for any session
 
 private:
     struct Reader {
@@ -71,9 +70,9 @@ private:
     bool isFree(const ImRestoreRun& run) const;
 
     Date stamp;
-    RestoreObject last{}; // that was added
+    RestoreObject last{}; // the last row added
     std::uint32_t lastNumber = 0;
-    std::vector<ImRestoreRun> runs;        // that nobody reads
+    std::vector<ImRestoreRun> runs;        // without a reader
     std::map<const void*, Reader> readers; // by session
 };
 
@@ -81,5 +80,5 @@ struct ImRestoreFound {
     std::uint64_t id = 0;
     BfOrder order{};
 };
-// Adds their rows, in the order of their places.
+// Adds the objects' rows, sorted by place.
 void imListFound(Date stamp, std::vector<ImRestoreFound> found, std::vector<RestoreObject>& rows);

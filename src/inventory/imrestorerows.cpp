@@ -1,4 +1,4 @@
-// What is stored of restores. All changes are made under the lock of all restores, but for a restore's own progress.
+// The stored rows of restores. All changes require the lock of all restores, except a restore's own progress.
 #include "inventory/imrestorerows.h"
 
 #include "inventory/im_private.h"
@@ -30,7 +30,7 @@ ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode 
 
 static ImTextOwner ownerOf(const RestoreSession& row, ImLongText kind) { return {row.node, row.fs, kind}; }
 
-// Restores of the same path have the same text.
+// Stores a long text and replaces it with a reference. Restores of the same path share the text.
 static ImRc storeName(tmTxnDesc* txn, const ImTextOwner& owner, std::size_t longest, std::string& name)
 {
     if (name.size() <= longest && !imLooksLikeLongObject(name)) return imOk;
@@ -66,7 +66,7 @@ static ImRc removeName(tmTxnDesc* txn, const RestoreSession& removed, ImLongText
     if (!imIsLongObject(removed.*name)) return imOk;
     int rc;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, removed.node, removed.fs))
-        if (row.*name == removed.*name) return imOk; // another one needs it
+        if (row.*name == removed.*name) return imOk; // used by another restore
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     return DeleteLongObject(txn, ownerOf(removed, kind), removed.*name);
 }
@@ -104,14 +104,14 @@ ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
 }
 
-// Clients know a restore by its stamp: the second in which it began, or the last one before that was free. Versions
-// that become inactive later have no earlier date.
+// The stamp by which clients know a restore: the present second or, if it is taken, the last free one before. So
+// versions deactivated later never have an earlier date.
 ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 {
     int rc;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
-    RestoreObject left; // of one that has just ended
+    RestoreObject left; // of a restore that has just ended
     for (stamp = LocalDate(); taken.count(stamp) || !(rc = restoreObjects.first(txn, left, stamp));)
         stamp = AddSeconds(stamp, -1);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
@@ -130,7 +130,7 @@ static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row, const std::set<Da
 ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
 {
     row.fromActive = row.sinkCount = 1;
-    const RestoreSession wanted = row; // with its texts in full
+    const RestoreSession wanted = row; // with complete texts
     if (const ImRc rc = storeNames(txn, row)) return rc;
     RestoreSession stored = row;
     const int rc = restoreSessions.fetch(txn, stored);
@@ -143,8 +143,8 @@ ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
     if (stored.stamp != row.stamp) {
         if (const ImRc failed = DelRestoreObjects(txn, stored)) return failed;
         row = wanted;
-        if (const ImRc failed = storeNames(txn, row)) return failed; // the same texts may have gone with it
-        // Its client may still end the old one.
+        if (const ImRc failed = storeNames(txn, row)) return failed; // the shared texts may have been deleted
+        // the client may still cancel the old restore by its stamp
         taken.insert(stored.stamp);
         return insertRestore(txn, row, taken);
     }
@@ -171,7 +171,7 @@ ImRc imResetRestoreSessions(tmTxnDesc* txn)
     return imOk;
 }
 
-// The rows of some say that they run, though they have ended: there was no room to write it.
+// Rows may be marked as running although the restore has ended, if there was no space to update them.
 static bool isExpired(const RestoreSession& row)
 {
     return !imRunsRestore(row.stamp) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
@@ -192,7 +192,7 @@ static ImRc forgetExpired()
     return imCommit(HERE, txn);
 }
 
-// Lists whose restore is gone. Each restore is known before it has one.
+// Finds lists without a restore. A restore's row always exists before its list.
 static ImRc findLeft(std::set<Date>& stamps)
 {
     const tmTxn txn(HERE);
@@ -221,9 +221,9 @@ void imPurgeExpiredRestores()
         if (ImRestoreList(stamp).clear()) return;
 }
 
-// ---- What restores need --------------------------------------------------------------------------------------------
+// ---- Filespaces in use ---------------------------------------------------------------------------------------------
 
-// A client that has everything may never end its restore: a restored system starts anew.
+// A restore that has sent everything does not count, even if its client never ended it.
 static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
 {
     if (isExpired(row)) return imOk;
@@ -235,9 +235,9 @@ static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects) : imLockConflict;
 }
 
-// Asked for each backup: mostly one look tells that there is none. The caller's transaction goes on to lock filespaces,
-// so that it must not lock the restores itself. A node cannot see or end those of others, so they don't keep it from
-// storing.
+// Called for every backup, so the first read usually shows that there is no restore. Must not lock the restores, since
+// the caller locks filespaces afterwards. Restores of other nodes do not prevent storing, since the node can neither
+// see nor cancel them.
 ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;

@@ -1,4 +1,4 @@
-// The rows of restores, for whoever has locked them.
+// The rows of restores. Callers must have locked them.
 #pragma once
 
 #include <set>
@@ -6,17 +6,17 @@
 #include "db/tm.h"
 #include "inventory/imrestore.h"
 
-enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: stored; where the search goes on
+enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: stored; relative to the last object
 
-// All of them; with the intent, single rows whose filespace is locked, too.
+// LockRestoreSession locks all restores or, with intent, allows locking those of one filespace with LockObjects.
 [[nodiscard]] ImRc LockRestoreSession(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc LockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
 
-// A new restore, or the interrupted one that the stamp names, gets its session's number. The row has its texts as they
-// are stored then, and the stamp by which its client knows it, which is none of those that are taken. imExists: one of
-// the same path runs, which the row is then.
+// Inserts a new restore, or continues the interrupted one with this stamp, with the number of the session in `row`.
+// Then `row` has the texts as stored, and the stamp for the client, which is not in `taken`. imExists: a restore of the
+// same path is running, and `row` is its row.
 [[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
-[[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken); // for one that has no row
+[[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken); // for a restore without a row
 bool imRunsRestore(const Date& stamp);                                                 // whatever its row says
-[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);                 // it was interrupted
-[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row);       // but for its list
+[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);                 // marks it as interrupted
+[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row);       // without its list

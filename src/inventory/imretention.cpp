@@ -1,5 +1,5 @@
-// Retention and hold of archives. Who changes them holds what a deletion holds, so that an archive cannot go while it
-// is being put on hold.
+// Retention and hold of archives. Changes take the same locks as a deletion, so that an archive cannot be deleted while
+// it is put on hold.
 #include "inventory/imretention.h"
 
 #include "command/admdate.h"
@@ -12,7 +12,7 @@
 #include "output/trace.h"
 #include "policy/policy.h"
 
-// ---- May it be deleted? --------------------------------------------------------------------------------------------
+// ---- Checks --------------------------------------------------------------------------------------------------------
 
 static bool hasPassed(const Date& since, std::uint16_t days)
 {
@@ -31,7 +31,7 @@ static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
     if (kept->least && !hasPassed(archive.inserted, *kept->least)) return imRetained;
     ExpiringObject begin;
     const ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
-    if (rc) return rc == imNotFound ? imRetained : rc; // it has not begun
+    if (rc) return rc == imNotFound ? imRetained : rc; // the retention has not begun
     return hasPassed(begin.since, kept->days) ? imOk : imRetained;
 }
 
@@ -62,13 +62,13 @@ ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has)
 {
     has = false;
     if (ImLockInventory(txn, LockMode::intentShared) || ImLockNode(txn, node, LockMode::shared)) return imLockConflict;
-    ArchiveObject first; // object sets stand behind all others
+    ArchiveObject first; // object sets are sorted last
     const int rc = archiveObjects.first(txn, first, node);
     has = rc == tbOk && first.fs != imObjectSetFs;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-// ---- Begin and hold ------------------------------------------------------------------------------------------------
+// ---- Changes -------------------------------------------------------------------------------------------------------
 
 bool imIsRetInitRepairNeeded()
 {
@@ -80,7 +80,7 @@ ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& own
 {
     ArchiveObject archive;
     const ImRc found = imLockArchive(txn, id, owner.node, owner.name, archive);
-    if (found) return found == imIsSet ? imOk : found; // that of a set began with it
+    if (found) return found == imIsSet ? imOk : found; // began when the set was made
     ExpiringObject begin;
     ImRc rc = ImGetArchExpObjRow(txn, archive, begin);
     if (rc == imNotFound) {
@@ -104,7 +104,7 @@ ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwn
     return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::hold), DIAG_TB_UPDATE, archiveObjects);
 }
 
-// ---- How long yet? -------------------------------------------------------------------------------------------------
+// ---- Remaining time ------------------------------------------------------------------------------------------------
 
 static ImRc remainingDays(tmTxnDesc* txn, const ArchiveObject& archive, int& days)
 {

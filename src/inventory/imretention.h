@@ -1,5 +1,5 @@
-// What keeps an archive from being deleted: a hold, and while the server protects archives, the days for which its copy
-// group keeps it. These can begin with an event that its client tells.
+// Protects archives against deletion: by a hold and, on servers with archive retention protection, for the days given
+// by the copy group. The retention may begin with an event reported by the client.
 #pragma once
 
 #include <cstdint>
@@ -8,24 +8,24 @@
 
 #include "inventory/im.h"
 
-// imOk: it may be deleted; imRetained. imNoRetention: policy no longer tells how long it is to be kept.
+// imOk: may be deleted; imRetained. imNoRetention: the policy has no copy group for the archive.
 [[nodiscard]] ImRc CheckArchiveRetention(tmTxnDesc* txn, const StoredObject& archive);
-[[nodiscard]] ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id); // of any object; imNotFound
+[[nodiscard]] ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id); // for any object; imNotFound
 
-// Who asks for these; a part that is not given fits all.
+// The client that makes a request; empty fields match all.
 struct ImOwner {
     std::uint32_t node = 0;
     std::string_view name{};
 };
-bool imIsRetInitRepairNeeded(); // some archives may not know when theirs has begun
-// Begins the retention of an archive; a second time changes nothing. imNotFound, imWrongOwner, ...
+bool imIsRetInitRepairNeeded(); // the begin of some archives' retention may be missing
+// Begins the retention of an archive; has no effect if it has begun already. imNotFound, imWrongOwner, ...
 [[nodiscard]] ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner);
-// imHeldAlready; imIsSet: object sets cannot be held.
+// imHeldAlready; imIsSet: object sets cannot be put on hold.
 [[nodiscard]] ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner);
 
-// Whether the node has archives, not counting object sets. It gets none until the transaction ends.
+// Whether the node has archives, not counting object sets. None can be stored until the transaction ends.
 [[nodiscard]] ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has);
 
-// The most days for which one of these archives is to be kept from today on; for devices that keep files themselves.
+// The longest remaining retention of these archives in days, for devices that enforce it.
 [[nodiscard]] ImRc imGetRemainingArchiveRetention(tmTxnDesc* txn, std::span<const std::uint64_t> ids,
                                                   std::uint16_t& days);

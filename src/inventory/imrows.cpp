@@ -1,5 +1,5 @@
-// The rows of one object go together: the one by which its id is found, its own, and those that expiration, groups and
-// long names have of it. All but versions of the same file are found by their keys.
+// Deletes the rows of one object: by id and by name, and its rows for expiration, groups and long names. Except for
+// other versions of a file, all are found by their keys.
 #include "command/admnode.h"
 #include "db/icvolhist.h"
 #include "inventory/im_private.h"
@@ -24,7 +24,7 @@ static ImRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, s
     return imInternal;
 }
 
-// When only the object's own row is lost, a forced deletion takes what is left of it.
+// An object without a row by name is an error; a forced deletion removes the rest.
 static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc found, bool isForced)
 {
     if (found != imNotFound || !object.id) return found;
@@ -51,7 +51,7 @@ ExpiringObject imExpiringEntry(const BackupObject& row)
             row.id};
 }
 
-// The older versions of the file learn that it has no active one any more.
+// Records in the entries of the file's older versions that there is no active one.
 static ImRc clearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced)
 {
     int rc;
@@ -112,7 +112,7 @@ ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
     BackupObject row;
     ImTxn* const part = ImParticipate(txn);
     if (!part) return imNoMemory;
-    if (deletion.deactivated) row.state = ImState::inactive; // is looked for there first
+    if (deletion.deactivated) row.state = ImState::inactive; // searched first among inactive versions
     const ImRc found = ImGetBackupRow(txn, id, row, &object);
     hasData = object.size > 0;
     if (found) return removeWithoutOwnRow(txn, object, found, deletion.isForced);
@@ -135,7 +135,7 @@ ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
 
 // ---- Object sets ---------------------------------------------------------------------------------------------------
 
-// Object sets can lie on volumes together, in a container.
+// Counts the object sets in a container, which share volumes; stops at 2.
 static ImRc countSets(tmTxnDesc* txn, std::uint64_t container, int& count)
 {
     int rc;
@@ -152,7 +152,7 @@ static ImRc releaseVolumes(tmTxnDesc* txn, const ArchiveObject& set)
     int sets = 0;
     if (container)
         if (const ImRc rc = countSets(txn, container, sets)) return rc;
-    if (sets > 1) return imOk; // the others need them
+    if (sets > 1) return imOk; // other sets need the volumes
     std::string deviceClass;
     const ImSetKey volumes = imVolumesKey(set);
     switch (icDelObjectSetVols(txn, volumes.time, volumes.object, deviceClass)) {
@@ -188,7 +188,7 @@ static ImRc leaveDescriptions(tmTxnDesc* txn, const ArchiveObject& row, bool isF
 {
     ImTxn* const part = ImParticipate(txn);
     if (!part) return imNoMemory;
-    bool isConverted = imIsObjectSet(row.type); // they always have descriptions
+    bool isConverted = imIsObjectSet(row.type); // object sets always have entries
     if (!isConverted) {
         const ImRc rc = ImIsArchConverted(*part, row.node);
         if (rc && !isForced) return rc;
@@ -204,7 +204,7 @@ static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
     return rc ? unlessNotFound(rc) : removeRow(txn, expiringObjects, entry, row.id, false);
 }
 
-// Without these the archive is gone all the same, so that only what ends the transaction anyway ends the deletion.
+// Deletes the rest of a deleted archive's rows. Only errors that abort the transaction are failures.
 static ImRc cleanUpBehind(tmTxnDesc* txn, const ArchiveObject& row)
 {
     ImRc rc = imIsObjectSet(row.type) ? removeSetFilespaces(txn, row.id) : imOk;

@@ -1,5 +1,4 @@
-// A scan that is read row by row, over many calls. Whoever lets others change the table in between finds the next row
-// behind the last one all the same.
+// A scan that continues over several calls. If the table was changed in between, it continues at the next row.
 #pragma once
 
 #include <optional>

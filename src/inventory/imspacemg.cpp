@@ -1,5 +1,5 @@
-// Files that have migrated from their clients. Their clients know them by external ids, which are unique on the whole
-// server: one alone tells whose file it is and where it lies.
+// Space-managed files, which were migrated from clients. Clients identify them by external ids, which are unique on the
+// server, so an id is sufficient to find the node and filespace.
 #include "command/admsettings.h"
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
@@ -22,7 +22,7 @@ static bool takesFiles(std::uint32_t node, std::uint32_t managementClass)
     return found && found->technique != SpaceTechnique::none;
 }
 
-static ImRc insertRow(const TableBase& table, int rc) // a second one of the same name is the client's fault
+static ImRc insertRow(const TableBase& table, int rc) // a duplicate name is the client's error
 {
     return rc == tbExists ? imFileExists : imTableRc(HERE, rc, DIAG_TB_INSERT, table);
 }
@@ -77,7 +77,7 @@ ImRc imUpdateSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpace
     file.info = change.info.value_or(file.info);
     file.name = change.name.value_or(file.name);
     if (const ImRc rc = imStoreInfo(txn, file)) return rc;
-    if (const int rc = spaceManagedObjects.remove(txn, file)) // both texts change at once, or they may have no room
+    if (const int rc = spaceManagedObjects.remove(txn, file)) // one update after the other could exceed the row
         return imTableRc(HERE, rc, DIAG_TB_DELETE, spaceManagedObjects);
     const int rc = spaceManagedObjects.insert(txn, file);
     if (rc || !change.name) return imTableRc(HERE, rc, DIAG_TB_INSERT, spaceManagedObjects);

@@ -1,4 +1,4 @@
-// Files that have migrated from their clients: all of a filespace, or one by its external id.
+// Finds space-managed files: all in a filespace, or one by its external id.
 #pragma once
 
 #include <cstdint>
@@ -21,11 +21,11 @@ private:
 
     struct Rows;
     const std::unique_ptr<Rows> rows;
-    std::vector<SpaceManagedObject> piece; // others can change the filespace while it is handed out
+    std::vector<SpaceManagedObject> piece; // the filespace may be changed while it is delivered
     std::size_t given = 0;
     bool isAtEnd = false;
 };
 
-// The active one of the node. imNotFound; imWrongOwner: another node's.
+// Finds an active file by its external id. imNotFound; imWrongOwner: it belongs to another node.
 [[nodiscard]] ImRc imRtrvSpaceMg(tmTxnDesc* txn, std::uint32_t node, const std::string& externalId,
                                  SpaceManagedObject& file);

@@ -249,7 +249,7 @@ const Table<FsConversion> fsConversions{
     1,
     {&FsConversion::key, &FsConversion::restartId, &FsConversion::highId, nullptr, nullptr, nullptr}};
 
-// Nothing is kept in these.
+// Unused tables of older releases.
 static const TableBase others[] = {
     {"Sorted.Objects", {6, 4, 0}}, {"Compression.Test.Attrs", {3, 1, 0}}, {"Compression.Test.Status", {13, 1, 0}}};
 

@@ -1,6 +1,6 @@
-// The rows of the inventory: what nodes have stored, and where the parts of it are described. An object has a row in
-// "Object.Ids", by which it is found when only its id is known, and one in the table of its kind, which is sorted by
-// names. An object id of 0 stands for none. Names can be any bytes; one that ends with the Unicode tag is UTF-8.
+// The rows of the inventory. An object has a row in "Object.Ids", which is found by its id, and one in the table of its
+// kind, which is sorted by names. Object id 0 means none. Names can be any bytes; names that end with the Unicode tag
+// are UTF-8.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 #include "db/table.h"
 #include "kernel/date.h"
 
-// All numbers of these are fixed: stored and sent.
+// The values of these enumerations are fixed: stored and sent.
 enum class ImCopy : std::uint16_t { any = 0, backup = 1, archive = 2, spaceManaged = 4, objectSet = 5 };
 enum class ImObject : std::uint8_t {
     any = 0,
@@ -41,25 +41,25 @@ inline bool imIsObjectSet(ImObject type)
     return type == ImObject::objectSet || type == ImObject::objectSetDifference;
 }
 
-inline constexpr std::uint32_t imObjectSetFs = 0x3FFFFFFF; // where object sets live; it has no row
+inline constexpr std::uint32_t imObjectSetFs = 0x3FFFFFFF; // the filespace of all object sets; has no row
 inline constexpr std::size_t imLongestFsName = 1024, imLongestFsType = 32, imLongestFsInfo = 512;
-inline constexpr std::size_t imLongestHighName = 1024, imLongestLowName = 512; // long high ones: see the name tree
-inline constexpr const char* imLongNameMark = "$$OBJ_NMT$$"; // their high name; the low one is a number in that tree
+inline constexpr std::size_t imLongestHighName = 1024, imLongestLowName = 512; // long high-level names: see NamePart
+inline constexpr const char* imLongNameMark = "$$OBJ_NMT$$"; // replaces a long high-level name; the low one has its id
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-struct StoredObject {     // whatever its kind
+struct StoredObject {     // objects of all kinds
     std::uint64_t id = 0; // the key
     ImCopy copy = ImCopy::any;
     std::uint32_t node = 0, fs = 0;
     ImObject type = ImObject::any;
-    std::string high{}, low{}; // of a space-managed object: its external id and its name
+    std::string high{}, low{}; // of space-managed files: external id and name
     std::uint32_t copyGroup = 0;
-    std::uint64_t size = 0;                    // stored bytes
-    std::optional<std::uint16_t> headerSize{}; // 0xFFFF: not known
-    std::optional<std::uint64_t> sharesWith{}; // whose data this one uses
+    std::uint64_t size = 0;                    // on the server
+    std::optional<std::uint16_t> headerSize{}; // 0xFFFF: unknown
+    std::optional<std::uint64_t> sharesWith{}; // the object whose data is used
     std::optional<std::uint8_t> attribute{};   // null when 0
-    std::optional<std::string> clientKey{};    // wrapped, behind the number of its cipher
+    std::optional<std::string> clientKey{};    // encrypted, with the number of the cipher in front
 };
 extern const Table<StoredObject> storedObjects;
 
@@ -72,38 +72,38 @@ struct BackupObject {
     std::uint64_t id = 0;
     Date inserted{};
     std::optional<Date> deactivated{}; // null: never; none: expires at once
-    std::string info{};                // as the client sent it, or where that stands: see imlonginfo.h
+    std::string info{};                // from the client, or a reference: see imlonginfo.h
     std::string owner{};
     std::uint32_t managementClass = 0;
     std::optional<std::uint32_t> attributeSize{};
-    std::optional<std::string> externalId{}; // of a file that has migrated
-    TableValue externalToken{};              // a text; of a table of contents the number of its entries
+    std::optional<std::string> externalId{}; // of space-managed files
+    TableValue externalToken{};              // text; for a table of contents the number of its entries
     std::optional<std::uint32_t> groupMap{};
-    std::optional<std::uint64_t> groupId{}; // whose member it is
+    std::optional<std::uint64_t> groupId{}; // the leader of the backup's group
     std::optional<std::string> recognitionToken{};
     std::optional<std::string> clientKey{};
     std::optional<std::uint8_t> bypassesToken{};
 };
 extern const Table<BackupObject> backupObjects;
 
-struct ArchiveObject {              // archives, and object sets, in which some columns mean something else
+struct ArchiveObject {              // archives, and object sets, which use some columns differently
     std::uint32_t node = 0, fs = 0; // the key, up to the id
     ImObject type = ImObject::any;
-    std::string high{}, low{}; // of a set: its name and the client's filespace
+    std::string high{}, low{}; // of sets: name and filespace
     std::uint32_t copyGroup = 0;
     std::uint64_t id = 0;
     Date inserted{}; // none: deleted by its client
     std::string info{};
     std::string owner{}, description{};
     std::uint32_t managementClass = 0;
-    std::optional<std::uint8_t> attribute{}; // of a set: 1, it has a table of contents
-    std::optional<std::uint32_t> setDays{};  // how long a set is kept; 32767: forever
-    std::optional<std::uint8_t> setData{};   // null as 1: files, 2: images, 3: of applications
-    std::optional<std::uint8_t> hold{};      // 1: must not be deleted, 0: no longer
+    std::optional<std::uint8_t> attribute{}; // of sets: 1 with a table of contents
+    std::optional<std::uint32_t> setDays{};  // retention of sets; 32767: forever
+    std::optional<std::uint8_t> setData{};   // null as 1: files, 2: images, 3: application data
+    std::optional<std::uint8_t> hold{};      // 1: on hold, 0: released
     std::optional<std::uint32_t> setTime{};  // seconds since 1970
     std::optional<std::string> clientKey{};
-    TableValue retention{};                   // the date with which it began; of a set: its container's id
-    std::optional<std::uint32_t> setStream{}; // where the set lies in the stream of its volumes
+    TableValue retention{};                   // its begin; of sets: the container's id
+    std::optional<std::uint32_t> setStream{}; // the set's place in the stream on its volumes
     std::optional<std::string> setStreamPlace{};
 };
 extern const Table<ArchiveObject> archiveObjects;
@@ -120,19 +120,19 @@ struct SpaceManagedObject {
 };
 extern const Table<SpaceManagedObject> spaceManagedObjects;
 
-struct ExternalId { // which filespace an external id belongs to
+struct ExternalId { // finds the filespace of an external id
     std::string externalId{};
     std::uint32_t node = 0, fs = 0;
 };
 extern const Table<ExternalId> externalIds;
 
-struct ExpiringObject {             // whatever can expire, in the order in which expiration meets it
+struct ExpiringObject {             // an object that may expire, in the order used by expiration
     std::uint32_t node = 0, fs = 0; // the key, up to the id
     ImCopy copy = ImCopy::any;
     std::uint32_t copyGroup = 0, managementClass = 0;
-    Date since{}; // a backup's deactivation, the begin of an archive's retention; none: expires at once
+    Date since{}; // deactivation of a backup, begin of an archive's retention; none: expires at once
     std::uint64_t id = 0;
-    std::optional<std::uint8_t> hasActive{}; // 1: a newer version took its place, and the file is still there
+    std::optional<std::uint8_t> hasActive{}; // 1: replaced by a newer version, and the file still exists
 };
 extern const Table<ExpiringObject> expiringObjects;
 
@@ -149,24 +149,24 @@ struct Filespace {
     std::optional<Date> imageDate{};
     std::optional<std::uint16_t> renamePrompt{}; // null as 1
     std::optional<Date> deletionDate{};          // when objects were last deleted
-    std::optional<Date> savedImageDate{};        // until the image backup has completed
-    std::optional<std::uint8_t> encrypted{};     // 1: has objects whose client keys are kept here
+    std::optional<Date> savedImageDate{};        // during an image backup
+    std::optional<std::uint8_t> encrypted{};     // 1: has objects with managed client keys
     std::optional<std::uint32_t> longestPath{}, objectCount{};
-    std::optional<std::uint8_t> longNames{}; // 1: the name tree has some of its names
+    std::optional<std::uint8_t> longNames{}; // 1: has names in the name tree
     bool isUnicode() const { return nameCode == 0x7000; }
 };
 extern const Table<Filespace>
-    filespaces; // rows come and go by imInsertFs and imRemoveFs, which keep the next table, too
+    filespaces; // only changed by imInsertFs and imRemoveFs, which also change the rows of filespaceNames
 
-struct FilespaceName {      // finds a filespace, and keeps two from having one name
+struct FilespaceName {      // finds a filespace by name, and ensures unique names
     std::uint32_t node = 0; // the key, with the name
     std::string name{};
     std::uint32_t id = 0;
 };
 extern const Table<FilespaceName> filespaceNames;
 
-enum class ImPath : std::uint8_t { text = 1, hexadecimal = 2 }; // fixed: stored; how a path was given
-struct VirtualFilespace {                                       // a name for a path in a file system of a node
+enum class ImPath : std::uint8_t { text = 1, hexadecimal = 2 }; // fixed: stored; the notation of a path
+struct VirtualFilespace {                                       // a name for a path in a node's file system
     std::uint32_t node = 0;                                     // the key, with the name
     std::string name{};
     std::string fsName{}, path{};
@@ -174,19 +174,19 @@ struct VirtualFilespace {                                       // a name for a 
 };
 extern const Table<VirtualFilespace> virtualFilespaces;
 
-struct NodeCounters { // the next numbers that a node gives out
+struct NodeCounters { // the next numbers to be assigned
     std::uint32_t node = 0;
     std::uint32_t nextFs = 1, nextRule = 1;
     std::optional<std::uint32_t> nextDescription = 1;
 };
 extern const Table<NodeCounters> nodeCounters;
 
-struct AccessRule {         // lets others read the objects of a node; patterns are encoded
+struct AccessRule {         // allows others to read a node's objects; patterns are encoded
     std::uint32_t node = 0; // the key, with the next two
-    std::string owner{};    // empty: every one
+    std::string owner{};    // empty: any
     std::uint32_t number = 0;
     ImCopy copy = ImCopy::any;
-    std::uint32_t fs = 0; // 0: all
+    std::uint32_t fs = 0; // 0: any
     std::string high{}, low{};
     std::string accessNode{}, accessOwner{};
     std::optional<std::uint16_t> attribute{};
@@ -195,16 +195,16 @@ extern const Table<AccessRule> accessRules;
 
 // ---- Long names and texts ------------------------------------------------------------------------------------------
 
-struct NamePart {                   // a part of a long name, found from its parent
+struct NamePart {                   // a part of a long name, found by its parent
     std::uint32_t node = 0, fs = 0; // the key, up to the text
     std::uint64_t parent = 0;       // 0: none
     std::string text{};
     std::uint64_t id = 0;
-    std::uint64_t uses = 0; // names that end here
+    std::uint64_t uses = 0; // number of uses of the name that ends here
 };
 extern const Table<NamePart> nameParts;
 
-struct NamePartById {               // the same, found by its id: one for each
+struct NamePartById {               // the same part, found by its id
     std::uint32_t node = 0, fs = 0; // the key, up to the id
     std::uint64_t id = 0;
     std::uint64_t parent = 0;
@@ -217,7 +217,7 @@ enum class ImLongText : std::uint16_t {
     restoreHigh = 2,
     restoreLow = 3,
     accessPattern = 4,
-    objectInfo = 5, // numbered as the object
+    objectInfo = 5, // has the object's id as its number
 };
 struct LongText {                   // a piece of a text that is too long for its column
     std::uint32_t node = 0, fs = 0; // the key, up to the piece
@@ -231,7 +231,7 @@ extern const Table<LongText> longTexts;
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-struct GroupMember {                // found by the leader
+struct GroupMember {                // a relationship, found by the leader
     std::uint32_t node = 0, fs = 0; // the key, up to the member
     std::uint64_t leader = 0;
     ImGroup type = ImGroup::delta;
@@ -240,7 +240,7 @@ struct GroupMember {                // found by the leader
 };
 extern const Table<GroupMember> groupMembers;
 
-struct GroupLeader { // the same, found by the member: one for each
+struct GroupLeader { // the same relationship, found by the member
     std::uint32_t node = 0, fs = 0;
     std::uint64_t member = 0;
     ImGroup type = ImGroup::delta;
@@ -248,7 +248,7 @@ struct GroupLeader { // the same, found by the member: one for each
 };
 extern const Table<GroupLeader> groupLeaders;
 
-struct MixedGroupMember {           // of groups whose objects are of different kinds of copies
+struct MixedGroupMember {           // for groups with objects of different kinds
     std::uint32_t node = 0, fs = 0; // the key, up to the member
     std::uint64_t leader = 0;
     ImGroup type = ImGroup::delta;
@@ -267,35 +267,35 @@ struct MixedGroupLeader {
 };
 extern const Table<MixedGroupLeader> mixedGroupLeaders;
 
-struct ObjectSetFilespace { // a filespace whose objects a set has
+struct ObjectSetFilespace { // a filespace in an object set
     std::uint64_t set = 0;
-    std::string name{};                // of then
-    std::optional<std::uint32_t> fs{}; // older releases did not note it
+    std::string name{};                // when the set was made
+    std::optional<std::uint32_t> fs{}; // null in older releases
 };
 extern const Table<ObjectSetFilespace> objectSetFilespaces;
 
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 
 struct ArchiveDescription {
-    std::uint32_t node = 0; // the key, with the texts; a negative one, without texts: the node's archives are sorted so
+    std::uint32_t node = 0; // the key, with the texts; a negative node without texts is the mark of a sorted node
     std::string text{}, owner{};
     std::optional<std::uint32_t> id{};
-    std::optional<std::uint32_t> objects{};                 // so many have it
-    std::optional<std::uint32_t> objectsWithoutAttribute{}; // of them
+    std::optional<std::uint32_t> objects{};                 // with this description
+    std::optional<std::uint32_t> objectsWithoutAttribute{}; // part of `objects`
     std::optional<Date> first{};
     std::optional<std::uint32_t> sets{};
-    std::optional<std::uint16_t> fsCode{}; // the name code of the filespace; 0xF0F0: not looked up
+    std::optional<std::uint16_t> fsCode{}; // the filespace's name code; 0xF0F0: undetermined
 };
 extern const Table<ArchiveDescription> archiveDescriptions;
 
 struct DescribedArchive {
     std::uint32_t node = 0, description = 0, fs = 0;
     std::uint64_t id = 0;
-    std::optional<ImObject> setType{}; // null: it is no set
+    std::optional<ImObject> setType{}; // null: not an object set
 };
 extern const Table<DescribedArchive> describedArchives;
 
-struct DescribedObject { // the same of nodes that were converted earlier, with the names
+struct DescribedObject { // the same in the older table, with names
     std::uint32_t node = 0, description = 0, fs = 0;
     ImObject type = ImObject::any;
     std::string high{}, low{};
@@ -310,22 +310,22 @@ struct ArchiveCleanup { // one row
 };
 extern const Table<ArchiveCleanup> archiveCleanups;
 
-// ---- Restores that can be taken up again ---------------------------------------------------------------------------
+// ---- Interrupted restores ------------------------------------------------------------------------------------------
 
 struct RestoreSession {
     std::uint32_t node = 0, fs = 0; // the key, up to the number
     std::string owner{}, high{}, low{};
     std::uint32_t sessionNode = 0;
     std::string sessionOwner{};
-    std::int32_t number = 0; // negative: it was interrupted
-    Date stamp{};            // tells the restore from all others
+    std::int32_t number = 0; // negative: interrupted
+    Date stamp{};            // identifies the restore
     std::uint16_t version = 1;
     std::uint8_t fromActive = 0, sinkCount = 0, objectClass = 0;
     Date pointInTime{};
     std::uint8_t parameter3 = 0, parameter4 = 0, parameter5 = 0, parameter6 = 0;
     std::uint8_t subdirectories = 0;
     std::uint32_t parameter7 = 0, parameter8 = 0;
-    std::string options{}; // a long text
+    std::string options{}; // may be a long text
     std::optional<std::uint8_t> restartState1{}, restartState2{};
     std::optional<std::string> restartHigh{}, restartLow{};
     std::optional<std::uint8_t> restartPhase{};
@@ -338,7 +338,7 @@ struct RestoreObject {
     Date stamp{};               // the key, with the next two
     std::uint32_t sequence = 0; // 0x7FFFFFFF: the end of the list
     std::uint32_t volume = 0;   // 0: on disk
-    std::uint32_t start = 0;    // these two grow with the place on the volume
+    std::uint32_t start = 0;    // this and `bitfile` ascend with the place on the volume
     std::uint64_t bitfile = 0;
     std::uint64_t id = 0;
     std::uint8_t isDone = 0, isLanFree = 0;
@@ -347,8 +347,8 @@ extern const Table<RestoreObject> restoreObjects;
 
 // ---- Imports and maintenance ---------------------------------------------------------------------------------------
 
-struct UnresolvedObject { // an imported member whose leader has not arrived
-    std::string import{}; // and behind a dot the group's type, unless it is a difference that waits for its base
+struct UnresolvedObject { // an imported member that waits for its leader
+    std::string import{}; // followed by a dot and the group's type, unless it is a difference waiting for its base
     std::uint64_t sourceLeader = 0, id = 0;
 };
 extern const Table<UnresolvedObject> unresolvedObjects;
@@ -361,7 +361,7 @@ struct UnresolvedLeader {
 };
 extern const Table<UnresolvedLeader> unresolvedLeaders;
 
-struct DamagedReclamation { // an object that a reclamation may have damaged
+struct DamagedReclamation { // an object that may have been damaged by a reclamation
     std::uint16_t isPossible = 0;
     std::string node{}, fs{};
     ImCopy copy = ImCopy::any;
@@ -372,7 +372,7 @@ struct DamagedReclamation { // an object that a reclamation may have damaged
 };
 extern const Table<DamagedReclamation> damagedReclamations;
 
-struct FsConversion { // how far the conversion of filespaces has come; one row
+struct FsConversion { // the progress of the conversion of filespaces; a single row
     std::string key = "IMCSKEY";
     std::uint64_t restartId = 0;
     std::optional<std::uint64_t> highId{};
@@ -383,23 +383,23 @@ extern const Table<FsConversion> fsConversions;
 
 struct ImAttributes {
     std::string key = "IMGAKEY";
-    std::uint64_t highId = 1;                       // no object has an id above it
-    std::optional<std::uint32_t> fsConversion = 2;  // 1: under way, 2: done
-    std::optional<std::uint16_t> setsConverted = 1; // the days for which object sets are kept
+    std::uint64_t highId = 1;                       // the highest object id that may be in use
+    std::optional<std::uint32_t> fsConversion = 2;  // 1: running, 2: done
+    std::optional<std::uint16_t> setsConverted = 1; // the retention of object sets in days has been converted
 };
 extern const Table<ImAttributes> imAttributes;
 
-struct RetentionVerified { // there is a row: every archive whose retention has begun is known
+struct RetentionVerified { // exists if all archives with a begun retention have its date
     std::string key = "IMGA_RETINIT_GOOD_KEY";
 };
 extern const Table<RetentionVerified> retentionVerified;
 
-struct LongNamesInPieces { // there is a row: the name tree has no name left as older releases wrote it
+struct LongNamesInPieces { // exists if the name tree has no names of older releases
     std::string key = "IMGA_LONGNAMES_KEY";
 };
 extern const Table<LongNamesInPieces> longNamesInPieces;
 
-struct ObjectRange { // objects of which some commands treat only these
+struct ObjectRange { // limits some commands to these objects
     std::string key = "IMGA_OBJRANGE_KEY";
     Date begin{}, end{};
     std::uint64_t low = 0, high = 0;

@@ -1,4 +1,4 @@
-// The temporary tables have the same columns as the ones that they stand for.
+// The temporary tables have the same columns as the tables that they replace.
 #include "inventory/imtoc.h"
 
 #include <array>
@@ -93,7 +93,7 @@ static ImRc shortenName(ImTocTables& tables, std::uint32_t node, std::uint32_t f
     return ImInsertLongNameTemp({tables.nameParts.get(), tables.namePartsById.get(), node, fs}, high, low);
 }
 
-// Whether it is the active version of its name, whose place it takes then.
+// Whether the version is the latest of its name: it then becomes the active one.
 template <typename Row> static ImRc chooseState(tbHandle& handle, const Table<Row>& table, Row& row, Date& activeSince)
 {
     Row active;
@@ -111,7 +111,7 @@ template <typename Row> static ImRc chooseState(tbHandle& handle, const Table<Ro
     return imTableRc(HERE, table.insert(handle, active), DIAG_TB_INSERT, table);
 }
 
-// Every inactive version can be chosen, also one that is about to expire.
+// Shows all inactive versions as available, including those that are about to expire.
 static void showDate(std::optional<Date>& deactivated)
 {
     if (deactivated && deactivated->isForever()) deactivated.reset();
@@ -133,7 +133,7 @@ static std::optional<std::uint32_t> mapOf(const BackupObject& backup, const std:
 static ImRc insertGroups(ImTocTables& tables, const BackupObject& backup, const std::vector<ImGroupRole>& groups)
 {
     for (const ImGroupRole& group : groups) {
-        if (group.leader == backup.id) continue; // its members tell of it
+        if (group.leader == backup.id) continue; // recorded with the members
         int rc = groupMembers.insert(*tables.groupMembers,
                                      {backup.node, backup.fs, group.leader, group.type, backup.id, backup.type});
         if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
@@ -147,7 +147,7 @@ ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
                       const ObjectPosition* position, tmTxnDesc* shown)
 {
     StoredObject object{backup.id};
-    if (!backup.id) return imInternal; // a file at the top of its filespace has no high-level name
+    if (!backup.id) return imInternal; // a file at the top of its filespace
     const int known = storedObjects.fetch(*tables.storedObjects, object);
     if (known != tbNotFound) return imTableRc(HERE, known, DIAG_TB_FETCH, storedObjects);
     if (const ImRc rc = shortenName(tables, backup.node, backup.fs, backup.high, backup.low)) return rc;

@@ -1,4 +1,4 @@
-// Tables of contents of object sets, and how queries see those that are loaded.
+// Tables of contents of object sets, and queries on loaded tables.
 #pragma once
 
 #include <cstdint>
@@ -6,18 +6,18 @@
 
 #include "inventory/imtoc.h"
 
-// The stored one of a node's part of a set, and the other way round. imNotFound.
+// Find the table of contents of a node's part of a set, and the set of a table of contents. imNotFound.
 [[nodiscard]] ImRc imGetSetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t set, std::uint64_t& contents);
 [[nodiscard]] ImRc imGetDescribedSet(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, std::uint64_t& set);
-[[nodiscard]] ImRc imSetHasContents(tmTxnDesc* txn, std::uint64_t set, bool has); // in the set's own row
+[[nodiscard]] ImRc imSetHasContents(tmTxnDesc* txn, std::uint64_t set, bool has); // in the set's row
 [[nodiscard]] ImRc imForgetContents(tmTxnDesc* txn, std::uint32_t node,
-                                    std::uint64_t contents); // they are being deleted
+                                    std::uint64_t contents); // called when they are deleted
 
-// All tables that queries of backups read: also for information that is too long for a row, and to find filespaces.
+// All tables read by queries on backups, including those for long texts and names of filespaces.
 struct ImShownTables : ImTocTables {
     std::unique_ptr<tbHandle> longTexts{}, filespaceNames{};
 };
 [[nodiscard]] ImRc imCreateShownTables(ImShownTables& tables);
 [[nodiscard]] ImRc imAddShownFs(ImShownTables& tables, const Filespace& fs);
-// The transaction sees these from now on, in place of the inventory, and so does every query in it.
+// From now on all queries in this transaction use these tables instead of the inventory.
 [[nodiscard]] ImRc imShowTables(tmTxnDesc* txn, const ImShownTables& tables);

@@ -1,4 +1,4 @@
-// The inventory's part of a transaction: what is written at its end, what is told after it, and what it has locked.
+// The inventory's part of a transaction: final updates, messages after the commit, and its locks.
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "messages/inventory.h"
@@ -27,7 +27,7 @@ TmVote ImTxn::prepare(tmTxnDesc*)
     if (recordsDeletions)
         for (const FsKey& key : deletedFrom) {
             const ImRc rc = imSetFsDeleteOccurred(txn, key.node, key.fs);
-            if (rc && rc != imNoFs) return TmVote::abort; // it may be gone itself
+            if (rc && rc != imNoFs) return TmVote::abort; // the filespace may have been deleted
         }
     for (const FsKey& key : longNamesIn)
         if (imSetFsLongNames(txn, key.node, key.fs)) return TmVote::abort;
@@ -66,7 +66,7 @@ ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node)
     return imOk;
 }
 
-// An archive of a node whose archives are sorted by descriptions changes these, too, which belong to the whole node.
+// An archive of a node sorted by descriptions changes these, too, which requires a lock on the whole node.
 static bool locksNode(const ImTxn& part, ImCopy kind, std::uint32_t node)
 {
     return kind == ImCopy::archive && part.archiveNode == node && part.isConverted;
@@ -97,7 +97,7 @@ ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t no
         TRACE(IMLOCK, "Unable to lock filespace %u for node %u.", fs, node);
         return imLockConflict;
     }
-    if (part->locked != key) part->nodeMode = part->fsMode = LockMode::none; // of the one before it
+    if (part->locked != key) part->nodeMode = part->fsMode = LockMode::none; // of the previous filespace
     part->locked = key;
     (nodeOnly ? part->nodeMode : part->fsMode) = access;
     return imOk;

@@ -1,6 +1,6 @@
-// Groups of backups from two older layouts, the names of filespaces, long names, and object sets that are kept for
-// ever. A group's row leaves its old table in the transaction that writes it to the new ones, and whatever stays in an
-// old table is deleted: only groups may stay whose leader is gone, or which were being deleted already.
+// Upgrades databases of older releases: groups of backups from two former layouts, names of filespaces, long names, and
+// the retention of object sets. The row of a group is moved to the new tables in one transaction. Rows that remain in
+// the old tables are deleted with their objects: their group has no leader or was being deleted.
 #include "inventory/imupgrade.h"
 
 #include "command/admdirectory.h"
@@ -12,7 +12,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 
-static constexpr std::size_t rowsAtOnce = 256; // in one transaction
+static constexpr std::size_t rowsAtOnce = 256; // per transaction
 
 static ImRc noTransaction(SourceLine place)
 {
@@ -23,9 +23,9 @@ static ImRc noTransaction(SourceLine place)
 // ---- The old tables ------------------------------------------------------------------------------------------------
 
 struct BackupGroupRow {
-    std::uint32_t node = 0, fs = 0; // the key, with all others; both 0: they have been lost
+    std::uint32_t node = 0, fs = 0; // all fields are the key; both 0: unknown
     std::uint64_t leader = 0;
-    std::uint64_t member = 0; // the leader itself has a row, too
+    std::uint64_t member = 0; // the leader also has a row with its own id
     std::array<tbColValue, 4> key() const { return {node, fs, leader, member}; }
     friend bool operator==(const BackupGroupRow&, const BackupGroupRow&) = default;
 };
@@ -38,14 +38,14 @@ static const Table<BackupGroupRow> backupGroups{
 
 struct GroupMemberRow {
     std::uint64_t leader = 0; // the key, with the member
-    std::uint64_t member = 0; // 0: the group was being deleted
+    std::uint64_t member = 0; // 0: the group is being deleted
     std::array<tbColValue, 2> key() const { return {leader, member}; }
     friend bool operator==(const GroupMemberRow&, const GroupMemberRow&) = default;
 };
 static const Table<GroupMemberRow> oldGroupMembers{
     "Group.Members", 2, {&GroupMemberRow::leader, &GroupMemberRow::member}, 0, false};
 
-// The next rows behind this key.
+// Reads the next rows behind this key.
 template <typename Row>
 static ImRc readRows(tmTxnDesc* txn, const Table<Row>& table, tbColumns last, std::vector<Row>& rows)
 {
@@ -60,9 +60,9 @@ static ImRc readRows(tmTxnDesc* txn, const Table<Row>& table, tbColumns last, st
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-enum class Fate { joins, becomesSingle, stays }; // of the rows of a group
+enum class Fate { joins, becomesSingle, stays }; // what becomes of a group's members
 template <typename Row> struct OldGroup {
-    Row rows{}; // their key, without the member
+    Row rows{}; // the key without the member
     Fate fate = Fate::stays;
     ImGroup type = ImGroup::delta;
     BackupObject leader{};
@@ -76,7 +76,7 @@ static ImRc decide(tmTxnDesc*, const GroupMemberRow& first, OldGroup<GroupMember
     return imOk;
 }
 
-// Members without a filespace belong to their leader as long as it has rows of its own, which come behind them.
+// Members without a filespace belong to their leader if it still has rows of its own, which are sorted behind these.
 static ImRc decide(tmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupGroupRow>& group)
 {
     group.type = static_cast<ImGroup>(group.leader.groupMap.value_or(255));
@@ -143,7 +143,7 @@ template <typename Row> static ImRc imConvertGroups(const Table<Row>& table)
     }
 }
 
-// ---- What could not be converted -----------------------------------------------------------------------------------
+// ---- Groups that cannot be converted -------------------------------------------------------------------------------
 
 template <typename Row>
 static ImRc isInNewGroup(tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object, bool& isInGroup)
@@ -216,7 +216,7 @@ static ImRc enterName(tmTxnDesc* txn, const Filespace& fs)
     return imOk;
 }
 
-// They are entered in the order of the filespaces: when the last one has its name there, all have.
+// Names are entered in the order of the filespaces, so it is sufficient to check the last one.
 static ImRc areNamesEntered(bool& areEntered)
 {
     tmTxn txn(HERE);
@@ -295,7 +295,7 @@ static ImRc convertLongNames()
 
 // ---- Object sets ---------------------------------------------------------------------------------------------------
 
-static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // days
+static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // unlimited, in days: formerly and now
 
 static ImRc ConvertBkSetRetention()
 {

@@ -1,13 +1,13 @@
-// What an inventory of an older release needs before it can be used. Each step commits in pieces and can be repeated;
-// one that finds nothing to do does nothing.
+// Upgrades the inventory of an older release. Each step commits in portions, can be repeated, and does nothing if there
+// is nothing to do.
 #pragma once
 
 #include "inventory/im.h"
 
-// Before anybody uses the inventory: backups get their groups from the old tables, object sets their retention. When it
-// fails, nobody may use the inventory, or objects would be deleted that others need.
+// Converts groups of backups and the retention of object sets. Must succeed before the inventory is used, since objects
+// that others need could be deleted otherwise.
 [[nodiscard]] ImRc imUpgrade();
 
-// Once data can be deleted: the groups that had no place in the new tables go with their objects. What is left after a
-// failure waits for the next start.
+// Deletes the groups that could not be converted, with their objects. Called when data can be deleted. After a failure
+// the next start tries again.
 ImRc imRemoveOldGroups();

@@ -1,5 +1,4 @@
-// Virtual filespaces. Whoever defines, changes or deletes one keeps the names of the node for himself until his
-// transaction ends, so that none of them is given twice.
+// Virtual filespaces. Changes lock the node's names until the transaction ends, so that no name is used twice.
 #include "inventory/imvfs.h"
 
 #include "command/admnode.h"
@@ -24,7 +23,7 @@ static ImRc fetch(tmTxnDesc* txn, VirtualFilespace& vfs)
 
 static ImRc insert(tmTxnDesc* txn, const VirtualFilespace& vfs)
 {
-    constexpr std::size_t mostBytes = 1900; // for which a row has room
+    constexpr std::size_t mostBytes = 1900; // limited by the row
     if (vfs.name.size() + vfs.fsName.size() + vfs.path.size() > mostBytes) return imNameTooLong;
     const int rc = virtualFilespaces.insert(txn, vfs);
     return rc == tbExists ? imNameTaken : imTableRc(HERE, rc, DIAG_TB_INSERT, virtualFilespaces);
@@ -36,7 +35,7 @@ static ImRc remove(tmTxnDesc* txn, const VirtualFilespace& vfs)
     return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_DELETE, virtualFilespaces);
 }
 
-static ImRc findPath(tmTxnDesc* txn, const VirtualFilespace& wanted) // imMappingExists: a mapping has it
+static ImRc findPath(tmTxnDesc* txn, const VirtualFilespace& wanted) // imMappingExists: another mapping has the path
 {
     int rc;
     for (const VirtualFilespace& each : virtualFilespaces.scan(txn, rc, wanted.node))
@@ -91,7 +90,7 @@ ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::str
     return remove(txn, {node, name});
 }
 
-// ---- Other names ---------------------------------------------------------------------------------------------------
+// ---- Renaming ------------------------------------------------------------------------------------------------------
 
 ImRc RenameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::string& newName)
 {

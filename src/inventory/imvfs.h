@@ -1,5 +1,5 @@
-// Virtual filespaces: names for paths on a network file server, under which their backups are kept. While such a name
-// is defined, no filespace of the node can be in its way, nor the other way round.
+// Virtual filespaces: names for paths on network file servers, under which these are backed up. No filespace of the
+// node can have the same name.
 #pragma once
 
 #include <set>
@@ -10,23 +10,23 @@
 
 inline constexpr std::size_t imLongestVfsName = 64, imLongestPath = 1024;
 
-// imNameTaken: by another one, or by a filespace; imMappingExists: of the same path; imNoName, imNameTooLong, ...
+// imNameTaken: by another mapping or a filespace; imMappingExists: for the same path; imNoName, imNameTooLong, ...
 [[nodiscard]] ImRc imDefineVirtualFSMapping(tmTxnDesc* txn, const VirtualFilespace& vfs);
 
-struct ImVfsChange { // what is not given stays
+struct ImVfsChange { // fields without a value are not changed
     std::optional<std::string> fsName{}, path{};
-    ImPath pathType = ImPath::text; // of a path that is given
+    ImPath pathType = ImPath::text; // for a new path
 };
-// imMappingExists: also when nothing would change; imNoMapping.
+// imMappingExists: also if nothing would change; imNoMapping.
 [[nodiscard]] ImRc imUpdateVirtualFSMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                             const ImVfsChange& change);
-// imHasFs: there are backups of the path; imNoMapping.
+// imHasFs: the path has backups; imNoMapping.
 [[nodiscard]] ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name);
 // imNoMapping, imNameTaken, imNameTooLong.
 [[nodiscard]] ImRc RenameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                  const std::string& newName);
-// Makes a name free for others, in a transaction of its own: the filespace or the mapping that has it gets a number
-// behind it, and never one of the names to avoid.
+// Frees a name by appending a number to the name of the filespace or mapping that has it, but never one of the names in
+// `avoided`. Commits at once.
 [[nodiscard]] ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name,
                                                 const std::set<std::string>& avoided, std::string& newName);
 

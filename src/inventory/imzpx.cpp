@@ -1,4 +1,4 @@
-// The inventory remembers a conversion that has begun or was completed. Without one the filespaces themselves tell.
+// The inventory records a conversion that was begun or completed. Otherwise the filespaces show whether one is needed.
 #include "inventory/imzpx.h"
 
 #include "command/admtables.h"
@@ -7,7 +7,7 @@
 #include "output/outmsg.h"
 
 static constexpr const char* platform = "ZPXOS";
-static constexpr std::string_view fsType = "YTB"; // what is shorter, even empty, may be one of them
+static constexpr std::string_view fsType = "YTB"; // a shorter type, even an empty one, may be the same
 
 static int findFilespace(tmTxnDesc* txn, std::uint32_t node, bool& has)
 {

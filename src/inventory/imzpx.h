@@ -1,4 +1,4 @@
-// Mainframe clients have stored names in EBCDIC in some of their filespaces. These names are to be converted once.
+// Mainframe clients stored EBCDIC names in some of their filespaces. These names are converted once.
 #pragma once
 
 #include <set>
@@ -8,11 +8,11 @@
 
 class procStatus;
 
-// Whether there are such names still; also when that cannot be found out, which is told.
+// Whether such names exist. True also if that cannot be determined, which is reported.
 [[nodiscard]] bool imZpxConversionNeeded(tmTxnDesc* txn);
 
-// Converts the names of what lies in these filespaces, of nodes, in the order of the objects' ids, and the patterns of
-// their access rules; what begins with "/" is converted already. One that continues begins where the last one ended.
-// Nobody else should work with them meanwhile. Counts the names. imCancelled, ...
+// Converts the names of all objects in these filespaces, given by node and id, and the patterns of their access rules.
+// Names beginning with "/" are converted already. `continues`: after the last object of an interrupted conversion. The
+// filespaces should not be used meanwhile. Counts the names. imCancelled, ...
 using ImZpxFilespaces = std::set<std::pair<std::uint32_t, std::uint32_t>>;
 [[nodiscard]] ImRc imConvertZpxNames(const ImZpxFilespaces& filespaces, bool continues, procStatus& status);

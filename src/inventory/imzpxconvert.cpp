@@ -1,5 +1,5 @@
-// Objects are converted in batches, each with the place up to which that is done, so that whatever ends the conversion
-// it can go on from there.
+// Objects are converted in batches, each committed with the position reached, so that an interrupted conversion can be
+// continued.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imfs.h"
@@ -12,7 +12,7 @@
 
 static constexpr std::size_t mostAtOnce = 65;
 
-// False: they are in ASCII already.
+// False: the names are in ASCII already.
 static bool convert(std::string& high, std::string& low)
 {
     if (high.empty() || high[0] == '/') return false;
@@ -43,7 +43,7 @@ static ImRc convertArchive(tmTxnDesc* txn, std::uint64_t id)
         txn, {}, {id, {row.node, row.fs, row.type, std::move(names.high), std::move(names.low), row.copyGroup}});
 }
 
-// One that has lost its own row is for an audit.
+// An object without a row by name is left to an audit.
 static ImRc convertObject(tmTxnDesc* txn, const StoredObject& object)
 {
     if (const ImRc rc = imLockFs(txn, object.node, object.fs, LockMode::exclusive)) return rc == imNoFs ? imOk : rc;

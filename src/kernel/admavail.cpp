@@ -1,5 +1,4 @@
-// The server's state as a whole. It can be asked from anywhere, whatever mutexes the caller holds; only who waits for
-// the halt must hold none.
+// The server's state as a whole. Callers may hold any mutex, except when they wait for the halt.
 #include "kernel/admavail.h"
 
 #include <atomic>
@@ -10,7 +9,7 @@
 static std::atomic<bool> storageAgent;
 static std::atomic<unsigned> sessionsEnabled{noSessions};
 
-static pkMutex dateMutex("start date"); // nothing else is taken under it
+static pkMutex dateMutex("start date"); // no other mutex is taken while this is held
 static Date startDate GUARDED_BY(dateMutex);
 
 static pkMutex haltMutex("halt", LockRank::availability);

@@ -11,21 +11,22 @@ enum SessionKinds : unsigned {
     adminSessions = 2,
     serverSessions = 4,
     allSessions = 7,
-    systemSessions = 8 // of administrators with system authority, for as long as the server runs
+    systemSessions = 8 // sessions of administrators with system authority, as long as the server runs
 };
 
 bool isStorageAgent();
-void admSetStorageAgent(bool agent); // by the main, before anything else starts
+void admSetStorageAgent(bool agent); // called by main() before anything else starts
 
 Date admGetStartDate();
 void admSetStartDate(Date date);
 unsigned admGetSessionsEnabled(); // SessionKinds
 void admSetSessionsEnabled(unsigned kinds);
 
-// Long-running threads ask once a cycle. Waits that last end by the halt routine of their own component.
+// Long-running threads call this once per cycle. Threads that wait for longer are woken by their component's halt
+// routine.
 bool admIsHalting();
-void admWaitForHalt();                           // the main, while everybody else works
+void admWaitForHalt();                           // for main(), while the server works
 bool admWaitForHalt(std::uint32_t milliseconds); // true: the server halts; false: the time is over
 
-[[nodiscard]] bool admBeginHalt(); // by the halt routine; false: somebody has begun it already
-void admEndHalt();                 // by the main, when all has stopped: the process may start the server again
+[[nodiscard]] bool admBeginHalt(); // for the halt routine; false: a halt has begun already
+void admEndHalt(); // for main(), after all components have stopped: the process may start the server again

@@ -1,4 +1,4 @@
-// Numbers in stored files, on volumes and on wires: always through these, never by copying a struct.
+// Byte order of numbers in stored files, on volumes and in messages. Always use these routines, never copy a struct.
 #pragma once
 
 #include <bit>

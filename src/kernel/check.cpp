@@ -1,5 +1,5 @@
-// Internal errors. A report must never hide the error that it tells of: when the output service itself fails, be it
-// that this thread failed within it and holds its mutexes, the console still gets the text.
+// Internal errors. When the output service itself fails, for instance because the failing thread holds its mutexes, the
+// text still goes to the console.
 #include "kernel/check.h"
 
 #include <cstdlib>
@@ -19,12 +19,12 @@ void pkAtLogicAbort(void (*report)(outStreamDesc* out)) { reports().push_back(re
 
 static void reportWork()
 {
-    static thread_local bool isReporting = false; // a report can fail, too
+    static thread_local bool isReporting = false; // a report can fail, too, and come back here
     if (std::exchange(isReporting, true)) return;
     for (const auto report : reports()) {
         try {
             report(nullptr);
-        } catch (const std::exception&) { // the others may still tell something
+        } catch (const std::exception&) { // continue with the other reports
         }
     }
     isReporting = false;

@@ -1,4 +1,5 @@
-// The run-time assertion, for invariants only: what a user, a peer or a disk sent gets an answer instead.
+// The run-time assertion, for invariants only. Wrong input from users, peers or disks is answered with an error
+// instead.
 #pragma once
 
 #include <exception>
@@ -7,18 +8,18 @@
 
 class outStreamDesc;
 
-// Thrown by a failed KORB_CHECK; caught by the entry of the thread, whose work ends there.
+// Thrown by a failed KORB_CHECK. The thread's entry routine catches it, which ends the thread's work.
 struct LogicError : std::exception {
     explicit LogicError(const char* identifier) : identifier(identifier) {}
     const char* what() const noexcept override { return identifier; }
     const char* identifier;
 };
 
-// Reports the expression, its place and a readable stack, and throws LogicError.
+// Reports the expression, its place and a stack trace, and throws LogicError.
 [[noreturn]] void pkLogicAbort(const char* expression, SourceLine place, const char* identifier);
 
-// What a component knows of the work of the calling thread, for the report of its failure. The thread can hold any
-// mutex; nobody may wait for one. By each component before the start.
+// Registers a routine that reports what the calling thread was working on when it failed. Each component does this
+// before the start. The failed thread can hold any mutex, so the routine must not wait for one.
 void pkAtLogicAbort(void (*report)(outStreamDesc* out));
 
 // An error after which the server must not go on: reports the identifier and ends the process at once.

@@ -4,7 +4,7 @@
 
 #include "kernel/unicode.h"
 
-// Terminals obey what stands below the blank, and 0x80 to 0x9F, be it a character of UTF-8 or a byte by itself.
+// Control characters: below the blank, DEL, and 0x80 to 0x9F, as a character of UTF-8 or as a single byte.
 static bool steers(std::string_view character)
 {
     const auto first = static_cast<unsigned char>(character.front()),

@@ -1,8 +1,8 @@
-// Texts of others, as people may see them.
+// Texts from outside, made safe for terminals.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// With blanks for all that would steer a terminal. Line ends can stay.
+// Replaces control characters by blanks. Line ends can be kept.
 std::string strWithoutControls(std::string_view text, bool keepsLines = false);

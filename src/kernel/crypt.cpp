@@ -1,5 +1,5 @@
-// AES for the rest of the system. To make a key of a password takes time on purpose, so the keys are remembered, by a
-// checksum of the password that nobody can compute outside of this process.
+// AES for the rest of the system. Making a key from a password is slow on purpose, so the keys are cached. The cache is
+// searched by an HMAC of the password, whose secret only this process has.
 #include "kernel/crypt.h"
 
 #include <algorithm>
@@ -30,7 +30,7 @@ bool KeyCache::find(const Sha256& name, SecretKey& key)
     return true;
 }
 
-// A full cache forgets the neighbour of the new key. The names are random, so that hits any of them alike.
+// A full cache drops the entry next to the new key. Names are random, so each entry is equally likely to go.
 void KeyCache::add(const Sha256& name, const SecretKey& key)
 {
     static constexpr std::size_t most = 10'000;
@@ -56,13 +56,13 @@ static SecretKey randomKey(std::size_t size)
 
 static bool deriveKey(std::string_view text, SecretKey& key)
 {
-    static constexpr std::string_view salt = "Korb AES"; // fixed, like the rounds
+    static constexpr std::string_view salt = "Korb AES"; // peers use the same salt and number of rounds
     static constexpr unsigned rounds = 10'000;
     key = SecretKey(SecretKey::longest);
     return pbkdf2Sha256(std::as_bytes(std::span(text)), std::as_bytes(std::span(salt)), rounds, key.bytes());
 }
 
-// A shorter key is the beginning of the longest one.
+// Shorter keys are the first bytes of the longest one.
 int GenCryptoKey(KeySize size, std::string_view text, SecretKey& key)
 {
     static const SecretKey secret = randomKey(SecretKey::longest);
@@ -99,7 +99,7 @@ int DecryptData(const SecretKey& key, std::span<const std::byte> input, std::spa
     return aesDecrypt(key, zeros, input, output, outputSize) ? 0 : 1;
 }
 
-// The example of the standard (FIPS 197, appendix C): the bytes of the key count up from 0.
+// The test vector of FIPS 197, appendix C.
 static bool givesKnownAnswer(KeySize size)
 {
     static constexpr unsigned char answers[][16] = {

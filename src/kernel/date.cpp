@@ -1,5 +1,5 @@
-// Dates and the calendar. Sums and differences are those of the calendar, whatever the clocks of the place do in
-// spring and autumn, so that they serve local and GMT dates alike and AddSeconds undoes SecondsBetween.
+// Dates and the calendar. Sums and differences ignore daylight saving time, so that they serve local and GMT dates
+// alike and AddSeconds undoes SecondsBetween.
 #include "kernel/date.h"
 
 #include <atomic>
@@ -53,9 +53,9 @@ Date GmtDate() { return fromCalendar(ServerSeconds()); }
 std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
 static constexpr std::int64_t hour = 3600;
-// While there has been a later date, only every sixtieth second counts: what is stored in different minutes has
-// different dates, by which imports tell it apart, and the clock catches up soon. This is in sixtieths, less the passed
-// seconds.
+// The latest local date that was given out. While the clock is behind it, LatestDate continues from it at a sixtieth of
+// the speed, so that data stored in different minutes still gets different dates. Stored as sixtieths of a second, less
+// the uptime in seconds.
 static constexpr std::int64_t slowness = 60;
 static std::atomic<std::int64_t> latest{INT64_MIN};
 
@@ -73,7 +73,7 @@ Date LocalDate()
     return now;
 }
 
-// The hour that autumn repeats may have begun before this process did.
+// Notes the dates of the last two hours, since the clock may have been set back before this process started.
 static bool noteLastHours()
 {
     const std::int64_t now = clockSeconds() + localOffset, passed = clockPassedSeconds();
@@ -88,7 +88,7 @@ Date LatestDate()
     const std::int64_t seconds = calendarSeconds(now), passed = clockPassedSeconds(),
                        last = (latest + passed) / slowness;
     if (last <= seconds + hour) return fromCalendar(last);
-    latest = seconds * slowness - passed; // it comes from a clock that was wrong
+    latest = seconds * slowness - passed; // the later date came from a wrong clock
     return now;
 }
 

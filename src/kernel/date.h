@@ -7,7 +7,7 @@
 #include <string_view>
 
 struct Date {
-    std::uint8_t year = 0; // less 1900
+    std::uint8_t year = 0; // since 1900
     std::uint8_t month = 0, day = 0;
     std::uint8_t hour = 0, minute = 0, second = 0;
 
@@ -16,34 +16,34 @@ struct Date {
     bool isForever() const { return year == 255; }
     int fullYear() const { return 1900 + year; }
 };
-static_assert(sizeof(Date) == 6); // stored in tables and sent to peers as it stands
+static_assert(sizeof(Date) == 6); // stored in tables and sent to peers in this form
 
 inline constexpr Date noDate{};
 inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
 
-Date LocalDate(); // now, by this machine's clock and the offsets below
+Date LocalDate(); // by this machine's clock and the offsets below
 Date GmtDate();
-// The same, but it never goes back: while autumn repeats an hour, and after the clock was set back by less, it goes on
-// slowly. For whatever is put in order by dates, or compared with them.
+// The local date, but it never goes back: when the clock is set back by up to an hour, as in autumn, it goes on slowly
+// until the clock has caught up. Use it for dates that are sorted or compared.
 Date LatestDate();
-// So far apart local times can lie. More comes from a wrong clock.
+// The largest difference between local times. A larger one comes from a wrong clock.
 inline constexpr std::int64_t widestZones = 26 * 3600;
-// Since 1970, by the clock that the dates follow; for what is found by its time.
+// Seconds since 1970, by the clock of the dates.
 std::int64_t ServerSeconds();
 bool IsDaylightTime(Date local);
 
-// A storage agent follows the clock of its server: from now on LocalDate and GmtDate are shifted by so much more.
+// Shifts LocalDate and GmtDate by so many seconds more, so that a storage agent follows its server's clock.
 void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds);
-Date ApplyServerTimeOffset(Date local); // shifts a local date that was taken before the offsets were known
+Date ApplyServerTimeOffset(Date local); // for a local date that was taken before MoveServerTime()
 
-// "None" and "forever" come back unchanged from all of these. Results end with the calendar, in 1901 and 2154.
+// All of these return "none" and "forever" unchanged. Results are limited to the calendar's range, 1901 to 2154.
 Date AddSeconds(Date date, std::int64_t seconds); // negative: earlier
 Date AddDays(Date date, int days);
 Date AddMonths(Date date, int months); // the day is cut to the length of the new month
 
-// The distance in seconds, whichever is the later one; -1 when one of them is none or forever.
+// The distance in seconds, in either order; -1 when one of the dates is none or forever.
 std::int64_t SecondsBetween(Date later, Date earlier);
-std::int64_t SecondsFromTo(Date from, Date to); // with a sign; both are points in time
+std::int64_t SecondsFromTo(Date from, Date to); // negative when `to` is earlier; no date may be none or forever
 int DaysBetween(Date later, Date earlier); // whole days, times of day ignored; 0 with a message when later < earlier
 int DaysInMonth(int fullYear, int month);
 bool IsValidDate(Date date, bool noneAllowed = false, bool foreverAllowed = false);

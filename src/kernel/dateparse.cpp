@@ -1,5 +1,5 @@
-// Dates and times as operands of commands. What starts with a digit is a date or time of its own; everything else is
-// counted from now, such as TODAY-7.
+// Dates and times as operands of commands. An operand that starts with a digit is absolute; all others are relative to
+// now, such as TODAY-7.
 #include <charconv>
 #include <ctime>
 
@@ -89,7 +89,7 @@ static bool parseTimeOfDay(const std::string& text, Date& date)
     return false;
 }
 
-// Hours, or hours:minutes.
+// A duration, as hours or hours:minutes.
 static bool parseDuration(std::string_view text, std::int64_t& seconds)
 {
     const std::size_t colon = std::min(text.find(':'), text.size());

@@ -1,5 +1,5 @@
-// DES in CBC mode for data of any length. A rest that fills no block is combined with the encrypted block before it,
-// encrypted once more; peers do the same.
+// DES in CBC mode for data of any length. The bytes after the last whole block are combined with the last encrypted
+// block, which is encrypted once more for that. Peers do the same.
 #include "kernel/des.h"
 
 #include <algorithm>

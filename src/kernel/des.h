@@ -1,5 +1,5 @@
-// DES, for peers that know nothing better: keys for passwords, and data that keeps its length. It protects little
-// today; who has the choice takes AES (crypt.h). Results are 0, or -1 when the crypto library refuses.
+// DES, for peers that do not support AES: keys for passwords, and data that keeps its length. DES is weak; use AES
+// (crypt.h) where the peer allows it. Results are 0, or -1 when the crypto library refuses.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 #include "platform/crypto.h"
 
-constexpr DesBlock desBlock(std::uint64_t value) // its bytes, the highest one first
+constexpr DesBlock desBlock(std::uint64_t value) // the value's bytes, the highest first
 {
     DesBlock block{};
     for (std::size_t i = 0; i < block.size(); i++) block[i] = static_cast<std::byte>(value >> (56 - 8 * i));
@@ -19,11 +19,11 @@ constexpr DesBlock desBlock(std::uint64_t value) // its bytes, the highest one f
 // and the vector from which the encryption of all data starts.
 inline constexpr DesBlock desServiceKey = desBlock(0x4B6F726220444553), desServiceVector = desBlock(0x5A5A5A5A5A5A5A5A);
 
-[[nodiscard]] int desEncodeKey(std::string_view text, SecretKey& key);          // the same one for the same text
-[[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // as a peer sent it; 8 bytes
+[[nodiscard]] int desEncodeKey(std::string_view text, SecretKey& key); // the same text always gives the same key
+[[nodiscard]] int desOpenKey(std::span<const std::byte> bytes, SecretKey& key); // a key that a peer sent; 8 bytes
 [[nodiscard]] int desGenRandomKey(SecretKey& key);
 
-// In place, of any length.
+// Works in place, on data of any length.
 enum DesOperation { desEncrypt = 0, desDecrypt = 1 };
 [[nodiscard]] int desEncodeData(const SecretKey& key, DesOperation operation, std::span<std::byte> data,
                                 const DesBlock& vector = desServiceVector);

@@ -1,5 +1,5 @@
-// Dates, times and numbers as people read them. Each option chooses a row of a table here; row 0 follows the settings
-// of the machine.
+// Dates, times and numbers for people. Each option selects a row of a table here; row 0 follows the settings of the
+// machine.
 #include "kernel/format.h"
 
 #include <cmath>

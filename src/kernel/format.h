@@ -1,4 +1,4 @@
-// Dates, times and numbers as people read them, by the options DATEFORMAT, TIMEFORMAT and NUMBERFORMAT.
+// Dates, times and numbers for people, by the options DATEFORMAT, TIMEFORMAT and NUMBERFORMAT.
 #pragma once
 
 #include <cstdint>
@@ -9,13 +9,13 @@
 std::string outFmtDate(int fullYear, int month, int day);
 std::string outFmtTime(int hour, int minute, int second);
 
-// Of a date; empty for none and forever.
+// The date without its time; empty for none and forever.
 std::string FmtDateStr(Date date);
 std::string FmtTimeStr(Date date);
 std::string DateTimeStr(Date date); // both, with a blank between them
 
-// With separators between the thousands. The last decimals digits stand behind the point: 1234567 with two is
-// 12,345.67. What does not fit the width is shown as a row of "+"; no width: everything fits.
+// With separators between the thousands. `decimals` digits follow the decimal point: 1234567 with two is 12,345.67. A
+// number that is longer than the width is shown as a row of "+"; width 0: no limit.
 std::string outFmtNumber64(std::uint64_t value, std::size_t width = 0, std::size_t decimals = 0);
 inline std::string outFmtNumber(std::uint32_t value, std::size_t width = 0, std::size_t decimals = 0)
 {
@@ -23,6 +23,6 @@ inline std::string outFmtNumber(std::uint32_t value, std::size_t width = 0, std:
 }
 std::string outFmtFloat(double value, int decimals);
 
-// The formats in force, as strftime and strptime take them.
+// The current formats, for strftime and strptime.
 std::string outDateFormat();
 std::string outTimeFormat();

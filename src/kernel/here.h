@@ -1,4 +1,4 @@
-// The place in the source that a diagnostic, an assertion or a trace line comes from.
+// A place in the source, for diagnostics, assertions and trace lines.
 #pragma once
 
 struct SourceLine {

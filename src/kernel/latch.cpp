@@ -1,4 +1,4 @@
-// Latches and their monitor. Only who waits enters the monitor: a latch that is free costs no common lock.
+// Latches and their monitor. Only waiting threads enter the monitor: taking a free latch needs no common lock.
 #include "kernel/latch.h"
 
 #include "kernel/check.h"
@@ -19,7 +19,7 @@ public:
 
 private:
     std::string describe() const;
-    static pkMutex mutex; // nothing else is taken under it
+    static pkMutex mutex; // no other mutex is taken while this is held
     static std::vector<const LatchWait*> all GUARDED_BY(mutex);
 
     const char* const mode;

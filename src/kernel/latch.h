@@ -1,5 +1,5 @@
-// Latches: locks on single objects, for work during which the mutex that guards them is given back. They are taken and
-// given back under that mutex, always the same one for a latch.
+// Latches: locks on single objects, for work that releases the mutex which guards them. A latch is taken and released
+// under that mutex, always the same one for a latch.
 //
 //     const Locked lock(mutex);
 //     const LatchHeld latch(descriptor.latch, latchShared, mutex, HERE);
@@ -8,7 +8,7 @@
 //         ...
 //     }
 //
-// A thread does not ask for a latch that it holds.
+// A thread must not take a latch that it already holds.
 #pragma once
 
 #include "kernel/here.h"
@@ -16,12 +16,12 @@
 
 enum LatchMode { latchShared = 0, latchExclusive = 1, latchSharedNoWait = 2, latchExclusiveNoWait = 3 };
 
-// Held by any number of sharers or by one thread alone. As long as somebody waits to hold it alone, no more sharers get
-// it.
+// Held by any number of sharers or by one thread alone. While a thread waits for exclusive access, no new sharers get
+// the latch.
 class Latch
 {
 public:
-    // False only without waiting. The mutex is given back while this waits.
+    // False: the latch is taken, and the mode does not wait. The mutex is released during a wait.
     [[nodiscard]] bool acquire(LatchMode mode, pkMutex& mutex, SourceLine requester) REQUIRES(mutex);
     void release(); // under the mutex
 
@@ -29,19 +29,19 @@ private:
     bool isFreeFor(bool exclusive) const;
     void waitFor(bool exclusive, pkMutex& mutex, SourceLine requester) REQUIRES(mutex);
 
-    // All guarded by the callers' mutex.
+    // All guarded by the caller's mutex.
     int count = 0; // of sharers; -1: held alone
     int waitingExclusive = 0;
-    SourceLine holder{}; // the last one who got it
+    SourceLine holder{}; // the last thread that got the latch, by its line
     pkCondition exclusiveFree;
     pkCondition sharedFree;
 };
 
-// Held by one thread; remembers by which line.
+// Held by one thread, whose line is recorded.
 class XLatch
 {
 public:
-    void acquire(pkMutex& mutex, SourceLine requester) REQUIRES(mutex); // gives the mutex back while it waits
+    void acquire(pkMutex& mutex, SourceLine requester) REQUIRES(mutex); // releases the mutex during a wait
     void release();                                                     // under the mutex
     bool isHeld() const { return held; }                                // under the mutex
 
@@ -51,7 +51,7 @@ private:
     pkCondition notHeld;
 };
 
-// Hold a latch for a scope, which may end with or without the mutex held.
+// Holds a latch for a scope. At the end of the scope the mutex may be held or not.
 class LatchHeld
 {
 public:
@@ -62,7 +62,7 @@ public:
     ~LatchHeld();
     LatchHeld(const LatchHeld&) = delete;
     LatchHeld& operator=(const LatchHeld&) = delete;
-    explicit operator bool() const { return held; } // false: it was not free, and the mode does not wait
+    explicit operator bool() const { return held; } // false: the latch was taken, and the mode does not wait
 
 private:
     Latch& latch;

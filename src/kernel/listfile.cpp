@@ -18,19 +18,19 @@ int psCheckList(const std::string& path, psListStart* isSuch)
 {
     std::string start;
     if (const int error = fileReadStart(path, start)) return error;
-    const std::size_t first = std::min(start.find_first_not_of("\r\n"), start.size()); // a recovery plan's begin so
+    const std::size_t first = std::min(start.find_first_not_of("\r\n"), start.size()); // as in recovery plans
     return start.empty() || isSuch(std::string_view(start).substr(first)) ? 0 : EEXIST;
 }
 
 int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode)
 {
-    const psVolumeName name(path); // a volume that is being made is empty, too
+    const psVolumeName name(path); // a volume file that is being made is empty, too
     if (!name) return EEXIST;
     const int error = psCheckList(path, isSuch);
     return error ? error : fileReplace(path, text, mode);
 }
 
-// ---- Names of volumes -----------------------------------------------------------------------------------------------
+// ---- Names of volumes ----------------------------------------------------------------------------------------------
 
 static pkMutex namesMutex{"names in list files"};
 static std::set<std::string> names GUARDED_BY(namesMutex);

@@ -1,20 +1,20 @@
-// Lists that the server writes under names that somebody has typed. A slip in such a name costs nobody a file, let
-// alone a volume: only what is empty, or begins as such a list does, is written over.
+// Lists that the server writes to files whose names administrators type. To protect other files from a mistyped name,
+// only an empty file, or one that begins like such a list, is overwritten.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-using psListStart = bool(std::string_view start); // whether such a list can begin so
+using psListStart = bool(std::string_view start); // whether such a list can begin with this text
 
-bool psIsText(std::string_view start); // for commands and the like, which begin in many ways; no volume does
+bool psIsText(std::string_view start); // for files that can begin with any text; no volume does
 
-// 0, or the system's error number; EEXIST: the file holds something else. The mode is that of fileReplace.
+// 0, or the system's error number; EEXIST: the file has other content. The mode is that of fileReplace.
 [[nodiscard]] int psCheckList(const std::string& path, psListStart* isSuch);
 [[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode = 0);
 
-// The name of a volume's file, be it for a pool, the database or the log: from the command to the definition nobody
-// else can take it.
+// Reserves the name of a new volume's file, for a pool, the database or the log, until the volume is defined: no other
+// command can make a file of that name.
 class psVolumeName
 {
 public:
@@ -22,7 +22,7 @@ public:
     ~psVolumeName() { release(); }
     psVolumeName(const psVolumeName&) = delete;
     psVolumeName& operator=(const psVolumeName&) = delete;
-    explicit operator bool() const { return !name.empty(); } // false: somebody else has it
+    explicit operator bool() const { return !name.empty(); } // false: the name is reserved already
     void release();
 
 private:

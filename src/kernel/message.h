@@ -16,7 +16,7 @@ template <typename... Inserts> struct Message {
     std::uint16_t number;
 };
 
-// One insert of a message, as the composer takes it. The text that it names must live until the call returns.
+// One insert of a message. A text that it refers to must live until the call returns.
 struct Insert {
     enum Kind : std::uint8_t { text, number, count, hexadecimal, message, here };
     Kind kind;
@@ -28,7 +28,7 @@ struct Text : Insert {
     Text(const char* value) : Insert{text, value ? std::string_view(value) : std::string_view()} {}
     Text(std::string_view value) : Insert{text, value} {}
     Text(const std::string& value) : Insert{text, value} {}
-    Text(Message<> value) : Insert{message, {}, value.number} {} // the text of that message
+    Text(Message<> value) : Insert{message, {}, value.number} {} // the text of another message
 };
 struct Int : Insert {
     Int(long long value) : Insert{number, {}, static_cast<std::uint64_t>(value)} {}

@@ -1,4 +1,4 @@
-// Values in the order of their names, of which one is found in the same time however many there are.
+// A map in the order of its names that also finds a name in constant time.
 #pragma once
 
 #include <functional>
@@ -38,5 +38,5 @@ public:
     }
 
 private:
-    std::unordered_map<std::string_view, const_iterator> places; // the names are those of the map
+    std::unordered_map<std::string_view, const_iterator> places; // the names are stored in the map
 };

@@ -1,8 +1,8 @@
-// The options of the server and of the platform, as everybody reads them:
+// The options of the server and of the platform, readable from everywhere:
 //
 //     options.idleTimeoutMinutes        options.language.get()
 //
-// They are set when the options file is read, and some while the server runs, so every read can see another value.
+// They are set when the options file is read, and some also while the server runs, so two reads can differ.
 #pragma once
 
 #include <atomic>
@@ -11,10 +11,10 @@
 #include <string_view>
 #include <vector>
 
-using NumberOption = std::atomic<std::int64_t>; // numbers, and words that stand for one
+using NumberOption = std::atomic<std::int64_t>; // numbers, and words that stand for a number
 using FlagOption = std::atomic<bool>;
 
-// A text that may change while others read it.
+// A text that can be set while other threads read it.
 class TextOption
 {
 public:
@@ -25,7 +25,7 @@ private:
     std::string value;
 };
 
-// Of a keyword that can be given several times: all of its values.
+// All values of a keyword that can be given several times.
 class ListOption
 {
 public:
@@ -36,13 +36,13 @@ private:
     std::vector<std::string> values;
 };
 
-// What the words of some options stand for.
+// The values that some options' words stand for.
 enum QueryAuthority { queryByAnybody, queryByAnalyst, queryByOperator, queryByPolicy, queryByStorage, queryBySystem };
 enum TapePositionCheck { tapeCheckNone, tapeCheckBoth, tapeCheckServer, tapeCheckDrive };
 enum SanDiscovery { sanOff, sanOn, sanUnscannedPathOff, sanPassive };
 
 struct optionsBlock {
-    // What people see.
+    // Language and formats.
     TextOption language;
     NumberOption dateFormat, timeFormat, numberFormat; // 0: as the system's locale says
     FlagOption consoleMessageTime, messageStackTrace;
@@ -100,7 +100,7 @@ struct optionsBlock {
 };
 extern optionsBlock options;
 
-// What depends on the machine.
+// Options that depend on the machine.
 struct psOptBlock {
     // Communication.
     ListOption commMethods; // empty: the usual ones
@@ -135,8 +135,8 @@ struct psOptBlock {
     TextOption fileExit, fileTextExit, userExit;
     FlagOption eventServerAllowed, systemLogEvents;
 
-    // Drives that fail.
-    NumberOption drivePollSeconds; // for which one that does not answer is tried
-    FlagOption driveRecovery;      // its volume goes on in another one
+    // Failures of drives.
+    NumberOption drivePollSeconds; // how long a silent drive is polled
+    FlagOption driveRecovery;      // its volume continues in another drive
 };
 extern psOptBlock platformOptions;

@@ -1,5 +1,5 @@
 // The table of all options, and what its rows have in common: finding, checking, storing and showing a value.
-// A default that no peer and no stored file depends on was chosen for the machines of today.
+// Defaults that no peer and no stored file depends on are chosen for current machines.
 #include "kernel/optiontable.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@ optionsBlock options;
 psOptBlock platformOptions;
 SecretOptions secretOptions;
 
-static pkMutex textMutex("texts of options", LockRank::options); // of all texts and lists
+static pkMutex textMutex("texts of options", LockRank::options); // guards all texts and lists
 
 std::string TextOption::get() const
 {
@@ -40,14 +40,14 @@ void ListOption::set(std::vector<std::string> list)
     values = std::move(list);
 }
 
-// The database is read from the disk less often the more of it has room in memory.
+// The default size of the buffer pool: a quarter of the free memory, up to 1 GB.
 static std::int64_t quarterOfMemoryKB()
 {
     constexpr std::uint64_t most = 1 << 20;
     return static_cast<std::int64_t>(std::min(memAvailable() / 4 / 1024, most));
 }
 
-// The kinds of rows.
+// ---- Kinds of rows -------------------------------------------------------------------------------------------------
 
 static constexpr std::int64_t most32 = 2147483647;
 static constexpr std::int64_t highestPort = 65535;
@@ -67,7 +67,7 @@ static OptionRow number(std::string_view keyword, unsigned least, NumberOption& 
             .words = words};
 }
 
-// Only words, no number.
+// An option whose values are words only.
 static OptionRow choice(std::string_view keyword, NumberOption& field, std::span<const OptionWord> words,
                         std::int64_t value, unsigned least = 0)
 {
@@ -80,7 +80,7 @@ static OptionRow flag(std::string_view keyword, FlagOption& field, bool value, u
     return {.keyword = keyword, .least = least, .field = &field, .minimum = 1, .number = value, .words = words};
 }
 
-// The keyword alone turns the flag over.
+// An option that is a keyword alone, which inverts the flag's default.
 static OptionRow mark(std::string_view keyword, FlagOption& field, bool value = false, unsigned least = 0)
 {
     return {.keyword = keyword, .least = least, .field = &field, .number = value, .takes = OptionValue::none};
@@ -92,7 +92,7 @@ static OptionRow text(std::string_view keyword, TextOption& field, std::int64_t 
     return {.keyword = keyword, .least = least, .field = &field, .maximum = longest, .text = value};
 }
 
-static OptionRow exactly(OptionRow row) // so many characters
+static OptionRow exactly(OptionRow row) // the text has exactly this length
 {
     row.minimum = row.maximum;
     return row;
@@ -120,7 +120,7 @@ static OptionRow changing(OptionRow row)
     return row;
 }
 
-// How something is shown. Who follows the settings of the machine, by a 0, does so for the whole run.
+// A display format. It cannot change from or to 0, the machine's settings, while the server runs.
 static OptionRow format(std::string_view keyword, unsigned least, NumberOption& field, std::int64_t maximum)
 {
     OptionRow row = changing(number(keyword, least, field, 0, maximum, 1));
@@ -128,7 +128,7 @@ static OptionRow format(std::string_view keyword, unsigned least, NumberOption& 
     return row;
 }
 
-// Smaller values are allowed while another option is on.
+// An option with a lower minimum while the flag `by` is on.
 static OptionRow loosened(OptionRow row, const FlagOption& by, std::int64_t minimum)
 {
     row.loosens = &by;
@@ -154,7 +154,7 @@ static constexpr OptionWord commMethods[] = {{"DEFAULT", 7, 0},   {"TCPIP", 5, 0
                                              {"HTTPS", 5, 0},     {"SNMP", 4, 0},          {"NONE", 4, 0}};
 
 static const OptionRow table[] = {
-    // What people see.
+    // Language and formats.
     text("LANGUAGE", options.language, 64, "AMENG", 4),
     format("DATEFORMAT", 4, options.dateFormat, 5),
     format("TIMEFORMAT", 4, options.timeFormat, 4),
@@ -165,9 +165,9 @@ static const OptionRow table[] = {
     // Commands.
     text("ALIASHALT", options.haltAlias, 64),
     choice("QUERYAUTH", options.queryAuthority, authorities, queryByAnybody),
-    flag("REQSYSAUTHOUTFILE", options.systemAuthorityForFiles, true), // who may write files may write over any
+    flag("REQSYSAUTHOUTFILE", options.systemAuthorityForFiles, true), // a command that writes a file can replace others
     flag("SHOWWEBPANEL", options.showWebPanel, false, 7),
-    flag("WEBINTERFACE", options.webInterface, false), // a way in that few need
+    flag("WEBINTERFACE", options.webInterface, false), // off: few sites need this access
     text("SERVICEADMIN", options.serviceAdministrator, 64, "ZIV_OPSDESK"),
 
     // Sessions.
@@ -182,10 +182,10 @@ static const OptionRow table[] = {
     flag("ALLOWOLDVERIFIER", options.allowOldVerifier, false),
     flag("DNSLOOKUP", options.dnsLookup, true),
     flag("UNICODEENABLED", options.unicodeEnabled, true),
-    flag("VERBCHECK", options.verbCheck, true, 9), // a damaged verb is found before it does harm
+    flag("VERBCHECK", options.verbCheck, true, 9), // damaged verbs are found before they are carried out
     mark("RISK.COMPRESSION.CORRUPTION", options.riskCompressionCorruption),
     mark("_RBS_", options.sharedObjects, false, 5),
-    flag("ACTIVITYSUMMARY", options.activitySummary, true), // peers ask it for results
+    flag("ACTIVITYSUMMARY", options.activitySummary, true), // peers read results there
     flag("AGENTINSUMMARY", options.agentNameInSummary, false),
 
     // Storage agent.
@@ -198,7 +198,7 @@ static const OptionRow table[] = {
     number("LOGPOOLSIZE", 0, options.logPoolSizeKB, 128, most32, 16384),
     changing(number("LOGWARNFULLPERCENT", 0, options.logWarnFullPercent, 0, 98, 90)),
     number("TXNDELAY", 0, options.txnDelay, 0, 100'099'999'999, 1),
-    flag("DBMIRRORWRITE", options.databaseWritesParallel, true, 0, parallel), // the page shadow makes this safe
+    flag("DBMIRRORWRITE", options.databaseWritesParallel, true, 0, parallel), // safe with the page shadow
     flag("MIRRORWRITE LOG", options.logWritesParallel, true, 0, parallel),
     flag("MIRRORREAD DB", options.databaseReadsVerified, false, 0, verify),
     flag("MIRRORREAD LOG", options.logReadsVerified, false, 0, verify),
@@ -247,7 +247,7 @@ static const OptionRow table[] = {
     mark("TESTSNAPLOCK", options.testSnapLock, false, 12),
     changing(flag("SHREDDING", options.automaticShredding, true, 0, shredding)),
     flag("INFLIGHTSHRED", options.automaticShredding, true),
-    flag("SHREDUNFINISHED", options.shredUnfinishedStores, true), // they can hold secrets too
+    flag("SHREDUNFINISHED", options.shredUnfinishedStores, true), // unfinished files can hold secrets, too
 
     // Devices.
     number("BUSYOPENTIMEOUT", 0, options.busyOpenTimeoutSeconds, 0, 9999, 60),
@@ -317,12 +317,13 @@ static const OptionRow table[] = {
     exactly(text("LABELEXPIRY", platformOptions.tapeLabelExpiry, 6, " 99365")),
     text("FILEEXIT", platformOptions.fileExit, 1024),
     text("FILETEXTEXIT", platformOptions.fileTextExit, 1024),
-    flag("EVENTSERVER", platformOptions.eventServerAllowed, true), // as soon as the server starts
+    flag("EVENTSERVER", platformOptions.eventServerAllowed, true), // forwards events as soon as the server starts
     text("USEREXIT", platformOptions.userExit, 1024),
     flag("NTEVENTLOG", platformOptions.systemLogEvents, false),
 };
 
-// Options files of other servers have them. What they ask for is done in any case, or has no meaning here.
+// Options that are accepted from the options files of other servers. What they ask for always happens, or means nothing
+// here.
 static const OptionRow withoutEffect[] = {{"_STATUSMSGCNT_", 3},
                                           {"ACQUIREVOLCONT"},
                                           {"ALLOWFILESHARING"},
@@ -374,10 +375,10 @@ void optSetDefaults()
     }
 }
 
-// Options are read before the options file is, such as the format of dates.
+// Sets the defaults before main(): some options, such as the format of dates, are read before the options file is.
 [[maybe_unused]] static const bool defaultsAreSet = (optSetDefaults(), true);
 
-// The rest of the line behind the keyword; nothing when the line names another option.
+// The rest of the line after the row's keyword; nothing when the line has another keyword.
 static std::optional<std::string_view> behindKeyword(std::string_view line, const OptionRow& row)
 {
     std::string_view keyword = row.keyword;

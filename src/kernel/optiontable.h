@@ -9,40 +9,40 @@
 
 #include "kernel/options.h"
 
-struct OptionWord { // stands for a number
+struct OptionWord { // a word that stands for a number
     std::string_view text;
     unsigned least; // shortest abbreviation
     std::int64_t value;
 };
 
-enum class OptionValue { one, none }; // none: the keyword alone says it
+enum class OptionValue { one, none }; // none: a keyword without a value
 
 struct OptionRow {
-    std::string_view keyword; // may have two words
+    std::string_view keyword; // one or two words
     unsigned least = 0;       // shortest abbreviation; 0: only the whole keyword
     std::variant<NumberOption*, FlagOption*, TextOption*, ListOption*> field{};
-    std::int64_t minimum = 0, maximum = 0; // of a number; of a text: of its length
+    std::int64_t minimum = 0, maximum = 0; // limits of a number, or of a text's length
     std::int64_t number = 0;               // default of numbers and flags
     std::string_view text{};               // default of texts
-    std::span<const OptionWord> words{};   // that a number or flag can be given as; of a list: all that it takes
-    bool canChange = false;                // while the server runs
-    bool zeroStays = false;                // but neither from 0 nor to it
-    bool isSecret = false;                 // queries show stars
+    std::span<const OptionWord> words{};   // words for a number or flag; of a list: all allowed values
+    bool canChange = false;                // may change while the server runs
+    bool zeroStays = false;                // with canChange: but not from 0 or to 0
+    bool isSecret = false;                 // queries show stars instead
     OptionValue takes = OptionValue::one;
-    const FlagOption* loosens = nullptr; // while it is on, the minimum is this one:
+    const FlagOption* loosens = nullptr; // while this flag is on, the minimum is:
     std::int64_t loosenedMinimum = 0;
 };
 
 std::span<const OptionRow> optTable();
 void optSetDefaults();
 
-// Finds the option that a line names and takes its keyword off the line; null when there is none.
+// Finds the option that a line begins with, and takes its keyword off the line; null: there is none.
 const OptionRow* optFindRow(std::string_view& line);
-std::string_view optFindWithoutEffect(std::string_view line); // a known one that changes nothing; empty: it is none
+std::string_view optFindWithoutEffect(std::string_view line); // a known option without effect; empty: unknown
 
-// Checks a value as it was typed and stores it; false when it is not allowed, and nothing has changed.
+// Checks and stores a value as it was typed. False: the value is not allowed, and nothing has changed.
 bool optStore(const OptionRow& row, std::string_view value);
-std::optional<std::int64_t> optParseNumber(const OptionRow& row, std::string_view value); // of numbers and flags
+std::optional<std::int64_t> optParseNumber(const OptionRow& row, std::string_view value); // for numbers and flags
 
-std::string optAllowed(const OptionRow& row); // "a number from 1 to 1000", for people
-std::string optShown(const OptionRow& row);   // the value in force, as it could stand in the options file
+std::string optAllowed(const OptionRow& row); // the allowed values for people: "a number from 1 to 1000"
+std::string optShown(const OptionRow& row);   // the current value, in the form of the options file

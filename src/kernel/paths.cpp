@@ -1,5 +1,5 @@
-// The registry holds one key an instance, "Server/server1" or "StorageAgent/agent1", and a value for whatever does not
-// lie at its usual place.
+// The registry has one key per instance, "Server/server1" or "StorageAgent/agent1", with a value for each file or
+// folder that is not in its default place.
 #include "kernel/paths.h"
 
 #include <algorithm>
@@ -51,7 +51,7 @@ std::string psInInstance(std::string_view path)
 
 std::string psGetAccountingFileName() { return psInInstance(psRegGetValue("Accounting", "qvtaccnt.log")); }
 
-// Where an installed program has its files, and where one that was just built has them.
+// The folder of an installed program's data files, or that of a program in its build folder.
 std::string psGetDistPath()
 {
     const std::string program = asFolder(folderOfProgram());

@@ -1,5 +1,5 @@
-// Where the files of this instance lie, as the registry file says it. Folders end in "/", so that a name can be put
-// behind them. The start opens the registry and names the instance before anybody else asks; then all of this is fixed.
+// The files of this instance, as the registry file defines their places. Folders end in "/", so that a name can be
+// appended. The start opens the registry and names the instance before any other call; after that nothing here changes.
 #pragma once
 
 #include <string>
@@ -7,28 +7,28 @@
 
 enum class InstanceKind { server, storageAgent };
 
-[[nodiscard]] int psOpenRegistry(const std::string& path);      // 0 or the system's error number; none: an empty one
-bool psSetInstance(InstanceKind kind, const std::string& name); // false: the registry does not know it
+[[nodiscard]] int psOpenRegistry(const std::string& path);      // 0 or the system's error number; also 0: no such file
+bool psSetInstance(InstanceKind kind, const std::string& name); // false: no such instance in the registry
 
-std::string psRegFileName();                                                       // of the registry
+std::string psRegFileName();
 std::string psRegGetKeyName();                                                     // the name of this instance
-std::string psRegGetValue(std::string_view name, std::string_view otherwise = {}); // of this instance
-std::string psGetInstancePath(); // the folder of this instance; the current folder when the registry knows none
-std::string psInInstance(std::string_view path); // one that is not absolute begins in that folder
+std::string psRegGetValue(std::string_view name, std::string_view otherwise = {}); // a value of this instance
+std::string psGetInstancePath();                 // its folder; the current folder when it has none in the registry
+std::string psInInstance(std::string_view path); // completes a relative path with that folder
 std::string psGetAccountingFileName();
 
-// The program's own files are found beside the program, so they are there before the registry is read.
+// The program's own files are found relative to the program, so they can be used before the registry is read.
 std::string psGetDistPath(); // texts, help and web files
 std::string psMessageFileName();
-std::string psHelpFileName(std::string_view language); // abbreviated: "AMENG"
+std::string psHelpFileName(std::string_view language); // the language is abbreviated: "AMENG"
 std::string psGetInstallPath();                        // the programs of the server
 std::string psGetConsolePath();                        // the administrative client
 
 std::string psShowPaths(); // in whole lines
 
-// Of any text; blanks before the path do not count.
+// Blanks before the path are ignored.
 bool pkIsAbsolutePath(std::string_view path);
 bool pkIsQualifiedPath(
-    std::string_view path); // absolute, or it says that it begins at the current folder: "./x", "../x"
+    std::string_view path); // absolute, or relative to the current folder in an explicit form: "./x", "../x"
 std::string pkFullPathName(std::string_view path); // without "." and ".."; empty for an empty path
 bool pkIsDirectory(const std::string& path);

@@ -1,5 +1,5 @@
 // Name patterns. A match takes at most the length of the text times that of the pattern, however many asterisks there
-// are: when something does not fit, only the last asterisk takes one character more.
+// are: after a mismatch only the last asterisk takes one more character.
 #include "kernel/pattern.h"
 
 #include <algorithm>
@@ -29,7 +29,7 @@ std::string DecodePattern(std::string_view pattern)
     return result;
 }
 
-// Takes the first character of both when they fit.
+// Removes the first character of both when they match.
 static bool takeCharacter(std::string_view& text, std::string_view& pattern)
 {
     if (text.empty() || pattern.empty()) return false;
@@ -84,7 +84,7 @@ PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth,
     return PATTERN_PREFIX;
 }
 
-// From the first "*" on everything lies on the way, since what the asterisk stands for can hold directories.
+// An asterisk can stand for directories, so below a directory that matches all before it everything can match.
 static bool leadsTo(std::string_view directory, std::string_view pattern, std::string_view delimiters)
 {
     while (!directory.empty() && delimiters.find(directory.back()) != directory.npos) directory.remove_suffix(1);

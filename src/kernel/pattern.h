@@ -1,6 +1,6 @@
-// Name patterns: "*" stands for any characters, "?" for one. An encoded pattern holds the bytes 24 and 25 instead, so
-// that names with asterisks can be told apart; patterns travel and are stored encoded. Whatever carries the Unicode
-// tag matches only patterns that carry it too.
+// Name patterns: "*" stands for any characters, "?" for one. An encoded pattern has the bytes 24 and 25 instead, so
+// that names can contain asterisks; patterns are stored and sent encoded. A name with the Unicode tag matches only
+// patterns with the tag.
 #pragma once
 
 #include <string>
@@ -8,21 +8,21 @@
 
 inline constexpr char anyCharacters = 24, oneCharacter = 25; // fixed
 
-[[nodiscard]] std::string EncodePattern(std::string_view pattern); // for texts as typed, without the Unicode tag
+[[nodiscard]] std::string EncodePattern(std::string_view pattern); // for typed texts without the Unicode tag
 [[nodiscard]] std::string DecodePattern(std::string_view pattern);
-bool TextHasWildcards(std::string_view typed); // before it is encoded
+bool TextHasWildcards(std::string_view typed); // for patterns that are not encoded
 
 // All of these take encoded patterns.
 bool MatchPattern(std::string_view text, std::string_view pattern);
 bool PatternHasWildcards(std::string_view pattern);
 int PatternPrefixLen(std::string_view pattern); // bytes before the first wildcard; -1 when it starts with one
 
-// The bounds between which all matching names stand in a table, for a scan of that column.
+// The bounds of all matching names in a table, for a scan of that column.
 enum PatternPrefixRc { PATTERN_ANY = 0, PATTERN_PREFIX = 1, PATTERN_EXACT = 2 }; // any: there are no bounds
 PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth, std::string& low, std::string& high);
 
-// Whether a directory, given by its high-level and low-level name, lies on the way to something that a high-level
-// pattern names, or is that itself.
+// Whether a directory, given by its high-level and low-level name, matches a high-level pattern or can have
+// subdirectories that do.
 bool MatchPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern); // "/" or "\"
 bool MatchUniPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern,
                          char delimiter);

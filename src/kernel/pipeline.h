@@ -1,13 +1,13 @@
-// Pieces of work that other threads do while the caller prepares the next ones. He gets them back in the order in which
-// he gave them away, as often as he likes:
+// Hands pieces of work to other threads while the caller prepares the next ones. The caller gets the pieces back in the
+// order in which they were given, and can use them again:
 //
 //     Pipeline<Batch> line("Reader", 4, 8, [](Batch& batch) { ... }); // 4 threads, 8 pieces
-//     Batch& batch = line.next();                                     // new, or done: here he sees how it went
+//     Batch& batch = line.next();                                     // a new piece, or a finished one
 //     ... fill it ...
-//     line.give();                                                    // that one
+//     line.give();                                                    // hands over that piece
 //     while (Batch* batch = line.left()) ...                          // at the end
 //
-// What the work throws comes out of these.
+// Exceptions of the work are thrown by next() and left().
 #pragma once
 
 #include <exception>
@@ -21,7 +21,7 @@
 template <typename Piece> class Pipeline
 {
 public:
-    // Without any thread the caller does the work himself as he gives it.
+    // Without threads, give() does the work on the calling thread.
     Pipeline(const char* name, int threadCount, std::size_t pieceCount, std::function<void(Piece&)> work)
         : work(std::move(work)), slots(pieceCount)
     {
@@ -34,7 +34,7 @@ public:
         for (int i = 0; i < threadCount; i++)
             if (ThreadIndex thread; pkCreateThread(name, run, &thread) == 0) threads.push_back(thread);
     }
-    ~Pipeline() // all that was given has been done then
+    ~Pipeline() // waits until all given pieces are done
     {
         {
             const Locked lock(mutex);
@@ -46,13 +46,13 @@ public:
     Pipeline(const Pipeline&) = delete;
     Pipeline& operator=(const Pipeline&) = delete;
 
-    Piece& next() // the one that was given longest ago; waits for it
+    Piece& next() // a new piece, or the one that was given first, when it is done
     {
         const Locked lock(mutex);
         if (given - seen == slots.size()) seen++;
         return await(given);
     }
-    Piece* left() // the same, without those that next() has returned; null: there is none
+    Piece* left() // the next finished piece that next() has not returned; null: none
     {
         const Locked lock(mutex);
         return seen == given ? nullptr : &await(seen++);
@@ -70,7 +70,7 @@ public:
 private:
     struct Slot {
         Piece piece;
-        bool isUnderway = false; // this and the next are guarded by the mutex
+        bool isUnderway = false; // isUnderway and thrown are guarded by the mutex
         std::exception_ptr thrown;
     };
 

@@ -1,5 +1,5 @@
-// One buffer serves reading or writing, never both. After an error nothing more is written: what stands behind a gap
-// would be worse than a short file.
+// Each file has one buffer, for reading or for writing. After an error nothing more is written, so that a file may be
+// too short but never has a gap.
 #include "kernel/pkfile.h"
 
 #include <algorithm>
@@ -51,7 +51,7 @@ int pkFile::write(std::span<const std::byte> data)
     return firstError;
 }
 
-// Replaces what has been taken by the next piece of the file. False: there is none.
+// Reads the next part of the file into the buffer. False: the end, or an error.
 bool pkFile::fill()
 {
     if (firstError) return false;

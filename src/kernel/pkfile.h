@@ -1,12 +1,12 @@
-// Buffered files, for texts and small binary files. A relative name lies in the folder of this instance.
+// Buffered files, for texts and small binary files. A relative name is completed with the folder of this instance.
 //
 //     pkFile file;
 //     if (const int error = file.open("plan", "w")) ...
 //     file.puts("first line\n");
 //     if (const int error = file.close()) ...
 //
-// Errors are the system's numbers. The first one stays until the file is closed: whoever reads or writes on and on gets
-// it from close, and need not look before. What must never be half written is replaced whole by fileReplace.
+// Errors are the system's numbers. The first error is kept until the file is closed: callers may read or write on and
+// check only the result of close(). Use fileReplace for files that must never be half written.
 #pragma once
 
 #include <cstddef>
@@ -20,14 +20,14 @@ class pkFile
 {
 public:
     pkFile() = default;
-    ~pkFile(); // writes what is left, and says so when that fails
+    ~pkFile(); // writes the rest of the buffer; an error is reported
 
-    // "r" reads, "w" writes a new or emptied file, "a" adds at the end, unless the file is somebody else's.
+    // "r" reads, "w" writes a new or emptied file, "a" appends, but not to a file of another user.
     [[nodiscard]] int open(const std::string& name, const char* mode);
     [[nodiscard]] int close(); // the first error since the file was opened
     int error() const { return firstError; }
 
-    bool gets(std::string& line);                  // without its end; false: there is none, or an error
+    bool gets(std::string& line);                  // without the line end; false: the end, or an error
     std::size_t read(std::span<std::byte> buffer); // less than the buffer: the end, or an error
     int write(std::span<const std::byte> data);
     int puts(std::string_view text) { return write(std::as_bytes(std::span(text))); }
@@ -38,12 +38,12 @@ private:
     void flush();
 
     File file;
-    std::string buffer; // read and not taken yet, from next on; or written and not in the file yet
+    std::string buffer; // data that was read and not taken, from `next` on; or data to be written
     std::size_t next = 0;
     bool writes = false;
     int firstError = 0;
 };
 
-// Files for browsers, whose names come from outside: what would lead out of their folder does not exist. Images lie in
-// "webimage", pages and scripts in "webhelp" or its folder for the language.
+// Opens a file for browsers. A name that leads out of the folder is treated as missing. Images are in "webimage", pages
+// and scripts in "webhelp" or its folder for the language.
 [[nodiscard]] int pkFopenWebFile(pkFile& file, std::string_view language, std::string_view name);

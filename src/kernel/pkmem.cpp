@@ -33,18 +33,18 @@ namespace
 {
 struct BlockList;
 
-// Stands before the bytes of the caller; the guard stands behind them once more.
+// In front of the caller's bytes; the guard is repeated behind them.
 struct alignas(16) BlockHeader {
     static constexpr std::uint64_t guard = 0x1A2B3C4D'1A2B3C4D;
 
-    void* start; // of the whole piece of memory
+    void* start; // the start of the allocated memory
     BlockList* list;
     BlockHeader* previous;
     BlockHeader* next;
     std::size_t size;
     SourceLine place;
     ThreadIndex thread;
-    std::uint64_t outerGuard; // as long as it stands, the fields above can be trusted
+    std::uint64_t outerGuard; // while this is intact, the fields above are valid
     std::uint64_t innerGuard;
 
     std::byte* bytes() { return reinterpret_cast<std::byte*>(this + 1); }
@@ -113,7 +113,7 @@ void pkFreeChecked(SourceLine place, void* bytes)
     BlockHeader* const block = static_cast<BlockHeader*>(bytes) - 1;
     if (!block->isWhole()) return reportDamage(place, *block);
     block->list->remove(block);
-    // So that a second attempt to free it is found out; volatile, or the compiler leaves it out.
+    // A second free of the block is found by the missing guard. Volatile, or the compiler would leave the write out.
     *static_cast<volatile std::uint64_t*>(&block->innerGuard) = 0;
     std::free(block->start);
 }
@@ -130,7 +130,8 @@ namespace
 {
 struct PagePool;
 
-// Pages are cut from chunks that are aligned to their size, so that a page finds its chunk and with it its pool.
+// Pages are cut from chunks that are aligned to their size, so that the chunk and its pool can be found from a page's
+// address.
 struct Chunk {
     static constexpr std::size_t size = 1 << 20;
     PagePool* pool;
@@ -149,7 +150,7 @@ struct FreePage {
 struct alignas(64) PagePool {
     pkMutex mutex{"memory pages", LockRank::memory};
     FreePage* firstFree GUARDED_BY(mutex) = nullptr;
-    std::byte* nextUncut GUARDED_BY(mutex) = nullptr; // the rest of the last chunk
+    std::byte* nextUncut GUARDED_BY(mutex) = nullptr; // the unused rest of the last chunk
     std::byte* endOfChunk GUARDED_BY(mutex) = nullptr;
     std::size_t pagesInUse GUARDED_BY(mutex) = 0;
 
@@ -168,7 +169,7 @@ bool PagePool::grow()
     void* const start = std::aligned_alloc(Chunk::size, Chunk::size);
     if (!start) return false;
     new (start) Chunk{this};
-    nextUncut = static_cast<std::byte*>(start) + pkPageSize; // the first page is the chunk's own
+    nextUncut = static_cast<std::byte*>(start) + pkPageSize; // the first page holds the chunk's own data
     endOfChunk = static_cast<std::byte*>(start) + Chunk::size;
     return true;
 }

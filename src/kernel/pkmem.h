@@ -1,5 +1,5 @@
-// Checked memory, for buffers that devices, volumes and other programs' interfaces work on: zero-filled blocks between
-// guards, which the displays know by the line and the thread that took them. Everything else lives in containers.
+// Checked memory, for buffers that devices, volumes and interfaces of other programs use: zeroed blocks between guards.
+// The displays show the line and the thread that allocated them. All other data is in containers.
 #pragma once
 
 #include <cstddef>
@@ -11,16 +11,16 @@
 
 inline constexpr std::size_t pkPageSize = 4096;
 
-// Aligned for any type, from 32 KB up to a page. Null: there is no memory left.
+// Aligned for any type, and from 32 KB on to a page. Null: the memory is exhausted.
 [[nodiscard]] void* pkAllocChecked(SourceLine place, std::size_t size);
-// Reports a block whose guards are damaged, and leaves it alone. Null is reported too.
+// A block with damaged guards is reported and not freed. Null is reported, too.
 void pkFreeChecked(SourceLine place, void* block);
 
-// One page, aligned, not cleared. Null: there is no memory left.
+// One page, aligned, not cleared. Null: the memory is exhausted.
 [[nodiscard]] void* pkPageAlloc();
 void pkPageFree(void* page);
 
-// A checked block that frees itself. Exhausted memory is std::bad_alloc here.
+// A checked block that frees itself. Throws std::bad_alloc when the memory is exhausted.
 class CheckedBuffer
 {
 public:
@@ -43,8 +43,8 @@ struct PageFree {
     void operator()(std::byte* page) const { pkPageFree(page); }
 };
 using PagePointer = std::unique_ptr<std::byte[], PageFree>;
-[[nodiscard]] PagePointer pkNewPage(); // exhausted memory is std::bad_alloc
+[[nodiscard]] PagePointer pkNewPage(); // throws std::bad_alloc when the memory is exhausted
 
 // For the displays, in whole lines.
-std::string pkShowMemory();                           // the live blocks, summed up by the lines that took them
-std::string pkShowMemoryByThread(ThreadIndex thread); // those that one thread took
+std::string pkShowMemory();                           // the live blocks, summed up by the lines that allocated them
+std::string pkShowMemoryByThread(ThreadIndex thread); // the live blocks that one thread allocated

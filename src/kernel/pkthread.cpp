@@ -1,5 +1,5 @@
-// The thread table and the entry through which every thread runs. An entry leaves the table when its thread has ended
-// and has been joined or detached, whichever comes last.
+// The thread table and the entry routine of all threads. An entry leaves the table when its thread has ended and has
+// been joined or detached, in either order.
 #include "kernel/pkthread.h"
 
 #include <atomic>
@@ -22,13 +22,13 @@ namespace
 struct Thread {
     explicit Thread(std::string_view name) : name(name) {}
 
-    // Fixed before the thread runs.
+    // Not changed once the thread runs.
     const std::string name;
     ThreadIndex index = 0;
 
-    // Set by the thread, read by the displays. The handle is set by the creator too: either can be the first.
+    // Set by the thread, read by the displays. The creator sets the handle, too, since either can be first.
     std::atomic<pthread_t> handle{};
-    std::atomic<int> number{0}; // the system's
+    std::atomic<int> number{0}; // thread number of the system
     std::atomic<std::uint32_t> session{0}, process{0};
 
     // Guarded by the table's mutex.
@@ -79,8 +79,8 @@ int ThreadTable::countOthers()
     }));
 }
 
-// A thread that breaks the rules of mutexes ends like one whose assertion fails. It can hold any mutex, so that only
-// the console hears of it.
+// A thread that breaks the rules of mutexes ends as if an assertion had failed. It can hold any mutex, so the report
+// goes to the console only.
 static void endForMutexFault(const char* text)
 {
     pkReporter().lastWords(text + stackText());
@@ -115,7 +115,7 @@ static int runWork(std::function<int()> routine)
 {
     try {
         return routine();
-    } catch (const LogicError&) { // has been reported where it was found
+    } catch (const LogicError&) { // was reported by pkLogicAbort
     } catch (const std::bad_alloc&) {
         pkMsgf(DIAG_MEMALLOC, HERE, self->name, 0);
     } catch (const std::exception& error) {
@@ -128,7 +128,7 @@ static int runWorkToTheEnd(std::function<int()> routine)
 {
     try {
         return runWork(std::move(routine));
-    } catch (...) { // also when the report itself met an error, such as exhausted memory
+    } catch (...) { // the report itself has failed, for instance because the memory is exhausted
         pkReporter().lastWords("Thread " + self->name + " ended by an error that could not be reported.");
         return -1;
     }

@@ -1,5 +1,5 @@
-// Queues between threads. Elements come out in the order in which they went in, and none is ever dropped: when a queue
-// is terminated, it takes no more, and what it holds can still be taken.
+// Queues between threads. Elements come out in the order in which they went in, and none is dropped: a terminated queue
+// takes no new elements, but its remaining elements can still be taken.
 #pragma once
 
 #include <cstddef>
@@ -16,14 +16,14 @@ public:
     static constexpr std::size_t unbounded = static_cast<std::size_t>(-1);
     explicit queueDesc(std::size_t capacity = unbounded) : capacity(capacity) {}
 
-    // The element is moved only when it is taken: it stays the caller's with any result but QUE_OK.
+    // The element is moved only with QUE_OK; otherwise the caller keeps it.
     template <typename U> [[nodiscard]] QueueRc enqueue(U&& element) // waits while the queue is full
     {
         const Locked lock(mutex);
         while (!terminated && elements.size() >= capacity) notFull.wait(mutex);
         return put(std::forward<U>(element));
     }
-    template <typename U> [[nodiscard]] QueueRc tryEnqueue(U&& element) // QUE_FULL in place of waiting
+    template <typename U> [[nodiscard]] QueueRc tryEnqueue(U&& element) // returns QUE_FULL instead of waiting
     {
         const Locked lock(mutex);
         return put(std::forward<U>(element));
@@ -35,13 +35,13 @@ public:
         while (!terminated && elements.empty()) notEmpty.wait(mutex);
         return take(element);
     }
-    [[nodiscard]] QueueRc tryDequeue(T& element) // QUE_EMPTY in place of waiting
+    [[nodiscard]] QueueRc tryDequeue(T& element) // returns QUE_EMPTY instead of waiting
     {
         const Locked lock(mutex);
         return take(element);
     }
 
-    void terminate() // wakes everybody who waits
+    void terminate() // wakes all waiting threads
     {
         const Locked lock(mutex);
         terminated = true;

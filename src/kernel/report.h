@@ -1,5 +1,5 @@
-// What threads, locks and memory have to tell people. The output service, which is built on them, does it for them; it
-// says so before the start. Until then the standard error output gets the diagnostics.
+// Messages of threads, locks and memory. The output service is built on these, so it registers its routines here before
+// the start. Until then diagnostics go to the standard error output.
 #pragma once
 
 #include <initializer_list>
@@ -11,8 +11,8 @@
 struct PkReporter {
     void (*message)(std::uint16_t number, std::initializer_list<Insert> inserts);
     void (*diagnostic)(SourceLine place, const std::string& text);
-    void (*lastWords)(const std::string& text); // on the console and at once, whatever mutexes the caller holds
-    void (*thread)(SourceLine place, const std::string& text); // what threads do, for the trace
+    void (*lastWords)(const std::string& text);                // to the console, without waiting for any mutex
+    void (*thread)(SourceLine place, const std::string& text); // events of threads, for the trace
 };
 void pkSetReporter(const PkReporter& reporter);
 const PkReporter& pkReporter();

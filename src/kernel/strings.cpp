@@ -1,4 +1,4 @@
-// Texts: abbreviations, names, and taking a line or a list apart. Nothing here depends on the machine's language.
+// Texts: abbreviations, names, and splitting lines and lists. Nothing here depends on the machine's language.
 #include "kernel/strings.h"
 
 #include <algorithm>
@@ -20,7 +20,7 @@ static void dropBlanks(std::string_view& text)
     text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
 }
 
-// Takes what stands before the first of the ends, and that end too.
+// Removes the text before the first delimiter, and the delimiter.
 static std::string_view takeUntil(std::string_view& text, std::string_view ends)
 {
     const std::size_t end = text.find_first_of(ends);

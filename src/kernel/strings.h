@@ -1,42 +1,42 @@
-// Texts: abbreviations, names, and taking a line or a list apart. Letters are those of ASCII; the bytes of all other
-// characters stay as they are. What is taken out of a text is a view into it.
+// Texts: abbreviations, names, and splitting lines and lists. Only ASCII letters change their case; the bytes of other
+// characters stay as they are. Results that are parts of a text are views into it.
 #pragma once
 
 #include <cstdint>
 #include <string>
 #include <string_view>
 
-// Case counts here: callers put what was typed in capitals first.
+// Case matters: callers convert typed text to capitals first.
 bool strAbbrevMatch(std::string_view input, std::string_view keyword, std::size_t minimum);
 
 [[nodiscard]] std::string strUpper(std::string_view text);
 [[nodiscard]] std::string strLower(std::string_view text);
 std::string_view strTrim(std::string_view text);
 
-// An empty text is none of these.
+// All of these are false for an empty text.
 bool strIsNumeric(std::string_view text); // decimal digits only
 bool strIsHex(std::string_view text);
 bool strIsValidName(std::string_view text);      // A-Z 0-9 _ . - + &
-bool strIsValidPrefix(std::string_view text);    // of volume names: up to 8 characters between periods
-char strFirstInvalidChar(std::string_view text); // the first that no name may hold; 0: there is none
+bool strIsValidPrefix(std::string_view text);    // for volume names: up to 8 characters between periods
+char strFirstInvalidChar(std::string_view text); // the first character that no name may contain; 0: none
 
-// Each of these takes a piece off the front of a text. The first two give an empty piece at the end of the text:
+// Each of these removes a piece from the front of a text. The first two return an empty piece at the end of the text:
 //
 //     for (std::string_view word = strNextWord(line); !word.empty(); word = strNextWord(line)) ...
 std::string_view strNextWord(std::string_view& text);
-std::string_view strNextToken(std::string_view& text); // a word, or what stands between quotes
+std::string_view strNextToken(std::string_view& text); // a word, or the text between quotes
 
-// The others tell whether there was one, since a piece can be empty. Blanks around it are dropped.
+// These return whether there was a piece, since a piece can be empty. Blanks around it are dropped.
 //
 //     for (std::string_view item; strNextCommaItem(list, item);) ...
 bool strNextCommaItem(std::string_view& text, std::string_view& item);
 bool strTokenize(std::string_view& text, std::string_view delimiters, std::string_view& item);
-bool psNextListItem(std::string_view& text, std::string_view& item); // items with commas stand between quotes
+bool psNextListItem(std::string_view& text, std::string_view& item); // items with commas are in quotes
 
-std::uint64_t AToInt64(std::string_view text); // 0 for everything but decimal digits, and for too many of them
+std::uint64_t AToInt64(std::string_view text); // 0 for anything but decimal digits, and for numbers that are too large
 
 std::string psQuoteString(std::string_view text);
 std::string JoinStrings(std::string_view first, std::string_view second, std::string_view separator);
 
-enum class Pad { left, right, centre };                                   // where the text stands
+enum class Pad { left, right, centre };                                   // alignment of the text
 std::string PadString(std::string_view text, std::size_t width, Pad pad); // width in characters; longer texts stay

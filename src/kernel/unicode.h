@@ -1,5 +1,5 @@
-// Names in Unicode: UTF-8 with a tag of eight bytes behind it. A name without the tag is in the code page of the
-// machine that it came from. Names keep their tag in tables, on volumes and on wires.
+// Names in Unicode: UTF-8 followed by a tag of eight bytes. A name without the tag is in the code page of the machine
+// that it came from. Names keep their tag in tables, on volumes and in messages.
 #pragma once
 
 #include <string_view>
@@ -15,7 +15,7 @@ inline std::string_view withoutUnicodeTag(std::string_view name)
 
 inline bool isInsideCharacter(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; }
 
-// Bytes of the first character of a text. One that is no UTF-8 counts byte by byte.
+// Length of a text's first character in bytes; 1 for a byte that is no valid UTF-8.
 inline std::size_t characterSize(std::string_view text)
 {
     std::size_t size = 1;

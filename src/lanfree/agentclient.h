@@ -18,14 +18,14 @@ struct SmStgAgentCtl {
     ServerSession server;              // null: it could not be opened
     int txnAbortRc = 0;                // NodeReason: why the client's transaction must not commit, whatever it wants
     std::unique_ptr<AgentStore> store; // while the client's transaction stores here
-    std::unique_ptr<AgentRetrieve> retrieve; // while one reads here
-    std::uint64_t lastWordNs = 0;            // to the server
+    std::unique_ptr<AgentRetrieve> retrieve; // while the client reads here
+    std::uint64_t lastWordNs = 0;            // when the agent last sent something to the server
 
     SESSDESC& proxy() const { return *server->sess; }
-    // About volumes. None: the server is lost, or has answered something else.
+    // Asks the server about volumes. None: the server is lost, or has answered something else.
     [[nodiscard]] Verb ask(VerbBuilder& question, AgentMedia expected);
 };
 
-// Between both all that a client's session is: from its sign-on to its end.
+// Runs a client's session on the storage agent, from its sign-on to its end.
 void SmStgAgentSession(SESSDESC& sess, SignOn& signOn);
 bool SmDoLFPing(); // see smKeepServerAwake

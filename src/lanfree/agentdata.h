@@ -7,10 +7,11 @@
 #include "lanfree/agentclient.h"
 #include "storage/sequential/asshared.h"
 
-// A volume that the server has named; a new one is whatever its library has.
+// Opens a volume that the server has named; for a new scratch volume, any one that the library has.
 [[nodiscard]] PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume);
 
-// What a client's transaction stores. All routines answer false when one of both sessions is over.
+// What a client's transaction stores. All routines answer false when the client's session or the one with the server is
+// over.
 class AgentStore
 {
 public:

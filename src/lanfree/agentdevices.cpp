@@ -85,13 +85,13 @@ static bool ask()
     return false;
 }
 
-// People change definitions now and then.
+// The definitions are asked for again after a minute, since they can change.
 DevClassPointer smFindAgentClass(std::uint32_t id)
 {
     static constexpr std::uint64_t validNs = 60'000'000'000;
     static pkMutex mutex("question for devices");
     static std::uint64_t askAgainNs GUARDED_BY(mutex) = 0;
-    const Locked lock(mutex); // who comes meanwhile has the same question
+    const Locked lock(mutex); // held during the question: other threads need the same answer
     if (clockMonotonicNs() >= askAgainNs || !pvrFindDevClass(id)) askAgainNs = ask() ? clockMonotonicNs() + validNs : 0;
     return pvrFindDevClass(id);
 }

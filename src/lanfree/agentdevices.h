@@ -3,5 +3,5 @@
 
 #include "device/pvrclass.h"
 
-// The one of a volume that the server has named. Null: the server has not described it.
+// The device class with this id, which the server has named for a volume. Null: the server has not described it.
 DevClassPointer smFindAgentClass(std::uint32_t id);

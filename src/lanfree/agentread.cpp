@@ -20,7 +20,7 @@ SsRc AgentRetrieve::find(std::uint32_t id, PvrVolume*& volume)
     if (known == volumes.end()) return ssInternal;
     auto& [row, open] = known->second;
     for (auto& [other, one] : volumes)
-        if (other != id) one.open.reset(); // as everywhere, who reads has one mount point
+        if (other != id) one.open.reset(); // a session that reads has one mount point
     if (!open && smOpenForServer(row, PvrMode::read, open)) return ssUnavailable;
     volume = open.get();
     return ssOk;
@@ -58,7 +58,7 @@ static BfRc reasonOf(SsRc rc)
     }
 }
 
-// The server may want to read them itself.
+// Closes the bitfile and its volumes: the server may want to read them itself.
 void AgentRetrieve::letGo()
 {
     reader.reset();

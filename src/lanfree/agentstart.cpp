@@ -64,7 +64,7 @@ static bool greetServer()
 
 // ---- Until it has a path -------------------------------------------------------------------------------------------
 
-static std::atomic<bool> isAgent{false}; // for the server
+static std::atomic<bool> isAgent{false}; // the server accepts this program as its storage agent
 
 static int askServer()
 {
@@ -77,7 +77,8 @@ static int askServer()
     return rc;
 }
 
-// Whoever comes makes the agent ask again. So nobody waits who comes after the path has been defined.
+// While the agent has no path, each sign-on makes it ask the server again. So clients can work as soon as a path is
+// defined.
 static bool serveEarly(SESSDESC& client)
 {
     constexpr std::uint32_t momentMs = 20;
@@ -91,7 +92,8 @@ static bool serveEarly(SESSDESC& client)
     return true;
 }
 
-// What else is wrong with the server shows when the agent begins to work with it.
+// Waits as long as the server has no path for this agent. Other faults of the server show when the agent begins to work
+// with it.
 static void awaitPath()
 {
     constexpr std::uint32_t momentMs = 100;

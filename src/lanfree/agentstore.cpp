@@ -59,7 +59,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
     return rc || !isFile ? rc : checkFile(volume);
 }
 
-// What only whoever has the volume in a drive can know.
+// What the server cannot know of a volume, since the agent has it in a drive.
 static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
 {
     AgentVolume told{.id = row.id};
@@ -70,7 +70,8 @@ static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
     return told;
 }
 
-// Until the server has confirmed that it is open here, somebody else may still get the volume.
+// Gets the next volume from the server and opens it. The server may refuse to confirm that, when another session has
+// got the volume meanwhile: then this asks for another one.
 SsRc AgentStore::openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)
 {
     using namespace vb::LFStoreMgr;

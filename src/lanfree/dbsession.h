@@ -1,5 +1,5 @@
 // The storage agent's way to its server's database: sessions that stay open, so that an exchange costs one trip and no
-// sign-on. Who wants something from the server takes one for that exchange:
+// sign-on. A DbExchange takes one of them for one exchange:
 //
 //     DbExchange exchange;
 //     const Verb answer = exchange.ask(question, VB_TbOp);
@@ -33,12 +33,12 @@ public:
     [[nodiscard]] bool send(VerbBuilder& question); // goes out with the next receive() or flush()
     [[nodiscard]] bool flush();
     [[nodiscard]] Verb receive(VerbCode expected);
-    void rest(); // until then the user does something else, and a halt does not wait for him
-    // The answer can be long in coming. When the session for which the thread asks is ended, so is this exchange.
+    void rest(); // until receive() the caller does other work, and a halt does not wait for it
+    // For an answer that can be long in coming: the exchange ends when the session for which the thread works is ended.
     void endWithSession();
     // One more verb of an answer that has several, which must all be taken. None: the session is lost.
     [[nodiscard]] Verb receiveMore();
-    void spoil() { isClean = false; } // the answer was for somebody else
+    void spoil() { isClean = false; } // the session must not be used again
 
     SmServSess& session() { return *server; }
 
@@ -52,9 +52,9 @@ private:
 };
 
 // Asks the idle sessions whether they still work, and closes those that do not. A thread does so from time to time,
-// by which the server sees that the agent lives; whoever has found a dead one does it at once.
+// which shows the server that the agent lives. Also called as soon as a dead session is found.
 void SmTbCheckSessionPool();
 
 int smStartTbSessPool();  // start step; the sessions are opened when they are needed
-void smHurryTbSessPool(); // halt step: from now on nobody waits long for the server
+void smHurryTbSessPool(); // halt step: from now on, waits for the server are short
 void smHaltTbSessPool();  // closes them; the server undoes what is still open

@@ -13,7 +13,7 @@ using namespace vb::LFAttrMgr;
 
 using Record = std::span<const std::byte>;
 
-// The server's result. The record, of at least so many bytes, is handed over with a good one only.
+// Asks the server, and returns its result. Only with a good one the record, of at least so many bytes, is handed over.
 template <typename Take>
 static AdmAnswer smStgAgentGetAttrs(AgentQuestion wanted, VerbBuilder& question, std::size_t recordSize, Take take)
 {

@@ -30,7 +30,7 @@ static int smIdVerbReq(IdKind kind, std::uint32_t count, std::vector<std::uint64
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"object ids"};
-static XLatch latch;                                           // who holds it may take ids and get new ones
+static XLatch latch;                                           // held to take ids, and to get new ones
 static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex); // the next one is the last
 
 int smAssignObjectId(std::uint64_t& id)

@@ -17,7 +17,7 @@ using vb::PmLoadDomain::knownState;
 
 static constexpr std::uint8_t end = 10;
 
-// What lies between the first and the last answer.
+// Receives the definitions between the first and the last answer.
 static bool takeDefinitions(DbExchange& exchange, Policy& policy)
 {
     bool isSound = true;

@@ -88,14 +88,14 @@ private:
     SmStgAgentCtl& ctl;
     SESSDESC& client;
     bool isServerLost = false;
-    bool hasToken = false;             // the administrator who signs on now, in place of a password
-    bool isOnlyToldOfMounts = false;   // the client
+    bool hasToken = false;             // the administrator signs on with a token, not a password
+    bool isOnlyToldOfMounts = false;   // the client does not answer verbs about mounts
     CrcMode ownCrcMode = CrcMode::off; // while the client works for another node
 };
 } // namespace
 
-// What was changed on its way must not be stored, and no question be answered that was not asked. Nor may a client
-// speak for the agent: the server believes that one.
+// Receives the client's next verb. If data was damaged on its way, the transaction can only be aborted from then on.
+// Verbs that only storage agents send end the session, since the server would trust them.
 Verb Relay::fromClient()
 {
     const Verb verb = SmRecvVerb(client);
@@ -128,7 +128,8 @@ bool Relay::toClient(const Verb& verb)
     return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : SmSendVerb(client, verb.bytes()) == 0;
 }
 
-// What is enciphered within a verb has the key of a session, and both sessions have their own. Empty: it is damaged.
+// Enciphers data within a verb anew, since the client's session and the server's have different keys. Empty: the data
+// is damaged.
 static std::vector<std::byte> rewrap(const SecretKey& from, const SecretKey& to, std::span<const std::byte> data)
 {
     std::vector<std::byte> clear(data.begin(), data.end()), wrapped;
@@ -149,8 +150,8 @@ bool Relay::passAuthResult(const Verb& verb)
     return SmSendVerb(client, result) == 0;
 }
 
-// The client works for another node from now on, or for its own again. It learns that with this verb, and so it sends
-// checksums as that node wants them only afterwards.
+// From this verb on the client works for another node, or for its own again, and sends checksums as that node wants
+// them.
 void Relay::HandlePNOpResp(const Verb& verb)
 {
     using namespace vb::PNOpResp;
@@ -186,7 +187,7 @@ void Relay::tellWhyUndone(const Verb& verb)
         putBe16(&bytes[vb::EndTxnEnhanced::reason.offset], static_cast<std::uint16_t>(reason));
 }
 
-// In the middle of its answer the server wants to know something of the client.
+// Whether the server asks the client something in the middle of its answer.
 bool Relay::asksClient(const Verb& verb) const
 {
     switch (verb.code()) {
@@ -239,7 +240,7 @@ bool Relay::DoServerResp(const AnswerEnd& end)
 
 // ---- Data that does not travel to the server -----------------------------------------------------------------------
 
-// What the server wants of the agent while it works for the client.
+// Does what the server wants of the agent while the server works for the client.
 bool Relay::moveData(const Verb& order)
 {
     constexpr std::uint16_t closes = 4;
@@ -257,7 +258,7 @@ bool Relay::moveData(const Verb& order)
 
 bool Relay::drop() { return SmBeginDataRecv(client) == 0 && SmAbsorbData(client, 2) == 0; }
 
-// Where the object goes that the client sends now.
+// Stores the object that the client sends now, as the server decides: through the agent, on the server, or not at all.
 bool Relay::DoStoreData()
 {
     enum : std::uint16_t { agentStores = 1, serverStores = 2, nobodyStores = 3, closes = 4 }; // fixed: sent
@@ -277,7 +278,7 @@ bool Relay::DoStoreData()
     }
 }
 
-// In place of a question that the server must not get.
+// Answers the client in place of the server, which must not get this request.
 bool Relay::refuse(const AnswerEnd& end)
 {
     const bool isFromSet = end.isIt(VB_EndObjectNoQueryRestore);
@@ -287,7 +288,7 @@ bool Relay::refuse(const AnswerEnd& end)
     return SmSendVerb(client, answer) == 0 && SmFlushVerb(client) == 0;
 }
 
-// Of what was damaged on its way the server undoes all, whatever the client wants.
+// If data of the transaction was damaged on its way, the server gets an abort in place of the client's verb.
 Verb Relay::checkEnd(const Verb& verb, VerbBuilder& abort)
 {
     constexpr std::uint8_t undo = 2;
@@ -377,7 +378,7 @@ bool SmDoLFPing()
 static pkMutex mutex{"relayed sessions"};
 static std::map<std::uint32_t, Session> proxies GUARDED_BY(mutex); // by the number of the client's session
 
-// Whoever ends the client's session ends what it waits for on the server.
+// When the client's session is ended, its session on the server is ended, too, whatever it waits for there.
 static void endProxy(SESSDESC& client)
 {
     Session proxy;
@@ -388,7 +389,8 @@ static void endProxy(SESSDESC& client)
     if (proxy) SmAbortSession(*proxy, TermReason::cancelled);
 }
 
-// A client that says nothing for a while must not find out by its next verb that the server has ended its session.
+// Ends the sessions of clients whose session on the server has ended, so that a silent client learns it before its next
+// verb.
 static void endLostClients()
 {
     std::vector<std::uint32_t> lost;
@@ -416,7 +418,8 @@ Verb SmStgAgentCtl::ask(VerbBuilder& question, AgentMedia expected)
     return isGood ? answer : Verb();
 }
 
-// The client has signed off by itself, or the server is to see that it has gone.
+// Closes the session on the server without a sign-off: the client has signed off there itself, or the server must see
+// that it has gone.
 SmStgAgentCtl::~SmStgAgentCtl()
 {
     served = nullptr;

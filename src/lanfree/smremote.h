@@ -1,6 +1,6 @@
-// What stands for the server's transactions, tables and the like on a storage agent, under the interfaces that
-// everybody uses. Changes are queued and travel together: with the next row that the transaction reads, or with its
-// end. A change that the server refuses is thus known later, and then the transaction can only be undone.
+// A storage agent's side of its server's transactions, tables and the like, under the same interfaces as on a server.
+// Changes are queued and travel together: with the next row that the transaction reads, or with its end. A change that
+// the server refuses is thus known later, and then the transaction can only be undone.
 #pragma once
 
 #include "db/tb.h"
@@ -14,6 +14,6 @@ TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& op
 int smAssignObjectId(std::uint64_t& id);
 int smAssignVolumeId(std::uint64_t& id);
 PolicyPointer smLoadDomain(std::uint32_t node); // what is in force on the server at this moment
-// Who signs on at this agent is asked of the server and told to it, and whose session is cancelled.
+// Asks the server about nodes and administrators who sign on at this agent, and tells it of their sessions.
 AdmRemote& smServersAccounts();
 void smTellCancelled(const std::string& node, const std::string& user);

@@ -14,7 +14,7 @@
 
 struct TableQuestion {
     VerbBuilder verb;
-    int times = 1; // so often is it asked
+    int times = 1; // how often it is asked
 };
 
 struct RemoteTxn final : tmParticipant {
@@ -32,7 +32,7 @@ struct RemoteTxn final : tmParticipant {
     using TakeAnswer = std::function<void(const Verb& answer)>;
     [[nodiscard]] TbRc ask(std::span<TableQuestion> questions, const TakeAnswer& take) REQUIRES(latch);
 
-    TbRc failure GUARDED_BY(latch) = tbOk; // it can only be undone now; what every later operation answers
+    TbRc failure GUARDED_BY(latch) = tbOk; // the transaction can only be undone now; what every later operation answers
     std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
     tbOpenTables reusable GUARDED_BY(latch);                         // of them
     std::size_t opened GUARDED_BY(latch) = 0;                        // of them, as the server has answered

@@ -1,5 +1,5 @@
-// Tables of the server. Rows are asked for several at a time, and changes are queued; nobody who uses a table sees
-// anything else than he would see in a database of his own.
+// Tables of the server. Rows are asked for several at a time, and changes are queued, but the user of a table sees the
+// same as in a local database.
 #include "lanfree/smremote_private.h"
 
 #include <atomic>
@@ -84,7 +84,8 @@ private:
 };
 } // namespace
 
-// Whoever changes these counts on the answer, or on others seeing the change at once.
+// Whether changes of the table can be queued. Not for the tables below: their changes need the answer, or must be seen
+// by others at once.
 bool RemoteTable::mayQueue(std::string_view name)
 {
     static constexpr std::string_view atOnce[] = {"AS.VolList",         "Activity.Summary", "Restore.Objects",

@@ -1,5 +1,5 @@
 // The pool of sessions to the server's database. Idle ones lie in the list, and the one that was used last is taken
-// first; a session that somebody uses is his alone. The mutex is never held during an exchange.
+// first; a session in use belongs to one exchange. The mutex is never held during an exchange.
 #include <deque>
 #include <utility>
 
@@ -25,7 +25,8 @@ static constexpr std::uint64_t second = 1'000'000'000;
 
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
 
-// The server may have ended it, or its machine. Then another session does as well, and nobody loses his transaction.
+// Whether an idle session still works. The server may have ended it: another session does as well, and no transaction
+// is lost.
 static bool isUsable(const SmServSess& server)
 {
     return !smHasEnded(*server.sess) && !server.sess->connection->isClosed();
@@ -88,7 +89,8 @@ static void SmTbReleaseSession(ServerSession server, bool isClean)
 
 // ---- Ending them from outside --------------------------------------------------------------------------------------
 
-// It signs off: a session that broke off could be the agent's last one, and then the server would undo all of its work.
+// Ends an idle session with a sign-off. If the agent's last session just broke off, the server would undo all of the
+// agent's work.
 static bool endIdle(const SESSDESC& sess) // false: it is in use
 {
     ServerSession ended; // without the mutex
@@ -117,7 +119,7 @@ static void abortBusy()
 namespace
 {
 struct LongWait {
-    std::uint32_t user; // the session for which somebody waits
+    std::uint32_t user; // the session that waits
     Session server;
 };
 } // namespace
@@ -136,7 +138,8 @@ static void showPresence()
     (void)DbExchange().tryToAsk(ping, VB_Ping);
 }
 
-// The server learns it from the end of the transaction, which comes in another session.
+// Ends the exchanges for which the session waits. The server learns it from the end of the transaction, which comes in
+// another session.
 static void endLongWaits(SESSDESC& user)
 {
     std::vector<Session> ended;
@@ -159,15 +162,15 @@ void DbExchange::endWithSession()
         const Locked locked(mutex);
         longWaits.push_back({number, server->sess});
     }
-    if (smHasEnded(*user)) endLongWaits(*user); // just before this
+    if (smHasEnded(*user)) endLongWaits(*user); // the session has ended before its entry
 }
 
 // ---- Exchanges -----------------------------------------------------------------------------------------------------
 
 DbExchange::DbExchange() : server(SmTbAcquireSession()) {}
 
-// Answers that nobody wants any more are taken all the same: a session that breaks off can be the agent's last one, and
-// then the server undoes all that the agent has begun.
+// Receives the answers that are still to come, though they are not needed: if this were the agent's last session and
+// broke off, the server would undo all that the agent has begun.
 DbExchange::~DbExchange()
 {
     if (!server) return;
@@ -300,7 +303,7 @@ static void showLife()
     if (!isAnyIdle() && tmGetOldestTsn() != Tsn{}) showPresence();
 }
 
-// The clocks of both places can be set at different times.
+// Follows the server's clock once an hour, since either clock can be set.
 static void followClock()
 {
     static constexpr std::uint64_t hour = 3600 * second;
@@ -338,9 +341,10 @@ int smStartTbSessPool()
     return pkCreateThread("SmTbPoolThread", lookAfterPool, &keeper);
 }
 
-static ThreadIndex hurry = -1; // like this
+static ThreadIndex hurry = -1; // used by the main thread alone, too
 
-// A lock may be free after an hour, and a server that hangs never answers.
+// During the halt, ends exchanges that wait too long: a lock may be free after an hour, and a server that hangs never
+// answers.
 static int endLateAnswers()
 {
     std::uint64_t next = clockMonotonicNs() + 5 * second;
@@ -348,7 +352,7 @@ static int endLateAnswers()
     while (!isClosed) {
         while (!isClosed && changed.waitUntil(mutex, next)) {
         }
-        next += second; // who asks once more gets some time, too
+        next += second; // later questions get some time, too
         const Unlocked unlocked(mutex);
         abortBusy();
     }

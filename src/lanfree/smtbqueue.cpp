@@ -1,5 +1,5 @@
 // Each transaction of a storage agent has one record, with its tables and the changes that wait to be sent. Its
-// operations go to the server in the order in which they were asked for; whoever works in it holds its latch.
+// operations go to the server in the order in which they were asked for; a thread that works in it holds its latch.
 #include "lanfree/smremote_private.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
@@ -30,7 +30,7 @@ TbRc RemoteTxn::fail(TbRc rc)
     return failure;
 }
 
-TbRc RemoteTxn::lose() // nobody knows what the server has done
+TbRc RemoteTxn::lose() // it is not known what the server has done
 {
     if (*server) outMsgf(DBCLIENT_COMM_FAILURE);
     fail(tbBadHandle);
@@ -66,7 +66,7 @@ TbRc RemoteTxn::settle()
     return rc ? fail(rc) : tbOk;
 }
 
-// One batch at a time is on its way, or the server could wait for somebody who reads its answers.
+// Only one batch is on its way at a time: with more, the server could block on answers that are not read.
 TbRc RemoteTxn::sendQueued()
 {
     if (const TbRc rc = settle()) return rc;

@@ -1,4 +1,4 @@
-// Transactions and locks of the server. What the server has done when its answer is lost nobody knows, so that such a
+// Transactions and locks of the server. When an answer is lost, it is not known what the server has done, so the
 // transaction counts as undone.
 #include "command/admres.h"
 #include "lanfree/dbsession.h"
@@ -75,7 +75,7 @@ LockRc ServerTxns::lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
                         LockMode mode, bool waits)
 {
     if (key.size() > longestLockKey) return lockServerRefused;
-    smForgetReadAhead(); // what others did before they gave the lock back counts
+    smForgetReadAhead(); // rows that were read before the lock may have changed
     DbExchange exchange;
     if (!exchange) return lockServerFailed;
     VerbBuilder verb(VB_TmLock);
@@ -92,7 +92,7 @@ LockRc ServerTxns::lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
     return answer ? static_cast<LockRc>(answer[vb::RC::rc]) : lockServerFailed;
 }
 
-// Who gets the lock next must find what was changed under it.
+// Sends the queued changes first: the lock's next owner must find them.
 void ServerTxns::unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
 {
     if (!flush(txn)) return; // the transaction's end gives it back

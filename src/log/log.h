@@ -1,6 +1,6 @@
-// The recovery log: records that are appended, forced to the volumes together, and read back after a failure or for a
-// rollback. A record is named by its log sequence number (LSN), its place in an address space that grows without end;
-// the volume is used again behind the point up to which nobody needs the log any more.
+// The recovery log: records that are appended, forced to the volumes in batches, and read back after a failure or for a
+// rollback. Each record has a log sequence number (LSN), its address in a space that grows without end. Space on the
+// volume is reused when its records are no longer needed.
 #pragma once
 
 #include <atomic>
@@ -20,47 +20,48 @@ class outStreamDesc;
 
 using logLsn = std::uint64_t;                                            // segment << 20 | page << 12 | offset; 0: none
 enum LogOwner : std::uint8_t { logTm = 1, logDb = 2, logFiller = 0xFF }; // fixed: stored in records
-inline constexpr std::size_t logMaxRecord = 65535;                       // bytes of a record's body
+inline constexpr std::size_t logMaxRecord = 65535;                       // largest body of a record
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
-// Makes the whole log volume an empty log, with its first restart record. 0, or -1 after a message or when the server
-// halts. It begins behind that LSN, which a page of the database may have already, and behind the log that was there.
+// Makes the whole log volume an empty log, with its first restart record. 0, or -1 after a message or during a halt.
+// The log begins behind all records that the volume held, and behind `behind`, an LSN that pages of the database may
+// have already.
 [[nodiscard]] int logFormat(logLsn behind = 0);
 // Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
 // size. `poolPages` are kept in memory. 0, or -1 after a message.
 [[nodiscard]] int logInit(std::uint32_t poolPages, LvmWriteMode writes);
-// Only to read single records, on volumes that nobody may write to: the end of the log is not looked for.
+// Allows single records to be read from volumes that must not be written. The end of the log is not searched.
 [[nodiscard]] int logInitToRead();
-void logEndRecovery(LvmReadMode reads); // from now on the log is read as configured; until then every copy is compared
-void logEnd();                          // forces what is left; nobody appends any more. The process can start it again.
+void logEndRecovery(LvmReadMode reads); // reads now follow the configured mode; before, all copies were compared
+void logEnd(); // forces the remaining records; no thread may append any more. The log can start again
 
 // ---- Appending -----------------------------------------------------------------------------------------------------
 
-// Appends one record, whose body is the pieces one after the other; its LSN. Only copies into memory; can wait for
-// pages to be written. Any number of threads may append.
+// Appends one record, whose body consists of the pieces in their order, and returns its LSN. The record is only copied
+// into memory, but the call can wait until older pages are written. Any number of threads may append.
 using LogPieces = std::span<const std::span<const std::byte>>;
 logLsn logWriteRecord(LogOwner owner, LogPieces pieces);
 logLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body);
-// Returns when the record at this LSN, and all before it, are on the volumes. One write serves all that wait.
+// Returns when the record at this LSN, and all before it, are on the volumes. One write serves all waiting threads.
 void logForce(logLsn lsn);
 
-constexpr std::uint64_t logSegmentOf(logLsn lsn) { return lsn >> 20; } // space is given back by segments
-logLsn logGetHeadLsn();                                                // where the next record goes
-logLsn logGetTruncLsn();                                               // records before it may no longer be read
-logLsn logKeptFrom(); // the segments from there on take room; moves when that of others can be used again
+constexpr std::uint64_t logSegmentOf(logLsn lsn) { return lsn >> 20; } // space is freed by whole segments
+logLsn logGetHeadLsn();                                                // the LSN of the next record
+logLsn logGetTruncLsn();                                               // older records may no longer be read
+logLsn logKeptFrom(); // older segments take no space; moves when segments have been freed
 std::uint32_t logGetFormatDate();
 
-void logSetCkptThread(); // what the calling thread appends is counted as a checkpoint's
+void logSetCkptThread(); // the log's figures count records of the calling thread as a checkpoint's
 
 
 // ---- Space ---------------------------------------------------------------------------------------------------------
 
-// Whether the log can take so many records of so many bytes in all, beside what is reserved otherwise. Callers that
-// must be able to log ask for everything that rollbacks may need; each call replaces the one before.
+// Reserves room for so many records with so many bytes in all; false: the log has too little. The database reserves
+// what all possible rollbacks would log. Each call replaces the last reservation.
 [[nodiscard]] bool logReserve(std::uint64_t records, std::uint64_t bytes);
-bool logCanSpare(std::uint64_t bytes); // from what is kept back, so that all promises still hold
-void logTruncate(logLsn lsn);          // nobody needs older records any more
+bool logCanSpare(std::uint64_t bytes); // whether unreserved records of this size still leave the reserved room free
+void logTruncate(logLsn lsn);          // older records are no longer needed
 
 struct LogSpace {
     std::uint32_t usablePages, pagesInUse, maxPagesUsed, reduciblePages, poolPages;
@@ -71,15 +72,16 @@ LogSpace logQuerySpace();
 void logResetConsumption();
 void logResetMaxUtil();
 
-// What the log asks of the database above it as it fills.
+// The database's routines that the log calls as it fills.
 struct LogUsers {
-    // Ends who holds back the log, which is kept from there on; true: somebody is being ended.
+    // Cancels the work whose transactions keep the log from being truncated past `keptFrom`; true: something is being
+    // cancelled.
     bool (*cancelPinning)(logLsn keptFrom) = nullptr;
     void (*showTransactions)() = nullptr; // to the server's output
     void (*setTxnDelay)(int milliseconds) = nullptr;
 };
 void logSetUsers(const LogUsers& users);
-void logCheckTxnDelay(); // as transactions write: slows them down while the log is nearly full
+void logCheckTxnDelay(); // for writing transactions: delays them while the log is nearly full
 
 // Changes of size by whole partitions of 4 MB. Results as the commands expect them.
 enum LogSizeRc {
@@ -92,7 +94,7 @@ enum LogSizeRc {
     logSizeInternal = 23,
 };
 [[nodiscard]] LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDesc* waits = nullptr);
-[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // tells the result in the server's log only
+[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // the result is only told in the server's log
 [[nodiscard]] LogSizeRc logReduce(std::uint32_t megabytes, ProcessNumber& process);
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
@@ -102,18 +104,18 @@ struct LogRecord {
     LogOwner owner = logFiller;
     std::vector<std::byte> body;
 };
-// 0, or -1 after a diagnostic: there is no whole record at this LSN.
+// 0, or -1 after a diagnostic: this LSN has no whole record.
 [[nodiscard]] int logReadRecord(logLsn lsn, LogRecord& record);
 
-// The log does not hold what must be read from it, which has been told. Nobody has a page half changed when it is
-// thrown.
+// Records that must be read are missing in the log; this has been reported. It is never thrown while a page is half
+// changed.
 struct LogLost : std::exception {
     const char* what() const noexcept override { return "the recovery log cannot be read"; }
 };
 [[noreturn]] void logGiveUp(const char* why, logLsn lsn);
 
-// As long as it lives, single records can be read from the newest to the oldest without waiting for each page: the
-// pages in front of them are read ahead. There is one at a time.
+// While this object exists, older pages are read ahead, so that reading single records from the newest to the oldest
+// need not wait for each page. Only one may exist at a time.
 class LogReadBack
 {
 public:
@@ -123,14 +125,14 @@ public:
     LogReadBack& operator=(const LogReadBack&) = delete;
 };
 
-// Reads records in their order, with read-ahead. As long as it lives the log is not truncated past it.
+// Reads records in their order, with read-ahead. While a scan exists, the log is not truncated past it.
 //
 //     LogScan scan(from, logGetHeadLsn());
 //     while (scan.next(record)) ...
 class LogScan
 {
 public:
-    // From any LSN on: the first record that begins there or later. Forces up to the end. This and the next throw
+    // Starts at the first record at or behind `from`, and forces the log up to `end`. The constructor and next() throw
     // LogLost.
     LogScan(logLsn from, logLsn end);
     ~LogScan();
@@ -148,9 +150,9 @@ private:
 enum class LsnFormat { hex = 0, dotted = 1, decimal = 2 };
 void logSetLsnFormat(LsnFormat format);
 std::string logLsnToString(logLsn lsn); // segment.page.offset unless set otherwise
-[[nodiscard]] int logParseLsn(outStreamDesc* out, std::string_view text, logLsn& lsn); // 0, or -1 after telling it
+[[nodiscard]] int logParseLsn(outStreamDesc* out, std::string_view text, logLsn& lsn); // 0, or -1 after a message
 
-// Each owner tells how its records look.
+// Registers the routine that describes an owner's records.
 void logOnShow(LogOwner owner, std::string (*describe)(const LogRecord& record));
 void logShowRecord(outStreamDesc* out, std::string_view lsn);
 void logShowPage(outStreamDesc* out, std::string_view lsn);

@@ -1,10 +1,9 @@
 // The recovery log's pages, segments and shared state.
 //
-// The newest pages are a ring in memory: page number n of the address space (LSN >> 12) is in ring slot n modulo the
-// ring's size, as long as n is among the last that many. Appenders take room at the head, one after the other, and fill
-// it side by side. One thread at a time writes, whoever needs it: it copies pages out of the ring and writes them;
-// everybody else who waits for a force then finds it done or writes the next pages. So one write serves all commits
-// that came together.
+// The newest pages are a ring in memory: page number n of the address space (LSN >> 12) is in slot n modulo the ring's
+// size, as long as it is among the newest pages. Appending threads take room at the head one after the other, and fill
+// it at the same time. One thread at a time writes pages: it copies them out of the ring and writes the copies. All
+// other threads that need a force wait for that batch or write the next one, so that one write serves many commits.
 #pragma once
 
 #include <array>
@@ -19,12 +18,12 @@
 #include "output/statistics.h"
 #include "platform/memory.h"
 
-// ---- Pages (logpage.cpp). Free of any state. -----------------------------------------------------------------------
+// ---- Pages (logpage.cpp), without shared state ---------------------------------------------------------------------
 //
-// A page begins with 16 bytes: the LSN just past its last byte in use, where its first and its last record begin,
-// flags, its place in its batch, and the number of the mount that wrote it. The last 8 bytes in front of each sector's
-// end repeat that LSN, so that a half-written page tells up to where it is whole. A record's header never begins with
-// fewer than 16 bytes left.
+// A page begins with 16 bytes: the LSN just past its last byte in use, the offsets of its first and its last record,
+// flags with its place in its batch, and the number of the mount that wrote it. Each sector ends with 8 bytes (the last
+// one has them before the trailer) that repeat that LSN, so that the valid part of a half-written page can be found. A
+// record's header is never split between two pages.
 inline constexpr std::size_t logPageHeader = 16;
 inline constexpr std::size_t logPageRoom = 4008; // bytes of records in a page
 inline constexpr std::uint16_t logNoRecord = 0xFFFF;
@@ -51,27 +50,27 @@ public:
     void setLastRec(std::uint16_t offset) { putLe16(bytes + 10, offset); }
     std::uint8_t status() const { return std::uint8_t(bytes[12]) & (logContinues | logAfterMount); }
     void setStatus(std::uint8_t status) { bytes[12] = std::byte{status}; }
-    // The number of the first page of the batch with which this one was written, after so many others. All pages before
-    // that one were on the volume by then. A page of a time that did not tell it gives the lowest possible number.
+    // The number of the first page in this page's batch. All pages before that one were on the volume when the batch
+    // was written. For a page of an older version, which lacks its place in the batch, the lowest possible number.
     std::uint64_t batchBegin() const { return logPageNumber(pageLsn()) - (std::uint8_t(bytes[12]) - 1U) % lvmMaxBatch; }
     void setPlaceInBatch(std::size_t before) { bytes[12] |= static_cast<std::byte>((before + 1) % lvmMaxBatch); }
     bool hasMarkers() const { return (std::uint8_t(bytes[13]) & 4) != 0; }
     std::uint16_t mount() const { return le16(bytes + 14); }
 
-    void begin(logLsn base, std::uint8_t status, std::uint16_t mount); // an empty page
+    void begin(logLsn base, std::uint8_t status, std::uint16_t mount); // makes an empty page
     void beginHeader(logLsn base, std::uint8_t status, std::uint16_t mount);
-    // Copies bytes in or out at an offset of the page, around the markers; the offset behind them.
+    // Copy bytes into or out of the page from an offset on, around the markers. The result is the offset behind them.
     std::size_t copyIn(std::size_t offset, std::span<const std::byte> data);
     std::size_t copyOut(std::size_t offset, std::span<std::byte> data) const;
     static std::size_t skip(std::size_t offset, std::size_t size);
-    static std::size_t roomFrom(std::size_t offset);                     // bytes of records from here to the page's end
+    static std::size_t roomFrom(std::size_t offset); // bytes for records from here to the page's end
     static std::size_t usedBetween(std::size_t offset, std::size_t end); // bytes of records between two offsets
-    void stampMarkers();                                                 // with pageLsn
+    void stampMarkers();                                                 // with the value of pageLsn()
     bool markersFit() const;
-    // Of a half-written page: up to where both of its generations are the same, by the lowest marker. Cuts the page
-    // there; false when nothing of it is whole.
+    // Cuts a half-written page at its lowest marker, up to which its old and its new content are the same. False: no
+    // part of the page is valid.
     bool salvage(logLsn base);
-    bool recordsFit() const; // every record that begins in it has a sound header
+    bool recordsFit() const; // every record that begins in the page has a valid header
 
     std::byte* const bytes;
 };
@@ -82,18 +81,18 @@ struct LogRecordHeader {
     logLsn lsn;
     static constexpr std::size_t size = 16;
     void store(std::byte* to) const;
-    [[nodiscard]] bool load(const std::byte* from); // false: no record's header
+    [[nodiscard]] bool load(const std::byte* from); // false: no valid header
 };
 
 // ---- Shared state --------------------------------------------------------------------------------------------------
 
 enum class LogSlotState : std::uint32_t { empty = 0, inUse = 1, reserved = 2 };
-struct LogSlot { // a segment's place on the volume
+struct LogSlot { // a place for a segment on the volume
     logLsn base = 0;
     LogSlotState state = LogSlotState::empty;
 };
 
-struct LogRestart { // restart record 3, 88 bytes
+struct LogRestart { // the log's restart record
     std::uint32_t installId = 0, formatCapacity = 0, capacity = 0, newCapacity = 0, formatDate = 0, resizeDate = 0;
     logLsn truncBase = 0, markerStart = ~logLsn{0};
     std::uint32_t movePhase = 0;
@@ -102,16 +101,16 @@ struct LogRestart { // restart record 3, 88 bytes
     std::uint32_t consumedReset = 0;
 };
 [[nodiscard]] int logReadRestart(LogRestart& record); // -1 after a diagnostic
-void logWriteRestart(const LogRestart& record);       // not under a mutex of the log
+void logWriteRestart(const LogRestart& record);       // no mutex of the log may be held
 
 struct LogFigures { // for the displays
     std::uint64_t forces = 0, forceWaits = 0, pushes = 0, pushWaits = 0, randomReads = 0, randomRequests = 0;
     std::uint64_t checkpointBytes = 0;
-    logLsn countedFrom = 0, lastForce = 0; // the head at the last reset and force
+    logLsn countedFrom = 0, lastForce = 0; // the head at the last reset, and at the last force
     Statistics appendTime, pushTime, forceTime, bytesBetweenForces, batchSize, batchTime, scanSize, scanTime, readTime;
 };
 
-class CAPABILITY("latch") LogHeadLatch // held for less time than it takes to find out who waits
+class CAPABILITY("latch") LogHeadLatch // a spin lock: the head is held for a shorter time than a thread needs to sleep
 {
 public:
     void acquire() ACQUIRE() NO_THREAD_SAFETY_ANALYSIS
@@ -125,21 +124,22 @@ private:
     std::atomic<bool> held{false};
 };
 
-// Where the next record goes. Every record changes this and nothing else that others use, so it has a latch and a cache
-// line of its own. A record that leaves the head page needs the mutex too: whoever holds that knows the head's page.
+// The place of the next record. This is the only shared data that every append changes, so it has a latch and a cache
+// line of its own. A record that leaves the head page also needs the mutex: while the mutex is held, the head stays in
+// its page.
 struct alignas(64) LogHead {
     LogHeadLatch latch;
     std::atomic<logLsn> lsn{0};
-    std::uint16_t firstRec = logNoRecord, lastRec = logNoRecord; // of its page, whose header gets them later
+    std::uint16_t firstRec = logNoRecord, lastRec = logNoRecord; // of the head page, whose header is written later
 };
 
-struct alignas(64) LogCopier { // of a record into the ring; the writer waits for those before the end of its batch
+struct alignas(64) LogCopier { // a record's copy into the ring; the writer waits for those in its batch
     static constexpr logLsn idle = ~logLsn{0};
     std::atomic<logLsn> lsn{idle};
 };
 
-struct LogBatchEnd { // Those who wait for it wake without the mutex: otherwise each would wait for the one before.
-    std::atomic<std::uint32_t> written{0}; // so many batches
+struct LogBatchEnd { // Threads wait for a batch without the mutex; otherwise they would wake one after the other.
+    std::atomic<std::uint32_t> written{0}; // number of such batches
     bool isAwaited = false;
 };
 
@@ -151,7 +151,7 @@ struct LogGlobals : LogFigures {
 
     pkMutex mutex{"&LOGV->mutex", LockRank::log};
     const std::uint32_t ringPages;
-    const MemPiece ring, batch; // the batch: copies of the pages that are being written
+    const MemPiece ring, batch; // batch: copies of the pages that are being written
     static std::byte* pageOf(const MemPiece& pages, std::uint64_t index)
     {
         return reinterpret_cast<std::byte*>(&pages[index * lvmPageSize]);
@@ -159,7 +159,7 @@ struct LogGlobals : LogFigures {
     std::byte* ringPage(std::uint64_t pageNumber) const { return pageOf(ring, pageNumber % ringPages); }
     std::byte* batchPage(std::size_t index) const { return pageOf(batch, index); }
 
-    // Guarded by the mutex.
+    // All guarded by the mutex.
     std::uint16_t mount = 0;
     logLsn writtenLsn = 0;            // every byte before it is on the volume
     std::atomic<logLsn> stableLsn{0}; // records that begin below it are on the volume; always a record's beginning
@@ -170,28 +170,28 @@ struct LogGlobals : LogFigures {
     std::array<LogBatchEnd, 2> ends;  // of batches with even and odd numbers
     bool ending = false;
 
-    // Segments. Changed with the mutex and the latch held alone; the latch is shared while pages are written or read by
-    // their slot.
+    // Segments. They change only while the mutex and this latch are held, the latch exclusively. Reads and writes of
+    // pages by their slot share the latch.
     Latch segmentLatch;
     std::vector<LogSlot> slots;
     std::uint32_t emptySlots = 0;
-    std::uint32_t lastingSlots = ~0u; // those behind them are about to go, when the log is being made smaller
-    std::uint64_t newestSegment = 0;  // that has a slot
-    std::array<int, 64> foundSlots{}; // where segments were found last, by their number modulo 64
-    XLatch restartLatch;              // held until a change of the restart record is on the volumes
+    std::uint32_t lastingSlots = ~0u; // slots from here on are being given up, while the log is made smaller
+    std::uint64_t newestSegment = 0;  // the newest segment with a slot
+    std::array<int, 64> foundSlots{}; // the last slots that were found, by segment number modulo 64
+    XLatch restartLatch;              // held until a changed restart record is on the volumes
     LogRestart restart;
     logLsn truncLsn = 0, keptFrom = 0;
-    std::vector<logLsn> scans;                 // where open scans are
-    std::array<PagePointer, 512> pagesRead;    // last, by their number modulo 512; only pages that never change again
-    std::vector<std::uint64_t> groupsUnderway; // of pages that are being read together, by their number
+    std::vector<logLsn> scans;              // positions of the open scans
+    std::array<PagePointer, 512> pagesRead; // last ones read, by page number modulo 512; only pages that never change
+    std::vector<std::uint64_t> groupsUnderway; // groups of pages that are being read, by number
     pkCondition groupRead;
     struct ReadBack {
-        std::uint64_t reached = 0, next = 0; // groups: where the reader is, and in front of which nothing was read yet
+        std::uint64_t reached = 0, next = 0; // groups: the reader's; nothing before `next` was read yet
         std::vector<ThreadIndex> threads;
         bool ends = false;
         pkCondition wanted;
     };
-    std::unique_ptr<ReadBack> readBack; // null: nobody reads so
+    std::unique_ptr<ReadBack> readBack; // null: no LogReadBack exists
     bool resizing = false;
     std::uint64_t pagesReserved = 0, pagesInUse = 0, maxPagesUsed = 0;
 
@@ -203,53 +203,53 @@ struct LogGlobals : LogFigures {
     struct Delay {
         int off = 100, low = 100, medium = 100, high = 100, baseMs = 0, currentMs = 0;
         std::uint32_t lastMessage = 0;
-        bool isTold = false; // that it has begun
+        bool isTold = false; // the delay was reported
     } delay;
     int lastReportedFull = 0;
 };
 extern std::unique_ptr<LogGlobals> LOGV;
 extern LogUsers logUsers;
 
-int LogWriterThread();  // until LOGV->ending
-void logSettleRing();   // under the mutex: as long as it is held, the ring's pages can be read
+int LogWriterThread(); // runs until LOGV->ending
+void logSettleRing();  // under the mutex: brings the ring up to date; until the mutex is released its pages can be read
 void logResetFigures(); // under the mutex
 
 // ---- Segments (logseg.cpp). Under the mutex. -----------------------------------------------------------------------
-int logFindSegment(logLsn lsn);   // its slot, -1: none
-int logAssignSegment(logLsn lsn); // gives it an empty one; there always is one, or the server ends
+int logFindSegment(logLsn lsn);   // its slot; -1: none
+int logAssignSegment(logLsn lsn); // gives the segment an empty slot; when there is none the server ends
 std::uint32_t logVolumePage(int slot, logLsn lsn);
-[[nodiscard]] int logLoadSegTable(); // by the first page of each slot
-void logCountPages();                // after the head, the reservation or the truncation moved
-std::uint32_t logEmptySlots();       // that no page in memory will need
+[[nodiscard]] int logLoadSegTable(); // from the first page of each slot
+void logCountPages();                // call it after a change of the head, the reservation or the truncation
+std::uint32_t logEmptySlots();       // slots that remain empty when all pages in memory are written
 logLsn logEndOnVolume();             // pages whose records begin below it are on the volume
-// Whether one of these slots does, by its first page; before the table is loaded.
+// Whether one of these slots holds a segment, by its first page. For the start, before the segment table is loaded.
 bool logHoldsSegment(std::uint32_t firstSlot, std::uint32_t endSlot);
-// Changes the restart record and writes it; one change after the other. Gives the mutex back meanwhile.
+// Changes the restart record and writes it, one change at a time. Releases the mutex meanwhile.
 void logChangeRestart(const std::function<void(LogRestart&)>& change);
-// Buffers for a batch.
 std::vector<PagePointer> logNewPages(std::size_t count);
 
 // ---- Space (logspace.cpp). Under the mutex. ------------------------------------------------------------------------
 std::uint32_t logUsablePages();
-// Whether so many pages can be written behind the head, also when the log has fewer segments.
+// Whether so many pages can be written behind the head, also if the log had fewer segments.
 bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments = 0);
 LogGlobals::Delay logDelayLevels(); // as the option says
 
 // ---- Reading (logread.cpp) -----------------------------------------------------------------------------------------
-bool logCopyPage(logLsn lsn, std::byte* copy); // the page of any LSN from truncLsn up to the head; false: unreadable
+bool logCopyPage(logLsn lsn, std::byte* copy); // a page from truncLsn to the head; false: it cannot be read
 
 // ---- Mounting (logmount.cpp) ---------------------------------------------------------------------------------------
-[[nodiscard]] int logMount(); // sets the head behind the last whole page
-void logMountToRead();        // behind all that may be there
+[[nodiscard]] int logMount(); // finds the head behind the last valid page
+void logMountToRead();        // sets the head behind all possible pages
 
 // ---- Formatting (logformat.cpp) ------------------------------------------------------------------------------------
-[[nodiscard]] int logFormatPages(std::uint32_t firstPage, std::uint32_t count); // of the volume, with empty pages
+[[nodiscard]] int logFormatPages(std::uint32_t firstPage, std::uint32_t count); // writes empty pages to the volume
 
 // ---- Changes of size -----------------------------------------------------------------------------------------------
 inline constexpr std::uint32_t logPartitionSegments = lvmPartitionPages / logSegmentPages;
-// Under the mutex. logSizeOk: nobody else changes the size until the end, which forgets a size that was not reached.
+// Under the mutex. logSizeOk: no other change of size can begin before logEndResize(), which also drops a new size that
+// was not reached.
 LogSizeRc logBeginResize();
 void logEndResize();
 [[nodiscard]] int logCutVolume(std::uint32_t segments); // at the start
-[[nodiscard]] int logRecoverExtend(); // at the start, when one was interrupted; before the segment table is loaded
+[[nodiscard]] int logRecoverExtend(); // at the start, after an interrupted extension; before logLoadSegTable
 [[nodiscard]] int logRecoverReduce();

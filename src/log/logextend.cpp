@@ -1,5 +1,6 @@
-// A larger log: the volume grows, the new segments are formatted in the background, and only when the restart record
-// tells the new size are they used. Whatever stops this before, a restart gives the space back.
+// Extends the log: the volume grows, the new segments are formatted in the background, and then the restart record gets
+// the new size. The segments are used from then on. After an interruption before that, the next start gives the space
+// back.
 #include <memory>
 
 #include "kernel/check.h"
@@ -46,7 +47,7 @@ struct ExtendStatus : procStatus {
         return outGetMsgText(LOG_EXTEND_STATUS, formatted.load(), newCapacity - oldCapacity);
     }
 
-    const std::uint32_t oldCapacity, newCapacity; // segments
+    const std::uint32_t oldCapacity, newCapacity; // in segments
     std::atomic<std::uint32_t> formatted{0};
 };
 } // namespace
@@ -55,14 +56,14 @@ static void giveSpaceBack(std::uint32_t oldCapacity)
 {
     if (const LvmRc rc = lvmAbortExtend(lvLog, oldCapacity / logPartitionSegments)) {
         outDiagf(HERE, "Error %d from lvmAbortExtend.", rc);
-        pkException("LOGEXT112"); // the restart does it
+        pkException("LOGEXT112"); // the next start gives the space back
     }
     logEndResize();
 }
 
 namespace
 {
-struct GrownVolume { // whatever ends the work on it
+struct GrownVolume { // gives the space back, unless the extension is completed
     ~GrownVolume()
     {
         if (!isKept) giveSpaceBack(oldCapacity);
@@ -104,7 +105,7 @@ static bool formatSegments(ExtendStatus& status)
     return true;
 }
 
-// The restart record comes first: nothing may be logged in a slot that a restart would cut off.
+// The restart record is written first, since the next start would cut off slots that it does not include.
 static void useSegments(std::uint32_t newCapacity)
 {
     (void)POINT("log.extend.beforeRestartRecord");
@@ -160,7 +161,7 @@ LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDe
     return rc ? logSizeInternal : logSizeOk;
 }
 
-// With a stream it is complete when the call returns; nobody reads this one.
+// With a stream, logExtend returns after the extension is complete. The output of this stream is dropped.
 LogSizeRc logExtendAndWait(std::uint32_t megabytes)
 {
     const OutStream stream = outOpenStream({}, catchNothing, StreamType::command);
@@ -171,7 +172,7 @@ LogSizeRc logExtendAndWait(std::uint32_t megabytes)
     return rc;
 }
 
-// ---- After a stop in between ---------------------------------------------------------------------------------------
+// ---- After an interruption -----------------------------------------------------------------------------------------
 
 int logRecoverExtend()
 {

@@ -1,4 +1,4 @@
-// Formatting: an empty log, and empty pages for slots that are new to it. A slot is empty when its first page is.
+// Formats the log: an empty log, or empty pages for new slots. A slot is empty when its first page is.
 #include <algorithm>
 #include <optional>
 
@@ -35,7 +35,7 @@ int logFormatPages(std::uint32_t firstPage, std::uint32_t count)
     return 0;
 }
 
-// It holds one record without a body, so that the log never begins with nothing.
+// The first page has one record without a body, so that the log is never without a record.
 static int writeFirstPage(logLsn firstBase)
 {
     const PagePointer buffer = pkNewPage();
@@ -69,7 +69,7 @@ static void tellSpeed(std::uint32_t pages, std::uint64_t startNs)
     outMsgf(LOG_FORMAT_COMPLETE);
 }
 
-// A disk writes several at once.
+// Formats several segments at once, which disks do faster.
 static int formatSegments(std::uint32_t segments)
 {
     static constexpr std::uint32_t messageEvery = 64;
@@ -95,7 +95,7 @@ static int formatSegments(std::uint32_t segments)
 
 namespace
 {
-struct FirstPages { // of some slots
+struct FirstPages { // the first pages of some slots
     const std::vector<PagePointer> buffers = logNewPages(16);
     std::uint32_t slot = 0, endSlot = 0;
     bool areGood = true;
@@ -117,7 +117,7 @@ static void look(FirstPages& first)
 
 static std::uint32_t segmentsOfVolume() { return lvmGetAllocatedPages(lvLog) / logSegmentPages; }
 
-// The newest segment that a slot holds; none: one of them cannot be read.
+// The newest segment in any slot; nothing: a slot cannot be read.
 static std::optional<std::uint64_t> findNewestSegment(std::uint32_t segments)
 {
     bool areGood = true;
@@ -157,8 +157,8 @@ static int formatAll(std::uint32_t segments)
     return 0;
 }
 
-// A log that begins behind all that its slots hold finds them empty, as when they were used up. The last batch before a
-// power failure may have reached the segment behind the newest one.
+// A new log that begins behind all segments in its slots needs no formatting: old segments count as truncated. One more
+// segment is skipped, since the last batch before a power failure may have reached the one behind the newest.
 int logFormat(logLsn behind)
 {
     const std::uint32_t segments = segmentsOfVolume();
@@ -170,7 +170,7 @@ int logFormat(logLsn behind)
         behind && isWhole(segments) ? findNewestSegment(segments) : std::nullopt;
     if (!newest && formatAll(segments) != 0) return -1;
     const std::uint64_t lastUsed = std::max(logSegmentOf(behind), newest ? *newest + 1 : 0);
-    const logLsn firstBase = (lastUsed + 1) << 20; // LSN 0 means none
+    const logLsn firstBase = (lastUsed + 1) << 20; // so that no LSN is 0
     if (writeFirstPage(firstBase) != 0) return -1;
     writeFirstRestart(segments, firstBase);
     return 0;

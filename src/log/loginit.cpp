@@ -1,5 +1,5 @@
-// Start and end of the recovery log, and the record about it that lies on every volume. What an interrupted change of
-// size left is settled first: only then the volume's slots mean what the record says.
+// Start and end of the recovery log, and its restart record, which is on every volume. The start first completes or
+// undoes an interrupted change of size, since the restart record describes the slots correctly only after that.
 #include "kernel/options.h"
 #include "log/log_private.h"
 #include "messages/log.h"
@@ -67,7 +67,7 @@ static int openLog(bool isToRead)
 {
     LogRestart& restart = LOGV->restart;
     if (logReadRestart(restart) != 0) return -1;
-    if (isToRead) { // an interrupted change of size leaves what was there before
+    if (isToRead) { // the slots of before an interrupted change of size are still valid
         restart.newCapacity = restart.capacity;
         restart.movePhase = 0;
     }

@@ -1,4 +1,4 @@
-// Texts of LSNs. What is printed in a form can be read back in that form.
+// LSNs as texts. Each printed form can be read back.
 #include <charconv>
 
 #include "log/log.h"
@@ -28,14 +28,14 @@ std::string logLsnToString(logLsn lsn)
     return std::to_string(lsn >> 20) + "." + std::to_string(lsn >> 12 & 255) + "." + std::to_string(lsn & 4095);
 }
 
-// The whole text is a number of that base, up to a greatest one.
+// Parses the whole text as a number of that base, up to a maximum.
 static bool parseNumber(std::string_view text, int base, logLsn most, logLsn& number)
 {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
     return error == std::errc{} && end == text.data() + text.size() && number <= most;
 }
 
-// With a point: the high and the low 32 bits.
+// A number with "0x", or the high and the low 32 bits with a point between them.
 static bool parseHex(std::string_view text, logLsn& lsn)
 {
     if (text.starts_with("0x")) return parseNumber(text.substr(2), 16, ~logLsn{0}, lsn);

@@ -1,7 +1,7 @@
-// Finds the end of the log after a start. A batch of pages can reach the volume in any order, so the log ends at the
-// first page that does not fit, and what lies behind it was never confirmed to anybody. Only the page that was being
-// written again as the system stopped can hold confirmed records and be half written: what both of its generations have
-// in common is kept.
+// Finds the end of the log at the start. The pages of a batch can reach the volume in any order, so the log ends at the
+// first page that does not continue it; no record behind that page was ever confirmed. Only the last page, which was
+// being written again when the system stopped, can be half written and have confirmed records: the part that its old
+// and its new content have in common is kept.
 #include <algorithm>
 
 #include "log/log_private.h"
@@ -11,22 +11,22 @@
 
 namespace
 {
-// The newest segment and the one before it: a batch that begins in that one may have reached both.
+// The newest segment and the one before it, since the last batch may have pages in both.
 class Tail
 {
 public:
     [[nodiscard]] int read(); // -1 after a diagnostic
     std::uint64_t end() const { return first + pages.size(); }
-    bool isWritten(std::uint64_t number) const; // this page, and whole
-    bool follows(std::uint64_t number) const;   // the page before it
+    bool isWritten(std::uint64_t number) const; // the page is valid and has this number
+    bool follows(std::uint64_t number) const;   // the page continues the one before it
     LogPage page(std::uint64_t number) const { return LogPage(pages[number - first].get()); }
-    [[nodiscard]] int salvage(std::uint64_t number); // a page that is not whole; -1 after a diagnostic
+    [[nodiscard]] int salvage(std::uint64_t number); // repairs a half-written page; -1 after a diagnostic
 
-    std::uint64_t first = 0; // its page's number
+    std::uint64_t first = 0; // the number of the first page
 
 private:
     [[nodiscard]] int readSegment(int slot);
-    std::vector<PagePointer> pages; // null: not good on any copy
+    std::vector<PagePointer> pages; // null: no copy is valid
 };
 } // namespace
 
@@ -105,8 +105,9 @@ int Tail::salvage(std::uint64_t number)
     bool isDamaged = images.empty();
     for (LvmImage& image : images) {
         LogPage half(image.bytes);
-        // Sectors of one generation are a page that was written whole: something else has changed it. But two writes of
-        // the page can end at the same place: nothing was logged between them, or the second one was to mend it.
+        // Not torn, but without a valid content: the page was written whole and has been damaged since. Equal markers
+        // do not prove a whole page: they stay the same when a page is written again without new records, or to repair
+        // it.
         isDamaged |= logPageNumber(half.pageLsn()) == number && half.markersFit() && !image.isTorn;
         if (!half.salvage(base) || (best && LogPage(best.get()).pageLsn() >= half.pageLsn())) continue;
         if (!best) best = pkNewPage();
@@ -120,21 +121,21 @@ int Tail::salvage(std::uint64_t number)
     if (!best) return 0;
     pages[number - first] = std::move(best);
     if (!follows(number)) return 0;
-    // The header may be the newer half's. Should this write be cut off as well, the same stamp tells that from the
-    // older half, with which it has the markers in common.
+    // The page is written with its present stamp, not a new one: if this write is interrupted, too, its sectors can
+    // still be told from those of the older content, which can have the same markers.
     lvmToggleStamp(page(number).bytes);
     if (lvmWritePage(lvLog, place, page(number).bytes) == lvmOk) return 0;
     outDiagf(HERE, "Page %u of the recovery log could not be written.~", place);
     return -1;
 }
 
-// The first page that is not part of the log; -1 after a diagnostic.
+// Finds the first page that is not part of the log; -1 after a diagnostic.
 static int findEnd(Tail& tail, std::uint64_t& end)
 {
     const auto isPart = [&](std::uint64_t number) { return tail.isWritten(number) && tail.follows(number); };
     end = tail.first;
     while (end < tail.end() && isPart(end)) end++;
-    // Whatever was written with a later batch proves that this page was on the volume once.
+    // A page of a later batch proves that this page was on the volume once.
     bool isDamaged = false;
     for (std::uint64_t later = end + 1; later < tail.end(); later++)
         isDamaged |= tail.isWritten(later) && tail.page(later).batchBegin() > end;
@@ -149,14 +150,14 @@ static int findEnd(Tail& tail, std::uint64_t& end)
 
 // ---- Going on behind it --------------------------------------------------------------------------------------------
 
-// Pages of a batch that came without those before them. They must be gone before their places are written again: a
-// half-written page would mix two records that were never one.
+// Clears pages of a batch that arrived without the pages before them. They must be gone before their places are written
+// again: after a half-finished write, a page could combine parts of two different records.
 static int clearBehind(std::uint64_t end)
 {
     for (std::uint64_t page = end; page < end + lvmMaxBatch;) {
         const logLsn base = page * lvmPageSize;
         int slot = logFindSegment(base);
-        if (slot < 0 && LOGV->emptySlots == 0) return 0; // then no slot can hold any
+        if (slot < 0 && LOGV->emptySlots == 0) return 0; // then no slot holds such pages
         if (slot < 0) slot = logAssignSegment(base);
         const std::uint64_t segmentEnd = page - page % logSegmentPages + logSegmentPages;
         const std::uint64_t count = std::min(segmentEnd, end + lvmMaxBatch) - page;

@@ -1,5 +1,5 @@
-// The bytes of a page and of a record's header. Records run around the markers: eight stretches of a page hold them,
-// and an offset just past a stretch is the same place as the beginning of the next one.
+// The bytes of a page and of a record's header. Records are stored around the markers, in eight sections of a page. An
+// offset just past a section means the beginning of the next one.
 #include <algorithm>
 #include <cstring>
 
@@ -9,7 +9,7 @@ static constexpr std::size_t sectorSize = 512, markerSize = 8, sectors = lvmPage
 static constexpr std::size_t roomEnd = lvmTrailerAt - markerSize;
 static constexpr std::uint8_t markersFlag = 4;
 
-static constexpr std::size_t markerBehind(std::size_t offset) // the first one at this offset or later
+static constexpr std::size_t markerBehind(std::size_t offset) // the first marker at or behind the offset
 {
     return std::min((offset + markerSize - 1) / sectorSize * sectorSize + sectorSize - markerSize, roomEnd);
 }
@@ -53,7 +53,7 @@ void LogPage::beginHeader(logLsn base, std::uint8_t status, std::uint16_t mount)
     putLe16(bytes + 14, mount);
 }
 
-// Goes over `size` bytes of records from an offset on, stretch by stretch; never beyond the page's room.
+// Calls `stretch` for each section with a part of the `size` bytes from an offset on, up to the page's end.
 template <typename Stretch> static std::size_t walk(std::size_t offset, std::size_t size, Stretch stretch)
 {
     for (std::size_t done = 0; done < size && offset < roomEnd;) {
@@ -98,7 +98,7 @@ std::size_t LogPage::roomFrom(std::size_t offset)
 
 std::size_t LogPage::usedBetween(std::size_t offset, std::size_t end) { return roomFrom(offset) - roomFrom(end); }
 
-// ---- Is it whole? --------------------------------------------------------------------------------------------------
+// ---- Is the page valid? --------------------------------------------------------------------------------------------
 
 void LogPage::stampMarkers()
 {
@@ -116,12 +116,12 @@ namespace
 {
 struct Records {
     std::uint16_t last = logNoRecord;
-    bool runsOn = false; // the last one, into the next page
+    bool runsOn = false; // the last record continues in the next page
     bool areSound = true;
 };
 } // namespace
 
-// Those that begin in front of an offset, where the last one must end unless it runs on.
+// The records that begin before an offset. The last one must end there unless it continues in the next page.
 static Records recordsOf(const LogPage& page, std::size_t end)
 {
     Records records;
@@ -145,7 +145,7 @@ bool LogPage::recordsFit() const
 {
     const Records records = recordsOf(*this, pageLsn() - LogPageLsn(pageLsn()));
     const bool runsOn = (status() & logContinues) != 0;
-    // A record that fills the page without beginning here says nothing of where it ends.
+    // When no record begins in the page, nothing shows whether the page's record continues.
     return records.areSound && records.last == lastRec() && (records.last == logNoRecord || records.runsOn == runsOn);
 }
 
@@ -154,7 +154,7 @@ bool LogPage::salvage(logLsn base)
     logLsn end = ~logLsn{0};
     for (std::size_t sector = 0; sector < sectors; sector++) {
         const logLsn marker = le64(bytes + markerOf(sector));
-        if (LogPageLsn(marker) != base) return false; // that sector was never written for this page
+        if (LogPageLsn(marker) != base) return false; // the sector was never written for this page
         end = std::min(end, marker);
     }
     const std::size_t endOffset = end - base;

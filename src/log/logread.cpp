@@ -1,5 +1,5 @@
-// Reading records: single ones for rollbacks, which look into memory first, and long rows of them for recovery and
-// backups. What is returned was checked against the LSN that it stands at.
+// Reads records: single ones for rollbacks, from memory if possible, and long sequences for recovery and backups. Every
+// record is checked against its LSN.
 #include <algorithm>
 #include <optional>
 
@@ -16,7 +16,7 @@ static double millisecondsSince(std::uint64_t startNs)
 
 namespace
 {
-// A place among the records of one page.
+// A position among the records of one page.
 class Place
 {
 public:
@@ -27,7 +27,7 @@ public:
     bool isAfterMount() const { return (page.status() & logAfterMount) != 0; }
     std::size_t left() const { return offset < end ? page.usedBetween(offset, end) : 0; }
 
-    // The header of the record that begins here; false: none does.
+    // The header of the record that begins here; false: no record begins here.
     bool takeHeader(LogRecordHeader& header)
     {
         std::byte bytes[LogRecordHeader::size];
@@ -36,7 +36,7 @@ public:
         offset = page.copyOut(offset, bytes);
         return header.load(bytes) && header.lsn == here;
     }
-    // As much as there is in this page.
+    // Takes as many bytes as this page has.
     void take(std::span<std::byte>& rest)
     {
         const std::size_t size = std::min(rest.size(), left());
@@ -54,19 +54,19 @@ private:
 
 // ---- Single records ------------------------------------------------------------------------------------------------
 //
-// Pages are valid until the mutex is given back.
+// A page is valid until the mutex is released.
 
 static bool isPage(std::byte* bytes, logLsn base) { return bytes && LogPageLsn(LogPage(bytes).pageLsn()) == base; }
 
 static PagePointer& cachePlace(logLsn base) { return LOGV->pagesRead[logPageNumber(base) % LOGV->pagesRead.size()]; }
 
-// With it come the pages of its group, since rollbacks go on there.
+// Pages are read in groups, since a rollback continues with the pages before.
 static constexpr std::uint64_t groupPages = 16;
 static std::uint64_t groupOf(logLsn base) { return logPageNumber(base) / groupPages; }
 
 namespace
 {
-class GroupUnderway // nobody else reads it meanwhile
+class GroupUnderway // while this exists, no other thread reads the group
 {
 public:
     explicit GroupUnderway(std::uint64_t group) : group(group) { LOGV->groupsUnderway.push_back(group); }
@@ -90,7 +90,7 @@ static void readGroup(std::uint64_t group) REQUIRES(LOGV->mutex)
     const logLsn first = group * groupPages * lvmPageSize;
     const int slot = logFindSegment(first);
     const logLsn end = std::max(LOGV->writtenLsn, first);
-    const std::uint64_t count = std::min(groupPages, logPagesBetween(end, first)); // full ones only
+    const std::uint64_t count = std::min(groupPages, logPagesBetween(end, first)); // only full pages
     if (slot < 0 || count == 0) return;
     std::vector<PagePointer> buffers = logNewPages(count);
     std::vector<lvmPage> pages;
@@ -125,9 +125,10 @@ static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
 // ---- From the newest record to the oldest --------------------------------------------------------------------------
 
 static constexpr std::uint64_t groupsAhead =
-    28; // with those behind the reader there is a place for each of their pages
+    28; // all groups between the first one ahead and the reader fit into the cache
 
-// A record can go on in the group behind the reader. Whoever goes further than to the next group reads here and there.
+// Notes the reader's position. A record can continue in the next newer group. A jump by more than one group ends the
+// read-ahead, since the reader is not going from record to record.
 static void noteGroup(LogGlobals::ReadBack& readBack, std::uint64_t group) REQUIRES(LOGV->mutex)
 {
     if (group == readBack.reached || group == readBack.reached + 1) return;
@@ -188,7 +189,7 @@ static std::byte* findPage(logLsn base) REQUIRES(LOGV->mutex)
     return readPage(base);
 }
 
-// Null, or what is wrong.
+// Null, or the reason why there is no record.
 static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mutex)
 {
     if (lsn < LOGV->truncLsn) return "the log has been truncated behind it";
@@ -241,21 +242,21 @@ bool logCopyPage(logLsn lsn, std::byte* copy)
 struct LogScan::State {
     State(logLsn from, logLsn end);
     ~State();
-    bool findRecord(); // goes to the next one; false: the end
+    bool findRecord(); // goes to the next record; false: the end
     void takeHeader(LogRecordHeader& header);
-    bool takeBody(std::span<std::byte> rest); // false: a restart cut it off
-    bool goToPage(logLsn to);                 // at its first record; false: the log ends before it
+    bool takeBody(std::span<std::byte> rest); // false: a restart has cut the record off
+    bool goToPage(logLsn to);                 // goes to the page's first record; false: the log ends before the page
     void readAhead();
     void moveTo(logLsn lsn); // under the mutex
 
     const logLsn end;
     logLsn endOnVolume = 0;
-    logLsn registered; // in LOGV->scans
+    logLsn registered; // the entry in LOGV->scans
     const std::vector<PagePointer> buffers = logNewPages(lvmMaxBatch);
-    logLsn firstBase = 0; // of the pages in the buffers
+    logLsn firstBase = 0; // of the first buffer
     std::size_t count = 0;
     logLsn base = 0;
-    std::optional<Place> place; // in the page at `base`; none at the end
+    std::optional<Place> place; // in the page at `base`; nothing: the end
 };
 
 LogScan::State::State(logLsn from, logLsn end) : end(end), registered(from)
@@ -287,7 +288,7 @@ void logGiveUp(const char* why, logLsn lsn)
     throw LogLost();
 }
 
-// At least the page that is needed, which can lie behind the end when a record goes on there.
+// Reads at least the current page, which can be behind `end` when a record continues there.
 void LogScan::State::readAhead()
 {
     const logLsn dataEnd = std::max(end, base + logPageHeader + 1) - logPageHeader;

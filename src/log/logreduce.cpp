@@ -1,6 +1,6 @@
-// A smaller log: segments that lie behind its new end are moved in front of it, one by one, and then the volume is cut.
-// The restart record tells at any moment which of two copies of a segment counts; the other one's first page is cleared
-// before the record forgets it.
+// Makes the log smaller: segments in the slots to be given up move to remaining slots, one by one, and then the volume
+// is cut. When a segment has two copies, the restart record always says which one is valid. The first page of the other
+// copy is cleared before that entry is removed.
 #include <algorithm>
 #include <memory>
 
@@ -21,14 +21,15 @@ struct ReduceStatus : procStatus {
     explicit ReduceStatus(std::uint32_t toMove) : toMove(toMove) { countsBytes = true; }
     std::string text() override { return outGetMsgText(LOG_REDUCE_STATUS, moved.load(), toMove); }
 
-    const std::uint32_t toMove; // segments
+    const std::uint32_t toMove; // in segments
     std::atomic<std::uint32_t> moved{0};
 };
 } // namespace
 
 // ---- Slots during a reduce. Under the mutex. -----------------------------------------------------------------------
 
-// Holds back what will be lost, and places for the segments that must move; how many must.
+// Reserves the slots that are given up, and slots for the segments that must move. Returns the number of those
+// segments.
 static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
@@ -88,7 +89,7 @@ static void clearFirstPage(int slot)
     if (logFormatPages(static_cast<std::uint32_t>(slot) * logSegmentPages, 1) != 0) pkException("LOGRDU263");
 }
 
-// How many of a segment's pages hold records on the volume; what is behind them may be unreadable.
+// The number of pages of a segment that have records on the volume. The pages behind them may be unreadable.
 static std::uint32_t pagesOnVolume(logLsn base)
 {
     const logLsn end = logEndOnVolume();
@@ -109,7 +110,7 @@ static bool copyPages(int source, int target, std::uint32_t count, const procSta
         LvmRc rc = POINT("log.reduce.copy") ? lvmReadFailed : lvmBatchRead(lvLog, pages);
         for (lvmPage& page : pages) {
             page.page += to - from;
-            lvmToggleStamp(page.buffer); // to the one that it has now, which the page in memory counts on
+            lvmToggleStamp(page.buffer); // keeps the present stamp, as the page in memory expects
         }
         if (rc == lvmOk) rc = lvmBatchWrite(lvLog, pages);
         if (rc == lvmOk) continue;
@@ -120,7 +121,7 @@ static bool copyPages(int source, int target, std::uint32_t count, const procSta
            (count == logSegmentPages || logFormatPages(to + count, logSegmentPages - count) == 0);
 }
 
-// Nothing is written to the log, and no single record read from the volume, while a segment is copied.
+// While a segment is copied, no page of the log is written and no single record is read from the volume.
 static bool moveSegment(int source, const procStatus& status) REQUIRES(LOGV->mutex)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
@@ -128,7 +129,7 @@ static bool moveSegment(int source, const procStatus& status) REQUIRES(LOGV->mut
     const int target = static_cast<int>(std::find_if(slots.begin(), slots.end(), isReserved) - slots.begin());
     {
         const LatchHeld latch(LOGV->segmentLatch, latchExclusive, LOGV->mutex, HERE);
-        if (slots[source].state != LogSlotState::inUse) return true; // truncated meanwhile
+        if (slots[source].state != LogSlotState::inUse) return true; // the segment was truncated meanwhile
         KORB_CHECK(target < static_cast<int>(LOGV->lastingSlots), "LOGRDU201");
         setMove(moveCopies, source, target);
         const std::uint32_t count = pagesOnVolume(slots[source].base);
@@ -245,7 +246,7 @@ LogSizeRc logReduce(std::uint32_t megabytes, ProcessNumber& process)
     return logSizeNoThread;
 }
 
-// ---- After a stop in between ---------------------------------------------------------------------------------------
+// ---- After an interruption -----------------------------------------------------------------------------------------
 
 int logCutVolume(std::uint32_t segments)
 {
@@ -256,7 +257,7 @@ int logCutVolume(std::uint32_t segments)
     return -1;
 }
 
-// Of a segment that lies in two slots, one is cleared: the copy that may not be whole, or the old place.
+// When a segment has two slots, clears the invalid one: the incomplete copy, or the old place after a complete copy.
 static void settleMove(LogRestart& restart)
 {
     if (restart.movePhase == moveNone) return;

@@ -1,6 +1,6 @@
-// Segments: which megabyte of the log lies where on the volume. A slot is given to a segment when the first page of it
-// is written, and is empty again when the log is truncated behind it. The volumes know the new truncation point before
-// a slot is given to anybody else.
+// Segments: the place of each megabyte of the log on the volume. A segment gets a slot when its first page is written;
+// the slot is empty again when the log is truncated behind it. The new truncation point is on the volumes before the
+// slot is reused.
 #include <algorithm>
 
 #include "kernel/check.h"
@@ -78,8 +78,8 @@ void logCountPages()
 
 // ---- Loading -------------------------------------------------------------------------------------------------------
 
-// Of a slot whose first page cannot be read. When that page was being written as the system stopped, what of it is
-// whole tells the segment; otherwise the pages behind it do, since the log may go on there.
+// The segment in a slot whose first page cannot be read. If that page is half written, its valid part tells the
+// segment; otherwise the pages behind it do, since the log may continue there.
 static logLsn baseOfDamaged(std::uint32_t slot)
 {
     const std::uint32_t first = slot * logSegmentPages;
@@ -99,7 +99,7 @@ static logLsn baseOfDamaged(std::uint32_t slot)
 
 namespace
 {
-struct Slots { // whose first pages are read together
+struct Slots { // slots whose first pages are read together
     const std::vector<PagePointer> buffers = logNewPages(8);
     std::uint32_t from = 0, end = 0;
     std::vector<logLsn> bases;
@@ -123,8 +123,8 @@ static void readFirstPages(Slots& slots)
     }
 }
 
-// The segments to which the first pages of these slots belong; 0: none. Those lie far apart on the volumes, so several
-// are read at once.
+// The segments in these slots, by their first pages; 0: none. The pages are far apart on the volumes, so several are
+// read at once.
 static std::vector<logLsn> readBases(std::uint32_t firstSlot, std::uint32_t endSlot, std::vector<bool>* damaged)
 {
     std::vector<logLsn> bases;
@@ -163,7 +163,7 @@ int logLoadSegTable()
     LOGV->slots.assign(restart.capacity, {});
     LOGV->emptySlots = restart.capacity;
     for (std::size_t i = 0; i < bases.size(); i++) {
-        // A damaged page may have been about to replace the rest of a segment that lies elsewhere by now.
+        // The damaged page may be the rest of an old segment, which has been moved to another slot since.
         const bool isElsewhere = damaged[i] && std::count(bases.begin(), bases.end(), bases[i]) > 1;
         if (bases[i] < restart.truncBase || isElsewhere) continue;
         LOGV->slots[i] = {bases[i], LogSlotState::inUse};
@@ -193,7 +193,8 @@ void logTruncate(logLsn lsn)
     if (lsn <= LOGV->truncLsn) return;
     KORB_CHECK(lsn <= LOGV->head.lsn, "LOGSEG014");
     LOGV->truncLsn = lsn;
-    // A start looks for the log's end where the log is: in the segment of the last byte on the volume, or before it.
+    // The next start searches the end of the log from this segment on, so it must be the one with the last byte on the
+    // volume, or an older one.
     const logLsn base = logSegBaseLsn(std::min(lsn, logEndOnVolume() - logPageHeader - 1));
     if (base <= LOGV->restart.truncBase) return;
     logChangeRestart([base](LogRestart& restart) { restart.truncBase = std::max(restart.truncBase, base); });

@@ -1,4 +1,4 @@
-// What service people see of the log. Figures are copied under the mutex and printed without it.
+// Displays of the log for service. Figures are copied under the mutex and printed without it.
 #include <algorithm>
 
 #include "log/log_private.h"
@@ -15,7 +15,7 @@ static unsigned long long number(std::uint64_t value) { return value; }
 
 namespace
 {
-struct Snapshot { // of the log at one moment
+struct Snapshot { // the log's state at one moment
     Snapshot()
     {
         const Locked lock(LOGV->mutex);
@@ -58,7 +58,7 @@ std::string logShowLsns()
 
 // ---- Records and pages ---------------------------------------------------------------------------------------------
 
-// Reads an LSN and tells when the log does not hold it.
+// Parses an LSN, and reports one that is not in the log.
 static bool findLsn(outStreamDesc* out, std::string_view typed, logLsn& lsn)
 {
     if (logParseLsn(out, typed, lsn) != 0) return false;
@@ -128,7 +128,7 @@ static const char* stateName(LogSlotState state)
 
 static std::string pageInSegment(logLsn lsn) { return std::to_string(logPageNumber(lsn) % logSegmentPages); }
 
-static std::size_t slotOf(const Snapshot& log, logLsn lsn) // behind the last one: none
+static std::size_t slotOf(const Snapshot& log, logLsn lsn) // the number of slots: none
 {
     const auto holdsIt = [=](const LogSlot& slot) {
         return slot.state == LogSlotState::inUse && slot.base == logSegBaseLsn(lsn);
@@ -221,7 +221,7 @@ static void showSamples(outStreamDesc* out, const char* what, const Statistics& 
     outPrintf(out, "~");
 }
 
-// How many of the requests were served at once.
+// Shows the share of requests that were served from memory.
 static void showHits(outStreamDesc* out, const char* requestName, std::uint64_t requests, const char* missName,
                      std::uint64_t misses)
 {

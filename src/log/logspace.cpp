@@ -1,5 +1,5 @@
-// Room in the log: what is kept back for rollbacks, when people are warned, and how transactions are slowed down so
-// that the log can be emptied before it is full. What was promised here can always be written.
+// Space in the log: the reservation for rollbacks, warnings, and the delay of transactions while the log is nearly
+// full, which gives time to truncate it. Records with a reservation can always be written.
 #include <algorithm>
 #include <utility>
 
@@ -16,8 +16,8 @@ static std::uint32_t now() { return static_cast<std::uint32_t>(clockSeconds()); 
 
 // ---- Reservation ---------------------------------------------------------------------------------------------------
 
-// What stays free beyond all promises, for what is logged without asking: checkpoints above all. A small log keeps back
-// less, so that there is something to use.
+// Pages that are never reserved, for records that are logged without a reservation, mainly by checkpoints. A small log
+// keeps fewer of them, so that some space remains usable.
 static std::uint32_t keptPages(std::uint32_t segments)
 {
     return std::min<std::uint32_t>(512, segments * logSegmentPages / 8);
@@ -47,8 +47,8 @@ bool logCanSpare(std::uint64_t bytes)
 
 static int percentFull() { return static_cast<int>(LOGV->pagesInUse * 100 / logUsablePages()); }
 
-// The level that people have been warned of follows the fullness in steps of 2, downwards with some distance. The level
-// before, when it went up; else 0.
+// Follows the fullness with the warning level in steps of 2, downwards only after a larger change. Returns the level
+// before if it has risen, else 0.
 static int followFullness()
 {
     const int lowest = static_cast<int>(options.logWarnFullPercent), percent = percentFull();
@@ -62,7 +62,7 @@ static int followFullness()
 
 bool logReserve(std::uint64_t records, std::uint64_t bytes)
 {
-    static constexpr std::uint64_t surelyUsed = logPageRoom - (LogRecordHeader::size - 1); // no header is cut in two
+    static constexpr std::uint64_t surelyUsed = logPageRoom - (LogRecordHeader::size - 1); // headers are never split
     static constexpr int showTransactionsFrom = 96;
     const std::uint64_t pages = (bytes + records * LogRecordHeader::size + surelyUsed - 1) / surelyUsed;
     int passed, level;
@@ -108,7 +108,7 @@ static bool changeDelay(int milliseconds)
     return true;
 }
 
-// Many transactions are slowed down; people hear of it once a minute.
+// Whether to report a delay: once a minute, though many transactions are delayed.
 static bool isTimeToTell()
 {
     const Locked lock(LOGV->mutex);
@@ -126,7 +126,7 @@ static bool wasTold()
 static void slowDown(int percent, logLsn keptFrom, const LogGlobals::Delay& levels)
 {
     if (logUsers.cancelPinning && logUsers.cancelPinning(keptFrom))
-        return outMsgf(LOG_TXN_DELAY_CAN, percent); // whoever lost his work looks for the cause
+        return outMsgf(LOG_TXN_DELAY_CAN, percent); // always reported, since users ask why their work was cancelled
     const int delay = levels.baseMs * (percent < levels.medium ? 1 : percent < levels.high ? 10 : 100);
     changeDelay(delay);
     if (delay > 0 && isTimeToTell()) outMsgf(LOG_TXN_DELAY_ON, percent, delay);

@@ -1,7 +1,7 @@
-// Appending and forcing. A record gets its place under the head's latch and is copied there without it, so appenders
-// hardly wait for each other. A page that is full waits in the ring until it is on the volume, and only then its place
-// is used again. One thread at a time writes, the oldest pages first, when all records in them have been copied: at any
-// moment all that is on the volume for certain lies in front of writtenLsn.
+// Appending and forcing. A record gets its place under the head's latch and is copied there without it, so that
+// appending threads hardly wait for each other. A full page stays in the ring until it is on the volume; then its slot
+// is reused. One thread at a time writes the oldest pages, when all records in them have been copied. All bytes before
+// writtenLsn are on the volume.
 #include <algorithm>
 #include <cstring>
 
@@ -18,7 +18,7 @@ std::unique_ptr<LogGlobals> LOGV;
 
 static constexpr std::size_t fewestRingPages = 32; // there must be room for the longest record
 
-// Cleared: a place of the ring that was never used holds no page.
+// Zeroed, so that unused slots of the ring hold no valid page.
 static MemPiece newPages(std::size_t count) { return memTake(std::max(count * lvmPageSize, memFromSystem)); }
 
 LogGlobals::LogGlobals(std::uint32_t pages, LvmWriteMode writes)
@@ -31,7 +31,7 @@ LogGlobals::LogGlobals(std::uint32_t pages, LvmWriteMode writes)
 
 namespace
 {
-class Timed // while the instruments are read
+class Timed // measures a wait or a transfer for the figures
 {
 public:
     explicit Timed(Statistics& samples)
@@ -51,8 +51,9 @@ private:
     const std::uint64_t startNs;
 };
 
-// Makes the calling thread the one that writes. At the end all wake who waited for this batch. When others wait for the
-// next one already, the writer thread goes on, and keeps doing so: the disk does not rest until one of them has woken.
+// Makes the calling thread the writer of a batch. At the end all threads wake that waited for this batch. If others
+// wait for the next one, the writer thread writes it and goes on in this way, so that the disk is not idle until one of
+// them has woken.
 class Writing
 {
 public:
@@ -61,7 +62,7 @@ public:
         LOGV->writing = true;
         LOGV->handedOver = false;
         LOGV->batches++;
-        LOGV->batchStableLsn = ~logLsn{0}; // until it is chosen, all that is appended comes with it
+        LOGV->batchStableLsn = ~logLsn{0}; // until the batch is chosen, it includes all records
     }
     ~Writing()
     {
@@ -70,7 +71,7 @@ public:
         LOGV->writing = LOGV->handedOver = next.isAwaited;
         if (next.isAwaited) LOGV->work.signal();
         done.written++;
-        const Unlocked unlocked(LOGV->mutex); // which those who wake need
+        const Unlocked unlocked(LOGV->mutex); // the waking threads need the mutex
         done.written.notify_all();
     }
     Writing(const Writing&) = delete;
@@ -81,13 +82,13 @@ struct Batch {
     std::uint64_t firstPage = 0;
     std::size_t count = 0;
     bool withHead = false;                // its last page
-    logLsn writtenLsn = 0, stableLsn = 0; // when it is on the volume
+    logLsn writtenLsn = 0, stableLsn = 0; // values after the batch
 };
 } // namespace
 
 // ---- The head ------------------------------------------------------------------------------------------------------
 
-static constexpr unsigned looksBeforeYield = 1000; // then the thread that is waited for has lost its processor
+static constexpr unsigned looksBeforeYield = 1000; // afterwards the awaited thread has probably lost its processor
 
 void LogHeadLatch::await()
 {
@@ -108,7 +109,7 @@ public:
 };
 } // namespace
 
-// A thread keeps to one place, so that this memory stays with its processor.
+// A thread mostly gets the same entry, which then stays in its processor's cache.
 static LogCopier& beginCopy(logLsn lsn) REQUIRES(LOGV->head.latch)
 {
     for (unsigned i = threadOrdinal();; i++) {
@@ -121,7 +122,7 @@ static LogCopier& beginCopy(logLsn lsn) REQUIRES(LOGV->head.latch)
 
 static void endCopy(LogCopier& copier) { copier.lsn.store(LogCopier::idle, std::memory_order_release); }
 
-// Returns when all records that begin before this place have been copied. It must have been the head.
+// Waits until all records that begin before this LSN are copied. The LSN must be the present or a former head.
 static void awaitCopies(logLsn end)
 {
     for (const LogCopier& copier : LOGV->copiers)
@@ -138,7 +139,7 @@ static LogPage headPage(logLsn end) REQUIRES(LOGV->mutex, LOGV->head.latch)
     return page;
 }
 
-// The head page's header tells what is in front of the place that this returns.
+// Updates the head page's header, and returns the LSN up to which it is valid.
 static logLsn settleHeadPage() REQUIRES(LOGV->mutex)
 {
     const HeadLatched latched;
@@ -153,7 +154,7 @@ void logSettleRing() REQUIRES(LOGV->mutex) { awaitCopies(settleHeadPage()); }
 
 static std::uint64_t fullPages() { return logPagesBetween(LOGV->head.lsn, LOGV->writtenLsn); }
 
-// Where the first record begins that is not whole in front of a page.
+// The start of the first record that is not complete before the given page.
 static logLsn wholeRecordsEnd(std::uint64_t page)
 {
     const std::uint64_t firstPage = logPageNumber(LOGV->writtenLsn);
@@ -178,7 +179,7 @@ static Batch chooseBatch(bool withHead) REQUIRES(LOGV->mutex)
     }
     batch.writtenLsn = batch.stableLsn = settleHeadPage();
     const logLsn begun = std::max(LOGV->writtenLsn, end * lvmPageSize + logPageHeader);
-    if (batch.writtenLsn == begun) return batch; // nothing new in it
+    if (batch.writtenLsn == begun) return batch; // no new records in the head page
     batch.withHead = true;
     std::byte *const page = LOGV->ringPage(end), *const copy = LOGV->batchPage(batch.count++);
     std::memcpy(copy, page, logPageHeader);
@@ -198,7 +199,7 @@ static void findPlaces(const Batch& batch, lvmPage* pages) REQUIRES(LOGV->mutex)
     }
 }
 
-// What was the head page when the batch was chosen; others append to it.
+// Copies the head page as it was when the batch was chosen, without records that other threads append meanwhile.
 static void copyHeadPage(const std::byte* page, std::byte* copy)
 {
     const std::size_t end = LogPage(copy).pageLsn() % lvmPageSize;
@@ -224,7 +225,7 @@ static void transfer(const Batch& batch, std::span<const lvmPage> pages)
     pkException("LOGWRITE899");
 }
 
-// The oldest pages that are not on the volume yet, as many as go into one batch. An exception ends the server: it would
+// Writes the oldest pages that are not on the volume yet, at most one batch. An exception ends the server: it would
 // leave a record half appended, or a commit neither confirmed nor undone.
 static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
 {
@@ -245,7 +246,7 @@ static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
     LOGV->stableLsn = batch.stableLsn;
 }
 
-// Whoever calls this looks again afterwards.
+// Writes a batch, or waits until another thread has written one. The caller must then check its condition again.
 static void writeOrWait(bool withHead, logLsn wantedLsn = 0) REQUIRES(LOGV->mutex)
 {
     if (!LOGV->writing) return writePages(withHead);
@@ -300,7 +301,7 @@ static LogCopier& beginRecord(logLsn lsn) REQUIRES(LOGV->head.latch)
     return beginCopy(lsn);
 }
 
-// The usual case: in the head page, which stays the head page. Null: it has not enough room for that.
+// Takes room for a record in the head page, the usual case. Null: the page has too little room.
 static LogCopier* takeRoomInPage(std::size_t size, logLsn& lsn)
 {
     const HeadLatched latched;
@@ -312,7 +313,8 @@ static LogCopier* takeRoomInPage(std::size_t size, logLsn& lsn)
     return &copier;
 }
 
-// Before a record begins: the pages that it fills can only be written when it has been copied.
+// Waits for room in the ring. This must happen before the record begins: pages with a part of it can be written only
+// after the whole record has been copied.
 static void awaitRingRoom(std::size_t size) REQUIRES(LOGV->mutex)
 {
     const std::uint64_t mostPages = size / logPageRoom + 2;
@@ -323,7 +325,7 @@ static void awaitRingRoom(std::size_t size) REQUIRES(LOGV->mutex)
     while (!hasRoom()) writeOrWait(false);
 }
 
-// Ends the head page at this place; the beginning of the next one.
+// Ends the head page at this LSN, and returns the beginning of the next page.
 static logLsn pushHeadPage(logLsn end, std::uint8_t status) REQUIRES(LOGV->mutex, LOGV->head.latch)
 {
     LogPage full = headPage(end);
@@ -363,7 +365,7 @@ static LogCopier& takeRoom(std::size_t size, logLsn& lsn)
     return copier;
 }
 
-// The place behind the bytes.
+// Copies the bytes to their place in the ring, and returns the LSN behind them.
 static logLsn copyIn(logLsn lsn, std::span<const std::byte> bytes)
 {
     while (!bytes.empty()) {

@@ -1,11 +1,11 @@
 // The tables of the volume manager and the routines that its files share.
 //
-// A volume holds 1 MB of tables (pages 0 to 255) and then partitions of 1024 pages. A logical volume is a row of
-// partitions; each lies on one copy set, that is on one to three volumes with the same data.
+// A volume has 1 MB of tables (pages 0 to 255), followed by partitions of 1024 pages. A logical volume is a sequence of
+// partitions. Each of them is on one copy set, which is one to three volumes with the same data.
 //
-// Latches are taken in this order: configuration, partitions ascending, copy set, checkpoint, disk. All of them, and
-// everything below, belong to LVMV->mutex, which is given back while a latch is awaited and while pages are
-// transferred. After either, every state must be looked at again.
+// Latches are taken in this order: configuration, partitions ascending, copy set, checkpoint, disk. All latches and
+// tables are guarded by LVMV->mutex, which is released during waits for latches and during transfers. After either,
+// every state must be checked again.
 #pragma once
 
 #include <array>
@@ -33,25 +33,25 @@ class LvmWriter;
 struct lvmDisk { // one volume
     explicit lvmDisk(std::string name) : name(std::move(name)) {}
     const std::string name;
-    std::uint32_t capacity = 0; // blocks of a page's size
+    std::uint32_t capacity = 0; // in pages
     std::uint32_t partitions = 0;
-    std::uint32_t residual = 0; // blocks behind the last partition
+    std::uint32_t residual = 0; // pages behind the last partition
     int diskIndex = -1, copyIndex = -1;
     LvId volume = lvNone;
     LvmCopyState state = LvmCopyState::offline;
-    Latch latch; // shared by transfers; alone to open or close the volume
+    Latch latch; // shared by transfers; exclusive to open or close the volume
     blkDisk device;
     bool isOpen = false;
     int readErrors = 0;             // in a row
     std::uint64_t lastUse = 0;      // counts selections for reading
-    Statistics readTime, writeTime; // milliseconds
+    Statistics readTime, writeTime; // in milliseconds
     std::uint32_t pagesRead = 0, pagesWritten = 0;
-    std::shared_ptr<LvmWriter> writer; // while the volume is open and is written to beside another copy
-    PagePointer tornRecords;           // what must stand in page 1 before anything else of the volume area changes
+    std::shared_ptr<LvmWriter> writer; // for parallel writes to several copies; exists while the volume is open
+    PagePointer tornRecords; // content for page 1, which must be written before the rest of the volume area changes
 };
 
 struct lvmCopySet {
-    Latch latch; // shared by reads and writes; alone while a copy is filled and for changes of the set
+    Latch latch; // shared by reads and writes; exclusive while a copy is filled and for changes of the set
     int copyIndex = -1;
     std::array<int, lvmMaxCopies> disks{-1, -1, -1}; // -1: empty slot
     LvId volume = lvNone;
@@ -70,48 +70,49 @@ struct lvmLogicalVolume {
     lvmLogicalVolume(LvId id, LvmMode mode) : id(id), mode(mode) {}
     const LvId id;
     const LvmMode mode;
-    std::vector<lvmLPEntry> partitions; // the allocated ones stand in front
+    std::vector<lvmLPEntry> partitions; // the allocated ones come first
     std::uint32_t allocatedPartitions = 0;
-    LvmRc busy = lvmOk; // lvmDeleteRuns, lvmExtendRuns or lvmReduceRuns: refuses other changes of the configuration
+    LvmRc busy = lvmOk; // lvmDeleteRuns, lvmExtendRuns or lvmReduceRuns: the result of other configuration changes
     LvmReadMode readMode = LvmReadMode::verify;
     LvmWriteMode writeMode = LvmWriteMode::parallel;
     int syncsRunning = 0;
-    // Of the partitions that were ever used: shared by reads and writes; alone to move one and to repair pages.
+    // For each partition that was used: shared by reads and writes; exclusive to move the partition and to repair
+    // pages.
     std::unordered_map<std::uint32_t, Latch> latches;
     Statistics readTime, writeTime, readSize, writeSize;
     std::uint64_t pagesRead = 0, pagesWritten = 0;
-    std::unordered_set<std::uint32_t> lostPages; // no copy is good, which was told; until one can be read again
-    std::unordered_map<std::uint32_t, std::uint64_t> kept; // where LVMV->keptPages has those that are not to be written
+    std::unordered_set<std::uint32_t> lostPages; // pages without a good copy, reported once; until they can be read
+    std::unordered_map<std::uint32_t, std::uint64_t> kept; // offsets in LVMV->keptPages of redirected pages
 };
 
-struct LvmShadow; // the page shadow's state, of its own file
+struct LvmShadow; // the state of the page shadow, defined in its own file
 
 enum class LvmWrites {
     done,
-    kept,    // in a file: nothing goes to the volumes
-    failed,  // they were kept until that file had no room
-    dropped, // nobody needs them
+    kept,    // written to a file instead of the volumes
+    failed,  // the file has had no room
+    dropped, // later writes are not needed
 };
 
 struct LvmGlobals {
     pkMutex mutex{"&LVMV->mutex", LockRank::lvm};
-    XLatch configuration; // held by whoever changes which volumes there are
-    XLatch checkpoint;    // held while tables or restart records change and go to the volumes
+    XLatch configuration; // held while the set of volumes changes
+    XLatch checkpoint;    // held while tables or restart records change and are written
     bool updateAllowed = false;
     LvmWrites writes = LvmWrites::done;
     File keptPages;
     std::uint64_t keptBytes = 0;
-    bool halting = false; // who reads or writes then waits on haltCond for the end of the process
+    bool halting = false; // new reads and writes wait on haltCond for the end of the process
     pkCondition haltCond;
-    int transfers = 0; // let through and not finished yet
+    int transfers = 0; // number of unfinished transfers
     pkCondition transfersDone;
     std::vector<std::unique_ptr<lvmDisk>> disks;              // by disk index; null: free
     std::vector<std::unique_ptr<lvmCopySet>> copySets;        // by copy index
     std::array<std::unique_ptr<lvmLogicalVolume>, 4> volumes; // by LvId
     PagePointer recordPage;                                   // page 1 of every volume: the restart records
     std::uint64_t checkpointNumber = 0;
-    int tablesFrom = -1; // the disk that had them at the start; no other one may have any that are whole
-    std::string shadowTokenIn, shadowTokenOut; // of the definition file as read, and as written last
+    int tablesFrom = -1; // the disk that had the tables at the start; no other disk may have valid ones
+    std::string shadowTokenIn, shadowTokenOut; // token of the definition file, as read and as last written
     std::unique_ptr<LvmShadow, void (*)(LvmShadow*)> shadow{nullptr, nullptr};
 };
 extern std::unique_ptr<LvmGlobals> LVMV;
@@ -120,19 +121,19 @@ extern std::unique_ptr<LvmGlobals> LVMV;
 void lvmAllocGlobals(LvmMode log, LvmMode log2, LvmMode db);
 lvmLogicalVolume* lvmGetLV(LvId volume); // null after a diagnostic
 lvmDisk* lvmFindDisk(const std::string& name);
-[[nodiscard]] LvmRc lvmAddDisk(const std::string& name, lvmDisk*& disk); // opened and measured, in no set yet
-void lvmRemoveDisk(lvmDisk& disk);                                       // closed, its slot is free
-lvmCopySet& lvmAddCopySet(lvmDisk& disk);                                // a set of this volume alone
-void lvmRemoveFromCopySet(lvmDisk& disk);                                // the set goes with its last volume
+[[nodiscard]] LvmRc lvmAddDisk(const std::string& name, lvmDisk*& disk); // opened and measured; in no copy set yet
+void lvmRemoveDisk(lvmDisk& disk);                                       // closes the volume and frees its slot
+lvmCopySet& lvmAddCopySet(lvmDisk& disk);                                // a new set with this volume alone
+void lvmRemoveFromCopySet(lvmDisk& disk);                                // a set without volumes is deleted
 [[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk);   // not allocated yet
 void lvmDeleteLPEntries(lvmLogicalVolume& volume, const lvmDisk& disk);
 bool lvmOtherSyncdCopy(const lvmDisk& disk);
 std::uint32_t lvmActiveParts(const lvmCopySet& set);     // allocated ones
-std::size_t lvmDiskTableFit(int* averageName = nullptr); // how many volumes the tables on the volumes can hold
+std::size_t lvmDiskTableFit(int* averageName = nullptr); // number of volumes that fit into the tables on the volumes
 
-// ---- Pages (lvmpage.cpp). Free of any state. -----------------------------------------------------------------------
-// Writes the address and the checksum, turns the stamp over and spreads it over the sectors: the page is ready for the
-// volume. lvmCheckPage and lvmUnsealPage give the bytes back as they were, with the new stamp.
+// ---- Pages (lvmpage.cpp), without shared state ---------------------------------------------------------------------
+// Prepares the page for a write: sets the address and the checksum, changes the stamp and spreads it over the sectors.
+// lvmCheckPage and lvmUnsealPage restore the bytes, with the new stamp.
 void lvmSealPage(std::byte* page, std::uint32_t address);
 void lvmUnsealPage(std::byte* page);
 enum class LvmPageFault {
@@ -140,18 +141,18 @@ enum class LvmPageFault {
     torn,
     damaged,
     otherAddress,
-    blank // nothing was ever written there
+    blank // never written
 };
-LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address); // puts the displaced bits back whatever it answers
+LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address); // restores the displaced bits, whatever the result
 std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 
-// ---- Transfers (lvmio.cpp). Under the mutex, which they give back. -------------------------------------------------
-[[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // measures it, too; lvmNotAvailable
-void lvmCloseDisk(lvmDisk& disk);               // after the transfers under way; nothing when it is closed already
-void lvmWaitWhileHalting();                     // with no latch held
+// ---- Transfers (lvmio.cpp). Call them under the mutex, which they release meanwhile --------------------------------
+[[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // also measures it; lvmNotAvailable
+void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers; does nothing when the volume is closed
+void lvmWaitWhileHalting();                     // call it without any latch
 
-// The halt waits for a transfer as long as this lives. One that begins later waits for the end of the process, unless
-// another one that was let through may need what it holds.
+// While this object exists, the halt waits for its transfer. A transfer that begins during the halt waits for the end
+// of the process, unless its thread may hold a latch that an unfinished transfer needs.
 class LvmUnderway
 {
 public:
@@ -161,21 +162,22 @@ public:
     LvmUnderway& operator=(const LvmUnderway&) = delete;
 };
 
-struct lvmPhysical { // sealed by the transfer itself unless it is moved as it is
+struct lvmPhysical { // the transfer seals the page, except with `asTheyAre`
     std::uint32_t logical, physical;
     std::byte* buffer;
 };
-// The caller holds the copy set's latch, shared at least, and sees to it that nobody else writes these pages: by the
-// partition's latch or the copy set's, held alone.
+// The caller holds the copy set's latch, at least shared. The latch of the partition or the copy set, held exclusively,
+// must also keep other threads from writing these pages.
 //
-// To every copy in use, stale ones too; a copy that fails is taken off line when another good one has the pages.
+// Writes to every copy in use, even to stale ones. A copy that fails is taken offline if another good one has the
+// pages.
 [[nodiscard]] LvmRc lvmMirrorWrite(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 [[nodiscard]] LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asTheyAre = false);
-// From a good copy, which is written over bad ones. As they are: pages that were never written are no fault, and the
-// bytes stay as they are on the volume, for a write as they are.
+// Reads from a good copy and repairs bad ones. With `asTheyAre` unwritten pages are no error, and the bytes are those
+// of the volume, for a write with `asTheyAre`.
 [[nodiscard]] LvmRc LvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 
-// The latch of a partition, for a scope that may end with or without the mutex.
+// Holds the latch of a partition for a scope. At the end of the scope the mutex may be held or not.
 class LvmPartitionLatched
 {
 public:
@@ -190,36 +192,37 @@ private:
 
 // ---- Tables on the volumes (lvmckpt.cpp). Under the mutex and the checkpoint latch. --------------------------------
 enum class LvmCkpt { record = 0, disks = 1, disksAndCopies = 2, partitions = 3, all = 4 };
-// On every volume in use, all with the same number. lvmWriteFailed: not even on the last good copy of a set.
+// Writes to every volume in use, with the same checkpoint number. lvmWriteFailed: the last good copy of a set has
+// failed.
 [[nodiscard]] LvmRc lvmCheckpoint(LvmCkpt what, LvId volume = lvNone);
-[[nodiscard]] LvmRc lvmInitVolumeArea(lvmDisk& disk); // of a new volume, or of one that comes back
-bool lvmCheckTables();                                // referential checks; false after traces
-void lvmVaryOffDisk(lvmDisk& disk);                   // message, closed; the checkpoint is the caller's
+[[nodiscard]] LvmRc lvmInitVolumeArea(lvmDisk& disk); // for a new volume, or one that comes back online
+bool lvmCheckTables();                                // checks references between the tables; false after traces
+void lvmVaryOffDisk(lvmDisk& disk);                   // with a message; the caller writes the checkpoint
 
-// ---- Their layout (lvmarea.cpp) ------------------------------------------------------------------------------------
-// Pages 1 and 16 both hold the restart records. 16 is written when the tables are on the volume, and 1 when 16 is: so
-// one of them is always whole, and the tables belong to it or are newer. Every page begins with the number of the
+// ---- Layout of the tables on the volumes (lvmarea.cpp) -------------------------------------------------------------
+// Pages 1 and 16 both hold the restart records. Page 16 is written after the tables, and page 1 after page 16. So one
+// of them is always valid, and the tables are as old as that page or newer. Every page begins with the number of the
 // checkpoint that wrote it.
 inline constexpr std::uint32_t lvmRecordAddress = 1, lvmRecordCopyAddress = 16;
 
-// The volume manager's own restart record. It differs from volume to volume.
+// The volume manager's own restart record, which differs between the volumes.
 struct LvmOwnRecord {
     std::uint64_t checkpoint = 0;
     std::uint32_t version = lvmVersion;
-    std::uint32_t writeSequence = 0; // the place of this volume in that checkpoint
+    std::uint32_t writeSequence = 0; // position of this volume among the writes of the checkpoint
     std::uint64_t configuration = 0; // a random number, the same on all volumes of an installation
     std::uint64_t complete = 0;      // the last checkpoint that is known to be on all volumes
-    std::uint32_t disk = 0;          // the volume's disk index, plus 1; 0: not told
+    std::uint32_t disk = 0;          // disk index plus 1; 0: unknown
 };
 std::byte* lvmRestartSlot(std::byte* recordPage, int kind); // lvmRestartRecordSize bytes
 LvmOwnRecord lvmGetOwnRecord(std::byte* recordPage);
-void lvmPutOwnRecord(std::byte* recordPage, const LvmOwnRecord& record); // into a page that holds the records of others
+void lvmPutOwnRecord(std::byte* recordPage, const LvmOwnRecord& record); // changes only this record of the page
 
 struct LvmAreaPage {
     std::uint32_t physical;
     PagePointer bytes;
 };
-using LvmAreaPages = std::vector<LvmAreaPage>; // of one or more tables, out of LVMV and not sealed yet
+using LvmAreaPages = std::vector<LvmAreaPage>; // pages of one or more tables, encoded from LVMV and not sealed yet
 void lvmEncodeDisks(LvmAreaPages& pages);
 void lvmEncodeCopySets(LvmAreaPages& pages);
 void lvmEncodePartitions(LvmAreaPages& pages, LvId volume);
@@ -240,15 +243,15 @@ struct LvmPartitionRecords {
     std::vector<lvmLPEntry> entries;
     std::uint32_t allocated = 0;
 };
-struct LvmArea { // what one volume holds
+struct LvmArea { // the content of one volume's tables
     std::string volume;
-    // Of its restart records: lvmReadFailed, lvmDataInvalid, lvmBadRecord, lvmDownLevel, lvmNewerLevel.
+    // State of the restart records: lvmReadFailed, lvmDataInvalid, lvmBadRecord, lvmDownLevel, lvmNewerLevel.
     LvmRc rc = lvmReadFailed;
     PagePointer recordPage;
     LvmOwnRecord own;
-    bool isTorn = false;    // these come from page 16; page 1 is not whole
-    bool hasTables = false; // that are whole and belong to the restart records
-    bool isOld = false;     // an older layout
+    bool isTorn = false;    // page 1 is half written; the records are from page 16
+    bool hasTables = false; // the tables are valid and match the restart records
+    bool isOld = false;     // has an older layout
     std::vector<LvmDiskRecord> disks;
     std::vector<LvmCopyRecord> copySets;
     std::array<LvmPartitionRecords, 4> partitions; // by LvId
@@ -256,13 +259,13 @@ struct LvmArea { // what one volume holds
 LvmArea lvmReadArea(const std::string& volume, bool upgrade); // changes nothing
 
 // ---- The volume definition file (lvmdeffile.cpp) -------------------------------------------------------------------
-// Both report what fails.
+// Both report their errors.
 [[nodiscard]] LvmRc lvmReadDiskDefFile(std::vector<std::string>& names, std::string& token);
-// Whole or not at all; with a new token when shadowTokenOut is empty. Under the mutex.
+// Replaces the whole file or nothing; with a new token when shadowTokenOut is empty. Under the mutex.
 [[nodiscard]] LvmRc LvmWriteDefFile();
 
 // ---- The page shadow (lvmshadow.cpp) -------------------------------------------------------------------------------
-// Held by a batch of database pages from before it goes to the shadow until it is on the volumes.
+// Held for a batch of database pages from before it is written to the shadow until it is on the volumes.
 class LvmShadowed
 {
 public:
@@ -278,31 +281,31 @@ void lvmShadowHalt();            // closes the file
 std::string lvmDescribeShadow(); // for the displays; under the mutex
 
 // ---- Copies of whole partitions (lvmcopy.cpp) ----------------------------------------------------------------------
-struct LvmCopyStatus : procStatus { // what a process that copies them tells of itself
+struct LvmCopyStatus : procStatus { // status of a process that copies partitions
     explicit LvmCopyStatus(std::string volume) : volume(std::move(volume)) { countsBytes = true; }
     std::string text() override;
     const std::string volume;
-    std::atomic<std::uint32_t> partitions{0}; // how many there are to copy
+    std::atomic<std::uint32_t> partitions{0}; // number of partitions to copy
 };
 
-// Copies a partition as it is, under the mutex, which it gives back. To all copies of the other place's set while the
-// caller holds the partition's latch alone; or from the set's good copies to a stale one, at the same place. Ends early
-// with lvmOk when the process is cancelled.
+// Copies a partition without changing its pages, under the mutex, which it releases meanwhile. Either to all copies of
+// another copy set, while the caller holds the partition's latch exclusively; or to a stale copy of the same set. A
+// cancelled process ends early with lvmOk.
 [[nodiscard]] LvmRc lvmCopyPartition(std::uint32_t partition, lvmLPEntry from, lvmLPEntry to, lvmDisk* staleCopy,
                                      LvmCopyStatus& status);
 
-// Makes a new or returning copy good when there is nothing to copy yet. Else it is stale, the answer is true, and
-// nobody changes its set until the caller has called lvmStartSync. Under the mutex and the configuration latch.
+// Sets the state of a new or returning copy. False: the set has no data, so the copy is good. True: the copy is stale,
+// and its set is locked until the caller calls lvmStartSync. Under the mutex and the configuration latch.
 [[nodiscard]] bool lvmBeginSync(lvmDisk& disk);
-// Brings that copy in step, by a process or, with a stream, before it returns. When that fails the copy is offline.
-// Without the mutex or a latch.
+// Fills that copy, in a process or, with a stream, before it returns. After a failure the copy is offline. Call it
+// without the mutex or a latch.
 [[nodiscard]] LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits);
 
 // ---- New volumes (lvmadd.cpp) --------------------------------------------------------------------------------------
-// Before anything is written to an open volume: lvmNotAvailable, after a message, when another server has it, it holds
-// the data of another one, or its disk has no room for all of it. Under the mutex, which it gives back.
+// Checks an open volume before anything is written to it. lvmNotAvailable, after a message: another server uses it, it
+// has another server's data, or its disk has too little room. Under the mutex, which is released meanwhile.
 [[nodiscard]] LvmRc lvmClaimDisk(lvmDisk& disk);
-// All of an open volume, so that no write meets a full disk: that would end the server. False after a message: there is
-// no room. Without the mutex.
+// Allocates the whole open volume, since a full disk during a later write would end the server. False after a message:
+// there is too little room. Without the mutex.
 [[nodiscard]] bool lvmReserveSpace(lvmDisk& disk);
-bool lvmIsEmpty(blkDisk& device); // its volume area holds nothing that anybody could need
+bool lvmIsEmpty(blkDisk& device); // its volume area has no data

@@ -1,5 +1,5 @@
-// New volumes, and new copies of volumes. A file enters the tables only when it could be written, and never while
-// another server may need what it holds.
+// New volumes, and new copies of volumes. A file enters the tables only after it could be written, and only if no other
+// server may need its content.
 #include <cerrno>
 
 #include "kernel/check.h"
@@ -11,7 +11,7 @@
 bool lvmReserveSpace(lvmDisk& disk)
 {
     const int error = disk.device.file.allocate(std::uint64_t{disk.capacity} * lvmPageSize);
-    if (error != ENOSPC && error != EDQUOT) return true; // some file systems cannot tell
+    if (error != ENOSPC && error != EDQUOT) return true; // some file systems do not support allocation
     outMsgf(LVM_VOLUME_NO_ROOM, disk.name);
     return false;
 }
@@ -25,9 +25,9 @@ LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
     const std::uint64_t configuration = lvmGetOwnRecord(LVMV->recordPage.get()).configuration;
     const Unlocked unlocked(LVMV->mutex);
     const std::uint64_t found = lvmReadArea(disk.name, false).own.configuration;
-    const bool isKnown = disk.copyIndex >= 0; // it only comes back
+    const bool isKnown = disk.copyIndex >= 0; // the volume comes back online
     if (found == configuration || (!found && (isKnown || lvmIsEmpty(disk.device)))) {
-        (void)disk.device.file.makePrivate(); // somebody else's file stays as it is
+        (void)disk.device.file.makePrivate(); // fails for another user's file, which stays as it is
         return lvmReserveSpace(disk) ? lvmOk : lvmNotAvailable;
     }
     outMsgf(LVM_INST_VOLUME_USED, disk.name);
@@ -43,7 +43,7 @@ static LvmRc addVolume(lvmLogicalVolume& volume, lvmDisk& disk) REQUIRES(LVMV->m
     LvmRc rc = lvmAddLPEntries(volume.id, disk);
     if (!rc) rc = lvmInitVolumeArea(disk);
     if (rc) {
-        lvmCloseDisk(disk); // gives the mutex back, and nobody may meet a volume without a copy set
+        lvmCloseDisk(disk); // releases the mutex, and no thread may find a volume without a copy set
         lvmDeleteLPEntries(volume, disk);
         lvmRemoveFromCopySet(disk);
         return rc;
@@ -69,7 +69,7 @@ LvmRc lvmAddVol(LvId id, const std::string& name)
         return rc;
     }
     if (lvmCheckpoint(LvmCkpt::all)) pkException("LVMADD234");
-    (void)LvmWriteDefFile(); // has told it; the next start finds the volume through the tables
+    (void)LvmWriteDefFile(); // reports its errors; the next start finds the volume through the tables
     return lvmOk;
 }
 
@@ -83,7 +83,7 @@ static std::int64_t excessMegabytes(const lvmDisk& disk, const lvmDisk& copied)
            disk.residual / pagesPerMB - copied.residual / pagesPerMB;
 }
 
-// Of a larger volume only as much is used as the other one has.
+// Of a larger volume only the size of the other copy is used.
 static LvmRc fitCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger)
 {
     if (disk.partitions < copied.partitions) return lvmCopyUnsuitable;
@@ -104,7 +104,7 @@ static LvmRc openCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger, st
     return lvmInitVolumeArea(disk);
 }
 
-// Gives the new copy when it must be filled.
+// `toFill` gets the new copy if it must be filled.
 static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& copied, bool mayBeLarger,
                      std::int64_t& excess, lvmDisk*& toFill) REQUIRES(LVMV->mutex)
 {
@@ -124,7 +124,7 @@ static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& co
     *slot = disk->diskIndex;
     if (lvmBeginSync(*disk)) toFill = disk;
     if (lvmCheckpoint(LvmCkpt::disksAndCopies)) pkException("LVMADD294");
-    (void)LvmWriteDefFile(); // as above
+    (void)LvmWriteDefFile(); // reports its errors, as above
     return lvmOk;
 }
 

@@ -1,6 +1,6 @@
-// The layout of the tables that every volume holds in its first megabyte. Each table has a fixed row of pages; its
-// records lie behind one another, and none crosses the end of a page. Numbers are little-endian, and what is not told
-// here is zero.
+// The layout of the tables in the first megabyte of every volume. Each table has a fixed range of pages. Its records
+// are stored one after the other, and none is split between pages. Numbers are little-endian; bytes without a meaning
+// are zero.
 #include <cstring>
 
 #include "kernel/bytes.h"
@@ -12,7 +12,7 @@ static constexpr std::size_t recordsAt = 8, recordsEnd = 4087;
 
 struct Table {
     std::uint32_t firstPage, pages;
-    const char* title; // on the first page only, and so are the numbers
+    const char* title; // on the first page only, like the numbers
     std::size_t titleSize, numbersSize;
 };
 static constexpr Table diskTable{2, 14, "LVM Disk Table", 16, 4}; // numbers: slots, volumes
@@ -23,14 +23,14 @@ static constexpr Table partitionTables[] = {                      // by LvId; pa
     {30, 5, "LVM LOG1 LP Table", 20, 8},
     {35, 2, "LVM LOG2 LP Table", 20, 8}};
 
-// Offsets in the record of a volume, whose length stands before it and whose name behind it.
+// Offsets in a volume's record. The length comes before the record, the name behind it.
 struct DiskLayout {
     std::size_t sectorSize, capacity, partitions, diskIndex, copyIndex, residual, volume, state, name;
 };
 static constexpr DiskLayout diskLayout{16, 20, 24, 58, 60, 62, 64, 65, 72};
 static constexpr DiskLayout oldDiskLayout{24, 28, 32, 74, 76, 78, 80, 81, 88};
 
-// The same of a copy set.
+// Offsets and sizes for a copy set's record.
 static constexpr std::size_t copyFieldsAt = 16, copyRecordSize = 28;
 static constexpr std::size_t oldCopyFieldsAt = 24, oldCopyRecordSize = 40;
 
@@ -85,7 +85,7 @@ public:
     }
     std::byte* numbers() { return pages[first].bytes.get() + recordsAt + table.titleSize; }
 
-    // Zeros for the next record, with some room left behind it.
+    // Returns a zeroed record with some free bytes behind it.
     std::byte* add(std::size_t size, std::size_t roomBehind = 0)
     {
         if (offset + size + roomBehind > recordsEnd) addPage();
@@ -97,7 +97,7 @@ private:
     void addPage()
     {
         const auto count = static_cast<std::uint32_t>(pages.size() - first);
-        if (count == table.pages) pkException("LVMCKPT645"); // nothing is defined that does not fit
+        if (count == table.pages) pkException("LVMCKPT645"); // cannot happen: volumes that do not fit are refused
         pages.push_back({table.firstPage + count, pkNewPage()});
         std::memset(pages.back().bytes.get(), 0, lvmPageSize);
         offset = recordsAt;
@@ -140,7 +140,7 @@ void lvmEncodeDisks(LvmAreaPages& pages)
     for (const auto& disk : LVMV->disks) {
         if (!disk) continue;
         const std::size_t length = 2 + diskLayout.name + disk->name.size() + 1;
-        encodeDisk(writer.add(length, 2), length, *disk); // a length of 0 ends the page
+        encodeDisk(writer.add(length, 2), length, *disk); // a length of 0 marks the end of the page
     }
 }
 
@@ -181,8 +181,8 @@ static bool readPage(blkDisk& disk, std::uint32_t physical, std::byte* page)
     return isGood;
 }
 
-// Gives records until one cannot be had: then the table is damaged, or newer than the restart records, which were to
-// be written after it.
+// Returns the records of a table, or null once there is an error. The table is then damaged, or newer than the restart
+// records, which are written after it.
 class TableReader
 {
 public:
@@ -203,7 +203,7 @@ public:
         return &page[offset - size];
     }
 
-    // A record that begins with its length, which counts these two bytes too.
+    // A record that begins with its length; the length includes its own two bytes.
     const std::byte* nextWithLength(std::size_t shortest)
     {
         if (isGood && le16(&page[offset]) == 0) isGood = nextPage();

@@ -1,9 +1,9 @@
-// For whoever writes all of the database or the recovery log anew, and begins again when he is broken off.
+// For code that writes the whole database or recovery log anew, and starts over after an interruption.
 #pragma once
 
 #include "log/lvm.h"
 
-class LvmCached // as long as this lives, the machine's memory keeps the logical volume's pages for who reads them next
+class LvmCached // while this exists, the page cache keeps the logical volume's pages for later reads
 {
 public:
     explicit LvmCached(LvId volume);
@@ -15,16 +15,16 @@ private:
     const LvId volume;
 };
 
-void logReadAhead(); // what logFormat and logInit will look at, while the recovery log is cached
+void logReadAhead(); // reads the pages that logFormat and logInit need; while the recovery log is cached
 
-class LvmBulkWrite // until end() its pages are written without what makes each write last by itself
+class LvmBulkWrite // until end(), writes to the logical volume are not synced one by one
 {
 public:
     explicit LvmBulkWrite(LvId volume);
     ~LvmBulkWrite();
     LvmBulkWrite(const LvmBulkWrite&) = delete;
     LvmBulkWrite& operator=(const LvmBulkWrite&) = delete;
-    [[nodiscard]] bool end(); // from now on all is on the disks; false after a message
+    [[nodiscard]] bool end(); // syncs all pages; false after a message
 
 private:
     const LvId volume;

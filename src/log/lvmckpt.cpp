@@ -1,7 +1,7 @@
-// Checkpoints: the tables and the restart records on every volume in use. The volumes are written one after the other,
-// so at any moment all but one of them hold tables that are whole; on each of them the restart records come last and
-// make the tables behind them count. After a start only one volume may hold whole tables: that one is written last.
-// Pages that change nothing are not written: a log whose database is lost must outlive stops at any moment by itself.
+// Checkpoints: write the tables and the restart records to every volume in use. The volumes are written one after the
+// other, so that all but one always have valid tables. On each volume the restart records are written last, which makes
+// the tables valid. After a start only one volume may have valid tables; that one is written last. Unchanged pages are
+// not written: a log whose database is lost must survive an interruption at any moment.
 #include <cerrno>
 #include <cstring>
 
@@ -92,7 +92,7 @@ bool lvmCheckTables()
 static void seal(LvmAreaPage& page, std::uint64_t checkpoint)
 {
     putLe64(page.bytes.get(), checkpoint);
-    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1); // the stamp changes every time
+    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1); // must differ from the last one
     lvmSealPage(page.bytes.get(), page.physical);
 }
 
@@ -115,7 +115,7 @@ static LvmAreaPages sealedRecords(const lvmDisk& disk, std::uint32_t writeSequen
     return pages;
 }
 
-// As the write that was cut off would have left page 1.
+// Page 1 with the content that the interrupted write would have given it.
 static LvmAreaPages sealedTornRecords(lvmDisk& disk)
 {
     LvmAreaPages pages;
@@ -134,12 +134,12 @@ static Elements elementsOf(std::span<const LvmAreaPage> pages)
     return elements;
 }
 
-// Whether a page of the volume tells what the wanted one would.
+// Whether the page on the volume already has the wanted content.
 static bool saysTheSame(LvmAreaPage& found, const LvmAreaPage& wanted)
 {
     const std::uint64_t checkpoint = le64(wanted.bytes.get());
     if (lvmCheckPage(found.bytes.get(), found.physical) != LvmPageFault::none) return false;
-    if (le64(found.bytes.get()) > checkpoint) return false; // left by one that was cut off; it would count for newer
+    if (le64(found.bytes.get()) > checkpoint) return false; // from an interrupted checkpoint; it would count as newer
     seal(found, checkpoint);
     return std::memcmp(found.bytes.get(), wanted.bytes.get(), lvmPageSize) == 0;
 }
@@ -155,7 +155,7 @@ static Elements changedOnes(blkDisk& device, const LvmAreaPages& tables)
     return changed;
 }
 
-// They are on the volume when this returns 0. The page at which it failed is told.
+// Writes the pages and syncs the volume. On an error `failed` gets the page.
 static int writeStep(blkDisk& device, const Elements& elements, std::uint32_t& failed,
                      [[maybe_unused]] const char* point)
 {
@@ -231,7 +231,7 @@ static LvmAreaPages sealedTables(const Tables& tables)
     return pages;
 }
 
-// Gives the volume that failed; null: all have it.
+// Writes the tables to all volumes in use; returns the volume that failed, or null.
 static lvmDisk* writePass(const Tables& tables) REQUIRES(LVMV->mutex)
 {
     LVMV->checkpointNumber++;
@@ -256,19 +256,19 @@ LvmRc lvmCheckpoint(LvmCkpt what, LvId volume) REQUIRES(LVMV->mutex)
     KORB_CHECK(LVMV->updateAllowed, "LVMUPDATENOTALLOWED");
     const LvmUnderway underway;
     Tables tables = tablesOf(what, volume);
-    if (tables.any() && !lvmCheckTables()) pkException("LVMCKPT293"); // what is on the volumes is still good
+    if (tables.any() && !lvmCheckTables()) pkException("LVMCKPT293"); // keeps the valid tables on the volumes
     while (lvmDisk* const failed = writePass(tables)) {
         if (!lvmOtherSyncdCopy(*failed)) {
             outMsgf(LVM_CKPT_WRITE_FAILED);
             return lvmWriteFailed;
         }
         lvmVaryOffDisk(*failed);
-        tables.disks = true; // the next start must not take this copy for a good one
+        tables.disks = true; // tells the next start that this copy is not good
     }
     return lvmOk;
 }
 
-// The tables get the number of the last checkpoint, so that they count until the next one.
+// The tables get the number of the last checkpoint, so that they are valid until the next one.
 LvmRc lvmInitVolumeArea(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LvmUnderway underway;

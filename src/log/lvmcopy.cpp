@@ -1,5 +1,5 @@
-// Copies of whole partitions while the server works with them. A few pages at a time are kept from everybody else; in
-// between, writes go on and reach a stale copy too, so what has been copied once stays in step.
+// Copies whole partitions while the server uses them. Only a few pages at a time are locked. Between these steps writes
+// continue and also go to a stale copy, so that the pages copied so far stay up to date.
 #include <new>
 
 #include "kernel/admavail.h"
@@ -67,7 +67,7 @@ static LvmRc copyAllPages(std::uint32_t partition, const lvmLPEntry& from, const
         const bool mayOthersWait = LVMV->transfers > 0;
         const Unlocked unlocked(LVMV->mutex);
         (void)POINT("lvm.copy.step");
-        if (mayOthersWait) pkDelayThread(1); // they take the latch now; this thread would always be faster
+        if (mayOthersWait) pkDelayThread(1); // lets waiting threads go first; this thread would always be faster
     }
     return lvmOk;
 }
@@ -114,10 +114,10 @@ bool lvmBeginSync(lvmDisk& disk)
     return hasData;
 }
 
-// Under the copy set's latch, held alone, and the checkpoint latch.
+// Ends a synchronization. Under the copy set's latch, held exclusively, and the checkpoint latch.
 static void settleCopy(lvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
 {
-    const bool goesOnLater = !isInStep && admIsHalting(); // after the next start
+    const bool goesOnLater = !isInStep && admIsHalting(); // the next start continues it
     if (disk.state == LvmCopyState::stale && !goesOnLater) {
         disk.state = isInStep ? LvmCopyState::synced : LvmCopyState::offline;
         if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMSYNC233");
@@ -145,7 +145,7 @@ static LvmRc fillCopy(lvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex
         const LvmRc rc = copyPartitions(disk, next, status);
         const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
         const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
-        if (!rc && next < LVMV->volumes[disk.volume]->allocatedPartitions) continue; // it has grown meanwhile
+        if (!rc && next < LVMV->volumes[disk.volume]->allocatedPartitions) continue; // the volume has grown meanwhile
         settleCopy(disk, !rc);
         return !rc && disk.state != LvmCopyState::synced ? lvmWriteFailed : rc;
     }
@@ -184,7 +184,7 @@ LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits)
     const auto result = std::make_shared<LvmRc>(lvmFailed);
     const auto work = [=, &disk](procStatus&) {
         *result = synchronize(disk, *status);
-        if (!admIsHalting()) lvmStartStaleSync(); // another copy of the set may have waited for this one
+        if (!admIsHalting()) lvmStartStaleSync(); // another copy of the set may wait for this one
         return *result == lvmOk;
     };
     const std::string name = outGetMsgText(messagesOf(disk.volume).process);
@@ -193,7 +193,7 @@ LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits)
     return rc == procFailed ? *result : lvmOk;
 }
 
-// Of each set one at a time; the end of its process comes back for the next one.
+// One stale copy of each set. When it is filled, its process starts the next one.
 static std::vector<lvmDisk*> takeStaleCopies()
 {
     std::vector<lvmDisk*> copies;
@@ -212,6 +212,6 @@ void lvmStartStaleSync()
     for (lvmDisk* const disk : takeStaleCopies()) {
         outMsgf(messagesOf(disk->volume).stale, disk->name);
         ProcessNumber process;
-        (void)lvmStartSync(*disk, process, nullptr); // has told it
+        (void)lvmStartSync(*disk, process, nullptr); // reports its errors
     }
 }

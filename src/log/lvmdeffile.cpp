@@ -1,6 +1,6 @@
-// The volume definition file: a text in the folder of this instance with one volume a line, read first of all at every
-// start. It and its copy are replaced as a whole, so at least one of them can always be read; a volume that they lack
-// is found through the tables on the others.
+// The volume definition file: a text file in the folder of this instance with one volume per line, which every start
+// reads first. The file and its copy are each replaced as a whole, so at least one of them can always be read. A volume
+// that is missing there is found through the tables on the other volumes.
 #include "kernel/date.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -17,7 +17,7 @@ static std::string fileName() { return psGetInstancePath() + "zoruzev.dsk"; }
 static std::string copyName() { return fileName() + ".copy"; }
 
 struct DiskDefinitions {
-    std::vector<std::string> comments; // without the token's
+    std::vector<std::string> comments; // without that of the token
     std::vector<std::string> volumes;
     std::string token;
 };
@@ -55,7 +55,7 @@ static bool namesAnyVolume(const DiskDefinitions& definitions)
     return std::any_of(definitions.volumes.begin(), definitions.volumes.end(), fileExists);
 }
 
-// The copy counts when the file is lost or says nothing that makes sense.
+// The copy is used when the file is missing or names no volume.
 static DiskDefinitions readFileOrCopy(bool& isCopy)
 {
     DiskDefinitions definitions = readDefinitions(fileName());
@@ -98,7 +98,7 @@ static std::string textOf(const DiskDefinitions& definitions)
     return text;
 }
 
-// A file that says the same already stays, so that a full disk does no harm where nothing has changed.
+// A file with the right content is not written again, so that a full disk does no harm.
 static int replaceFile(const std::string& file, const std::string& text)
 {
     std::string present;
@@ -109,7 +109,7 @@ LvmRc LvmWriteDefFile()
 {
     if (LVMV->shadowTokenOut.empty()) LVMV->shadowTokenOut = newToken();
     bool isCopy = false;
-    DiskDefinitions definitions = readFileOrCopy(isCopy); // its comments stay
+    DiskDefinitions definitions = readFileOrCopy(isCopy); // keeps its comments
     definitions.token = LVMV->shadowTokenOut;
     definitions.volumes.clear();
     for (const auto& disk : LVMV->disks)

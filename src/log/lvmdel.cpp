@@ -1,5 +1,5 @@
-// Deletes volumes. What only this volume holds moves to free partitions of others first, one partition at a time; each
-// is at its new place for good before the next one begins, so a deletion can end at any moment.
+// Deletes volumes. Data that only this volume has is moved to free partitions of other volumes first, one partition at
+// a time. Each move is complete before the next one begins, so a deletion can be interrupted at any moment.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "messages/log.h"
@@ -22,12 +22,12 @@ static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_ca
 
 static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) REQUIRES(LVMV->mutex)
 {
-    const LvmUnderway underway; // the halt closes the volumes that it finds
-    lvmCloseDisk(disk);         // gives the mutex back, and nobody may meet a volume without a copy set
+    const LvmUnderway underway; // or the halt would close the volume at the same time
+    lvmCloseDisk(disk);         // releases the mutex, and no thread may find a volume without a copy set
     lvmRemoveFromCopySet(disk);
     lvmRemoveDisk(disk);
     if (lvmCheckpoint(changed)) pkException(identifier);
-    (void)LvmWriteDefFile(); // has told it; the next start believes the tables
+    (void)LvmWriteDefFile(); // reports its errors; the next start relies on the tables
 }
 
 static void removeCopy(lvmDisk& disk) REQUIRES(LVMV->mutex)
@@ -61,7 +61,7 @@ static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIR
     if (lvmCheckpoint(LvmCkpt::partitions, volume)) pkException("LVMDEL264");
 }
 
-// The table of partitions keeps its size while the logical volume is busy.
+// The table of partitions cannot change its size, since the logical volume is busy.
 static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, LvmCopyStatus& status)
     REQUIRES(LVMV->mutex)
 {
@@ -126,7 +126,7 @@ static bool hasRoomElsewhere(const lvmLogicalVolume& volume, const lvmCopySet& s
     return free >= lvmActiveParts(set);
 }
 
-// Gives the volume when its data must move first.
+// `toMove` gets the volume if its data must be moved first.
 static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
 {
     const Locked lock(LVMV->mutex);
@@ -137,14 +137,14 @@ static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
     const lvmCopySet& set = setOf(*disk);
     if (volume.busy) return volume.busy;
     if (set.syncRuns) return lvmSyncRuns;
-    if (const LvmRc rc = LvmWriteDefFile()) return rc; // the next start must find one of those that stay
+    if (const LvmRc rc = LvmWriteDefFile()) return rc; // the next start must find a remaining volume there
 
     if (lvmOtherSyncdCopy(*disk)) {
         removeCopy(*disk);
         return lvmOk;
     }
     if (!lvmCheckTables()) return lvmFailed;
-    if (set.diskCount() > 1) return lvmMirrorsNotInSync; // the set would lose its only good copy
+    if (set.diskCount() > 1) return lvmMirrorsNotInSync; // the volume is the only good copy
     if (lvmActiveParts(set) == 0) {
         removeVolume(*disk);
         return lvmOk;

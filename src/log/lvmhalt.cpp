@@ -1,5 +1,5 @@
-// The end of the volume manager. After the halt nothing is read or written any more, so a process may end at any
-// moment without leaving a page half written.
+// The end of the volume manager. After the halt no page is read or written, so the process can end at any moment
+// without leaving a half-written page.
 #include "log/lvm_private.h"
 #include "output/trace.h"
 
@@ -11,7 +11,7 @@ void lvmHalt()
     LVMV->halting = true;
     TRACE(LVM, "The halt waits for %d transfers.\n", LVMV->transfers);
     while (LVMV->transfers > 0) LVMV->transfersDone.wait(LVMV->mutex);
-    for (std::size_t i = 0; i < LVMV->disks.size(); i++) // closing gives the mutex back, and the table may grow
+    for (std::size_t i = 0; i < LVMV->disks.size(); i++) // closing releases the mutex: the table may grow
         if (lvmDisk* const disk = LVMV->disks[i].get()) lvmCloseDisk(*disk);
     lvmShadowHalt();
 }

@@ -1,6 +1,6 @@
-// The start of the volume manager. It reads what all volumes say, takes the newest tables that are whole, and opens the
-// volumes that these name. Nothing is written before it is certain that the volumes belong together and that there is
-// a good copy of everything.
+// The start of the volume manager. It reads the tables of all volumes, takes the newest valid ones, and opens the
+// volumes that they name. Nothing is written before it is certain that the volumes belong together and that all data
+// has a good copy.
 #include <tuple>
 
 #include "log/lvm_private.h"
@@ -9,11 +9,11 @@
 #include "output/trace.h"
 #include "platform/file.h"
 
-// ---- Whose tables hold ---------------------------------------------------------------------------------------------
+// ---- Choosing the valid tables -------------------------------------------------------------------------------------
 
 using Areas = std::vector<LvmArea>;
 
-// The highest number that the volumes of the same server tell.
+// The highest value of a field on volumes of the same server.
 static std::uint64_t highest(const Areas& areas, const LvmArea& ofServer, std::uint64_t LvmOwnRecord::*number)
 {
     std::uint64_t found = 0;
@@ -22,13 +22,14 @@ static std::uint64_t highest(const Areas& areas, const LvmArea& ofServer, std::u
     return found;
 }
 
-// A checkpoint that is not on all volumes was never confirmed to anybody: the one before it will do.
+// Whether the volume has at least the last complete checkpoint. A later one that is not on all volumes was never
+// confirmed.
 static bool hasAllThatCounts(const Areas& areas, const LvmArea& area)
 {
     return !area.rc && area.own.checkpoint >= highest(areas, area, &LvmOwnRecord::complete);
 }
 
-// Of several volumes the one whose tables hold. It may have none when no volume has any.
+// The volume with the newest valid tables. Without any valid tables it is the one with the newest restart records.
 static const LvmArea* newestOf(const Areas& areas)
 {
     const auto rank = [&](const LvmArea& area) {
@@ -47,8 +48,8 @@ static const LvmArea* areaOf(const Areas& areas, const std::string& volume)
     return found == areas.end() ? nullptr : &*found;
 }
 
-// The definition file may be older than the volumes. What it lacks is named by the newest tables, which may lead to
-// newer ones again.
+// Reads the volumes of the definition file, which may be out of date, and then those that the newest tables name. These
+// can have newer tables, which name more volumes.
 static Areas readAreas(std::vector<std::string> names, bool upgrade)
 {
     Areas areas;
@@ -64,12 +65,12 @@ static Areas readAreas(std::vector<std::string> names, bool upgrade)
 
 static bool isFormatted(LvId volume) { return LVMV->volumes[volume]->mode == LvmMode::format; }
 
-// A volume that is offline may have got another use meanwhile.
+// False for an offline volume, which may have another use now.
 static bool isUsed(const LvmArea& newest, const std::string& volume)
 {
     for (const LvmDiskRecord& disk : newest.disks)
         if (disk.name == volume) return disk.state != LvmCopyState::offline || isFormatted(disk.volume);
-    return true; // the definition file names it
+    return true; // the tables do not have it, but the definition file does
 }
 
 static LvmRc checkInstallation(const Areas& areas, const LvmArea& newest)
@@ -143,7 +144,7 @@ static void takeCopySet(const LvmCopyRecord& record)
     slotAt(LVMV->copySets, record.copyIndex) = std::move(set);
 }
 
-// The next checkpoint is newer than what any volume has of one that was cut off.
+// Takes over the tables. The next checkpoint gets a higher number than any interrupted one.
 static void takeTables(const Areas& areas, const LvmArea& area)
 {
     LVMV->disks.clear();
@@ -164,7 +165,7 @@ static void takeTables(const Areas& areas, const LvmArea& area)
     LVMV->tablesFrom = disk ? disk->diskIndex : -1;
 }
 
-// Tables that are whole and yet make no sense are as good as none.
+// Chooses tables that are also consistent; inconsistent ones are ignored.
 static LvmRc takeNewestTables(Areas& areas, const LvmArea*& newest)
 {
     for (;;) {
@@ -179,14 +180,14 @@ static LvmRc takeNewestTables(Areas& areas, const LvmArea*& newest)
 
 static bool holdsItsData(const lvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
-    if (LVMV->volumes[disk.volume]->mode != LvmMode::normal) return true; // nobody relies on it
+    if (LVMV->volumes[disk.volume]->mode != LvmMode::normal) return true; // all pages will be written anew
     const auto index = static_cast<std::uint32_t>(disk.diskIndex + 1);
     return hasAllThatCounts(areas, area) && (!area.own.disk || area.own.disk == index);
 }
 
 static void tellExchanged(const lvmDisk& disk, const LvmArea& area)
 {
-    const std::size_t index = area.rc ? 0 : area.own.disk; // plus 1
+    const std::size_t index = area.rc ? 0 : area.own.disk; // disk index plus 1
     const lvmDisk* const other = index > 0 && index <= LVMV->disks.size() ? LVMV->disks[index - 1].get() : nullptr;
     if (other && other != &disk)
         outMsgf(LVM_VOLUME_MISPLACED, disk.name, other->name);
@@ -194,7 +195,7 @@ static void tellExchanged(const lvmDisk& disk, const LvmArea& area)
         outMsgf(LVM_VOLUME_EXCHANGED, disk.name);
 }
 
-// Until page 1 is whole again, page 16 must stay.
+// Page 16 must not be overwritten before page 1 is valid again.
 static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
 {
     if (area.rc || !area.isTorn) return;
@@ -202,7 +203,7 @@ static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
     std::copy_n(area.recordPage.get(), lvmPageSize, disk.tornRecords.get());
 }
 
-// lvmNotAvailable: the others must do without it.
+// lvmNotAvailable: the start continues without this volume.
 static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
     const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;
@@ -216,7 +217,7 @@ static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
     }
     const bool isSameSize = disk.capacity == capacity;
     disk.capacity = capacity;
-    disk.partitions = partitions; // a copy may use fewer than it offers
+    disk.partitions = partitions; // a copy may use less than its volume has
     disk.residual = residual;
     keepTornRecords(disk, area);
     if (isSameSize && holdsItsData(disk, areas, area)) return lvmOk;
@@ -247,7 +248,8 @@ static lvmDisk* firstIn(const lvmCopySet& set, LvmCopyState state)
     return nullptr;
 }
 
-// What will be written anew needs no good copy, but one that the others can be copied from afterwards.
+// Keeps one copy as the good one, for a logical volume that will be written anew. The others are synchronized from it
+// later.
 static void keepOneCopy(const lvmCopySet& set)
 {
     lvmDisk* kept = firstIn(set, LvmCopyState::synced);
@@ -256,7 +258,7 @@ static void keepOneCopy(const lvmCopySet& set)
     if (kept) kept->state = LvmCopyState::synced;
 }
 
-// When all copies are lost, one gets its file again. One that is too short is what a failure has left of it.
+// When all copies are lost, creates the file of one copy again. A file that is too short is treated as lost.
 static bool makeAgain(lvmDisk& disk, const Areas& areas)
 {
     if (!LVMV->updateAllowed) return false;
@@ -266,9 +268,9 @@ static bool makeAgain(lvmDisk& disk, const Areas& areas)
     File file;
     int error = file.open(disk.name, fileRead | fileWrite | fileCreate);
     if (!error) error = file.size(present);
-    if (!error && present >= bytes) return false; // that it is too large has been told
+    if (!error && present >= bytes) return false; // the wrong size has been reported
     if (!error) error = file.allocate(bytes);
-    if (!error) error = file.sync(); // with its name
+    if (!error) error = file.sync(); // also makes the file's name permanent
     file = File();
     if (!error && openVolume(disk, areas, *areaOf(areas, disk.name)) == lvmOk) {
         disk.state = LvmCopyState::synced;
@@ -308,7 +310,7 @@ static LvmRc writeTables() REQUIRES(LVMV->mutex)
 {
     const XLatchHeld latch(LVMV->checkpoint, LVMV->mutex, HERE);
     if (lvmCheckpoint(LvmCkpt::all)) return lvmStartFailed;
-    (void)LvmWriteDefFile(); // has told it; the next start finds the volumes through their tables
+    (void)LvmWriteDefFile(); // reports its errors; the next start finds the volumes through the tables
     return lvmOk;
 }
 
@@ -326,7 +328,7 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
 {
     std::vector<std::string> names;
     if (lvmReadDiskDefFile(names, LVMV->shadowTokenIn)) return lvmStartFailed;
-    if (!isFormatted(lvDb)) LVMV->shadowTokenOut = LVMV->shadowTokenIn; // a new database gets a new one
+    if (!isFormatted(lvDb)) LVMV->shadowTokenOut = LVMV->shadowTokenIn; // a new database gets a new token
 
     Areas areas = readAreas(names, upgrade);
     const LvmArea* newest = nullptr;

@@ -1,5 +1,5 @@
-// A new configuration. Every volume is looked at before the first one is written, and only empty ones are taken: nobody
-// loses a database by a typing error.
+// Makes a new configuration. All volumes are checked before the first one is written, and only empty ones are accepted,
+// so that a mistyped name cannot destroy a database.
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "log/lvm_private.h"
@@ -56,7 +56,7 @@ static LvmRc addVolume(LvId volume, const std::string& name)
     }
     lvmDisk* disk = nullptr;
     if (const LvmRc rc = lvmAddDisk(name, disk)) return tellFault(rc, volume, name);
-    if (!disk->device.file.lock()) { // another server has it, or it was given by another name before
+    if (!disk->device.file.lock()) { // another server uses the file, or it was given twice under different names
         outMsgf(LVM_VOLUME_IN_USE, name);
         return lvmInstallFailed;
     }

@@ -1,9 +1,9 @@
-// Transfers between buffers and volumes. The thread that asks does the work itself, with the mutex given back, so any
-// number of them use a volume at once.
+// Transfers between buffers and volumes. The calling thread does the work itself while the mutex is released, so that
+// any number of threads use a volume at once.
 //
-// A read first takes one look at the pages, beside everybody else. Only pages that are not good, or not the same on all
-// copies that were looked at, get a second look by a thread that has their partitions for itself: it takes the newest
-// good copy of each and writes it over the others.
+// A first read happens in parallel with other threads. Only pages that are damaged, or that differ between the copies,
+// are read a second time, with their partitions locked exclusively: the newest good copy of each page is then written
+// over the others.
 #include <bitset>
 #include <cerrno>
 #include <cstring>
@@ -22,7 +22,7 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 
-static constexpr int readErrorsAllowed = 10; // in a row, before a copy goes off line
+static constexpr int readErrorsAllowed = 10; // successive errors before a copy goes offline
 
 struct IoMessages {
     Message<UInt, UInt, Text> readError, writeError;
@@ -65,7 +65,7 @@ LvmUnderway::~LvmUnderway()
 
 // ---- One volume ----------------------------------------------------------------------------------------------------
 
-// A copy that takes part in a transfer. The latch keeps the volume open.
+// A copy that takes part in a transfer. Its latch keeps the volume open.
 struct Copy {
     explicit Copy(lvmDisk& disk) REQUIRES(LVMV->mutex) : disk(disk), latch(disk.latch, latchShared, LVMV->mutex, HERE)
     {
@@ -76,7 +76,7 @@ struct Copy {
     int error = 0;
     double milliseconds = 0;
 };
-using Copies = std::array<std::optional<Copy>, lvmMaxCopies>; // by the slots of their set
+using Copies = std::array<std::optional<Copy>, lvmMaxCopies>; // by slot in their set
 using Elements = std::vector<blkDiskElement>;
 
 static std::array<std::atomic<bool>, 4> areBulk; // by LvId
@@ -93,7 +93,7 @@ static void passCache(LvId volume, bool passes)
 LvmCached::LvmCached(LvId volume) : volume(volume) { passCache(volume, false); }
 LvmCached::~LvmCached() { passCache(volume, true); }
 
-// What does not have to last by itself goes through the machine's memory, which writes it in larger pieces.
+// Bulk writes go through the page cache, which writes larger pieces to the disk.
 LvmBulkWrite::LvmBulkWrite(LvId volume) : volume(volume) { areBulk[volume] = true; }
 LvmBulkWrite::~LvmBulkWrite() { areBulk[volume] = false; }
 
@@ -113,7 +113,7 @@ bool LvmBulkWrite::end()
     return true;
 }
 
-// The volume area is never written in bulk: its pages must last in their order.
+// The volume area is never written in bulk, since its pages must reach the disk in their order.
 static bool isBulk(const lvmDisk& disk, const Elements& pages)
 {
     return areBulk[disk.volume] && pages[0].page >= lvmAreaPages;
@@ -134,7 +134,7 @@ static int runTransfer(lvmDisk& disk, BlkOperation operation, const Elements& pa
     try {
         if (!disk.isOpen) return EBADF;
         return operation == BlkOperation::write ? write(disk, pages) : blkDiskIo(disk.device, operation, pages);
-    } catch (const std::bad_alloc&) { // other threads may still be at the same buffers
+    } catch (const std::bad_alloc&) { // other threads may still use the same buffers
         return ENOMEM;
     }
 }
@@ -154,7 +154,7 @@ static Elements elementsOf(std::span<const lvmPhysical> pages)
     return elements;
 }
 
-// A thread of a volume, for writes to several copies at once.
+// A volume's thread for parallel writes to several copies.
 class LvmWriter
 {
 public:
@@ -177,7 +177,7 @@ public:
         pkJoinThread(thread);
     }
 
-    bool start(Copy& copy, const Elements& pages) // false: writes for somebody else
+    bool start(Copy& copy, const Elements& pages) // false: it is busy with another write
     {
         const Locked lock(mutex);
         if (thread < 0 || written) return false;
@@ -256,7 +256,7 @@ static lvmDisk* diskAt(const lvmCopySet& set, std::size_t slot)
 static bool isSynced(const lvmDisk* disk) { return disk && disk->state == LvmCopyState::synced; }
 static bool isInUse(const lvmDisk* disk) { return disk && disk->state != LvmCopyState::offline; }
 
-// False: the copy does not take part; perhaps it went off line while this waited for its latch.
+// False: the copy does not take part. It may have gone offline during the wait for its latch.
 static bool latchCopy(std::optional<Copy>& copy, lvmDisk* disk, bool (*takesPart)(const lvmDisk*)) REQUIRES(LVMV->mutex)
 {
     if (!takesPart(disk)) return false;
@@ -282,7 +282,7 @@ static void noteTransfer(const Copy& copy, BlkOperation operation, std::size_t p
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// All but the first copy get their own threads.
+// All copies but the first are written by threads of their own.
 static void chooseWriters(Copies& copies)
 {
     bool isFirst = true;
@@ -294,7 +294,7 @@ static void chooseWriters(Copies& copies)
     }
 }
 
-// The copies with threads come last, so they are begun with.
+// Copies with threads come last in the set, so the loop goes backwards and starts them first.
 static void writeCopies(Copies& copies, const Elements& pages)
 {
     for (std::size_t slot = copies.size(); slot-- > 0;) {
@@ -327,8 +327,8 @@ static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool 
     }
 }
 
-// Before anybody hears that a write succeeded, the copies that missed it are off line, also for the next start. When no
-// good copy has it, all stay as they are: none is better than the others.
+// Takes copies offline that missed the write, before the write is confirmed, and records that for the next start. If no
+// good copy has the pages, all copies stay as they are, since none is better than the others.
 static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
 {
     std::bitset<lvmMaxCopies> wrote, missed;
@@ -336,7 +336,7 @@ static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t pa
         if (copies[slot]) (copies[slot]->error ? missed : wrote).set(slot);
         copies[slot].reset();
     }
-    std::optional<XLatchHeld> latch; // others may take copies off line until it is held
+    std::optional<XLatchHeld> latch; // other threads may take copies offline until it is held
     if (missed.any()) latch.emplace(LVMV->checkpoint, LVMV->mutex, HERE);
 
     bool isSaved = false;
@@ -398,7 +398,7 @@ static void latchToRead(Copies& copies, const lvmCopySet& set) REQUIRES(LVMV->mu
     }
 }
 
-// Requests for a lost page can come again and again, even from whoever keeps the messages.
+// A lost page is reported once, since requests for it can be repeated, even by the activity log itself.
 static bool isKnownLost(const lvmLogicalVolume& volume, const lvmPhysical& page)
 {
     return volume.lostPages.contains(page.logical);
@@ -410,7 +410,7 @@ static void forgetLost(lvmLogicalVolume& volume, std::span<const lvmPage> pages)
     for (const lvmPage& page : pages) volume.lostPages.erase(page.page);
 }
 
-// The first error in a row is told, with the first of the pages: one of them could not be read.
+// Reports the first of several errors in a row, with the first page of the request.
 static void noteRead(const Copy& copy, std::span<const lvmPhysical> pages) REQUIRES(LVMV->mutex)
 {
     noteTransfer(copy, BlkOperation::read, pages.size());
@@ -443,7 +443,7 @@ static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
 
 static bool wasWritten(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::damaged; }
 
-// A page that was never written is as good as any when it is only moved, unless another copy can tell better.
+// When pages are only moved, a page that was never written is good, unless another copy may have its content.
 static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
 {
     if (!asTheyAre) return lvmCheckPage(page.buffer, page.logical) == LvmPageFault::none;
@@ -461,7 +461,7 @@ static bool hasSeveralGoodCopies(const lvmCopySet& set)
     return std::count_if(set.disks.begin(), set.disks.end(), isGoodDisk) > 1;
 }
 
-// Those that need a second look are added to `doubtful`.
+// Reads the pages and adds those that need a second read to `doubtful`.
 static void look(const lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre,
                  std::vector<lvmPhysical>& doubtful) REQUIRES(LVMV->mutex)
 {
@@ -489,12 +489,12 @@ static void look(const lvmCopySet& set, std::span<const lvmPhysical> pages, bool
         if (copy) noteRead(*copy, pages);
 }
 
-// ---- Reading: the second look --------------------------------------------------------------------------------------
+// ---- Reading: the second read --------------------------------------------------------------------------------------
 
-// What one copy holds of a page.
+// A page on one copy.
 struct Image {
     const lvmDisk* disk = nullptr; // null: this copy does not take part
-    PagePointer bytes;             // as they are on the volume; null: they cannot be read
+    PagePointer bytes;             // as on the volume; null: the page cannot be read
     LvmPageFault fault = LvmPageFault::none;
     std::uint64_t version = 0;
 
@@ -505,7 +505,7 @@ struct Image {
         return bytes && std::memcmp(bytes.get(), other.bytes.get(), lvmPageSize) == 0;
     }
 };
-using Images = std::array<Image, lvmMaxCopies>; // by the slots of their set
+using Images = std::array<Image, lvmMaxCopies>; // by slot in their set
 
 static void readImage(Copy& copy, const lvmPhysical& page, Image& image)
 {
@@ -546,7 +546,7 @@ static void tellFault(const Image& image, const lvmPhysical& page)
         outMsgf(messages.readError, page.logical, page.physical, name);
 }
 
-// Writes the page over all copies when one of them is not the same.
+// Writes the best copy of the page over all copies if one of them differs.
 static void restoreCopies(lvmCopySet& set, const Images& images, const Image& best, const lvmPhysical& page)
     REQUIRES(LVMV->mutex)
 {
@@ -567,7 +567,7 @@ static void restoreCopies(lvmCopySet& set, const Images& images, const Image& be
     if (lvmMirrorWrite(set, {&restored, 1}, true) == lvmOk && !areGood) outMsgf(messages.restored, page.logical);
 }
 
-// A copy that cannot be read again and again goes off line.
+// Takes copies offline that had too many read errors in a row.
 static void retireCopies(const lvmCopySet& set) REQUIRES(LVMV->mutex)
 {
     for (std::size_t slot = 0; slot < lvmMaxCopies; slot++) {
@@ -594,7 +594,7 @@ static LvmRc ResyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre
     if (!best.isGood() && !(asTheyAre && best.bytes)) {
         const bool isNew = volume.lostPages.insert(page.logical).second;
         const bool hasVolume = std::any_of(images.begin(), images.end(), [](const Image& image) { return image.disk; });
-        if (isNew && hasVolume) outMsgf(messagesOf(set.volume).readFailed, page.logical); // else the start has told it
+        if (isNew && hasVolume) outMsgf(messagesOf(set.volume).readFailed, page.logical); // else told at the start
         return lvmReadFailed;
     }
     std::memcpy(page.buffer, best.bytes.get(), lvmPageSize);
@@ -627,7 +627,7 @@ static bool areAllocated(const lvmLogicalVolume& volume, std::span<const lvmPage
     return true;
 }
 
-// Those of a request, taken in ascending order.
+// Latches of a request's partitions, taken in ascending order.
 class PartitionLatches
 {
 public:
@@ -648,13 +648,13 @@ private:
 
 using SetOperation = std::function<LvmRc(lvmCopySet& set, std::span<const lvmPhysical> pages)>; // under the mutex
 
-// Finds the pages' places, keeps them there, and runs the operation on each row of pages that lie on one copy set.
+// Latches the partitions of the pages, and calls the operation for each run of pages on one copy set.
 static LvmRc forEachSet(lvmLogicalVolume& volume, std::span<const lvmPage> pages, LatchMode mode,
                         const SetOperation& operation) REQUIRES(LVMV->mutex)
 {
     if (!areAllocated(volume, pages)) return lvmFailed;
     const PartitionLatches latches(volume, pages, mode);
-    if (!areAllocated(volume, pages)) return lvmFailed; // not any more
+    if (!areAllocated(volume, pages)) return lvmFailed; // may have changed during the wait
 
     const auto entryOf = [&](const lvmPage& page) { return volume.partitions[page.page / lvmPartitionPages]; };
     std::array<lvmPhysical, lvmMaxBatch> places;
@@ -724,7 +724,7 @@ static bool readKept(std::uint64_t place, const lvmPage& page) REQUIRES(LVMV->mu
     return !LVMV->keptPages.readAt(place, {page.buffer, lvmPageSize}, got) && got == lvmPageSize;
 }
 
-// Leaves those that are to be read from the volumes.
+// Reads redirected pages. `others` gets the pages that must be read from the volumes.
 static void takeKept(const lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPage>& others,
                      std::vector<lvmPhysical>& lost) REQUIRES(LVMV->mutex)
 {
@@ -796,7 +796,7 @@ static LvmRc lookOnce(lvmLogicalVolume& volume, std::span<const lvmPage> pages, 
 static LvmRc lookAgain(lvmLogicalVolume& volume, const std::vector<lvmPhysical>& doubtful) REQUIRES(LVMV->mutex)
 {
     if (doubtful.empty()) return lvmOk;
-    std::vector<lvmPage> again; // they may have moved meanwhile
+    std::vector<lvmPage> again; // the pages may have been moved meanwhile
     for (const lvmPhysical& page : doubtful) again.push_back({page.logical, page.buffer});
     return forEachSet(volume, again, latchExclusive,
                       [](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
@@ -806,7 +806,7 @@ static LvmRc lookAgain(lvmLogicalVolume& volume, const std::vector<lvmPhysical>&
                       });
 }
 
-// With a place for the doubtful pages these are left there, and not looked at again.
+// Reads pages. With `left`, doubtful pages are put there instead of being read a second time.
 static LvmRc readPages(LvId id, std::span<const lvmPage> pages, std::vector<lvmPhysical>* left)
 {
     const Locked lock(LVMV->mutex);
@@ -878,7 +878,7 @@ std::vector<LvmImage> lvmReadImages(LvId id, std::uint32_t page)
         }
         return lvmOk;
     };
-    (void)forEachSet(*volume, {&one, 1}, latchExclusive, take); // a page that does not exist has no images
+    (void)forEachSet(*volume, {&one, 1}, latchExclusive, take); // no images: the page does not exist
     return result;
 }
 
@@ -888,7 +888,7 @@ void lvmSetReadMode(LvId id, LvmReadMode mode)
 {
     const Locked lock(LVMV->mutex);
     lvmLogicalVolume* const volume = lvmGetLV(id);
-    if (!volume || (mode == LvmReadMode::noSwap && volume->readMode == LvmReadMode::verify)) return; // that says more
+    if (!volume || (mode == LvmReadMode::noSwap && volume->readMode == LvmReadMode::verify)) return; // verify does more
     volume->readMode = mode;
     TRACE(LVM, "The read mode of %s is %d.\n", lvmLVName(id), static_cast<int>(mode));
 }

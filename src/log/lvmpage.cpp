@@ -1,14 +1,14 @@
-// What the volume manager adds to a page. The low bits of two bytes of each sector move into the trailer, and the
-// page's stamp takes their place: after a write that was cut off, sectors of two generations show different stamps. A
-// checksum over the page and its address finds every other damage.
+// The volume manager's part of a page. The low bits of two bytes in each sector are moved to the trailer and replaced
+// by the page's stamp: after an interrupted write the sectors have different stamps. A checksum over the page and its
+// address finds all other damage.
 //
-// The trailer: the address, then two words of 16 bits. Their low halves hold the displaced bits of the eight sectors,
-// their high halves the checksum; 0 is a page of a time without checksums.
+// The trailer: the address, then two words of 16 bits. Their low halves have the displaced bits of the eight sectors,
+// their high halves the checksum; 0: a page of an older version, which has no checksum.
 #include "kernel/bytes.h"
 #include "kernel/crc.h"
 #include "log/lvm_private.h"
 
-static constexpr std::size_t stampedAt = 8; // two bytes of each sector; the LSN in front of them is never touched
+static constexpr std::size_t stampedAt = 8; // in each sector; the LSN before it is never changed
 static constexpr std::size_t firstWordAt = lvmTrailerAt + 4, secondWordAt = lvmTrailerAt + 6;
 static constexpr std::uint16_t lowBits = 0x0101;
 
@@ -61,7 +61,7 @@ static bool isTorn(std::byte* page)
     return (differing & lowBits) != 0;
 }
 
-// Nothing was ever written there; it would pass for page 0 of a time without checksums.
+// Such a page was never written; otherwise it would be taken for page 0 of an older version without checksums.
 static bool endsInZeros(const std::byte* page)
 {
     return std::all_of(page + lvmPageSize - blkSectorSize, page + lvmPageSize,

@@ -1,5 +1,4 @@
-// What others ask about volumes: how large they are, which copies they have, and which pages lie on them. Each answer
-// is that of one moment.
+// Queries for volumes: their sizes, their copies and their pages. Each answer is consistent in itself.
 #include "log/lvm_private.h"
 
 std::uint32_t lvmGetAllocatedPages(LvId id)
@@ -50,17 +49,17 @@ LvId lvmGetVolumeLV(const std::string& name)
 
 // ---- Volumes by number ---------------------------------------------------------------------------------------------
 
-struct Row { // of partitions that lie on one copy set
+struct Row { // a run of partitions on one copy set
     int copySet;
     std::uint32_t first, last;
 };
 
-// The numbers are the places in this list, from 1.
+// Lists the volumes; a volume's number is its position, from 1.
 static LvmRc listRows(LvId id, std::vector<Row>& rows)
 {
     const lvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return lvmBadRecord;
-    if (volume->busy) return volume->busy; // the numbers may change at any moment
+    if (volume->busy) return volume->busy; // the numbers may be changing
     for (std::uint32_t i = 0; i < volume->allocatedPartitions; i++) {
         const int copySet = volume->partitions[i].copySet;
         if (rows.empty() || rows.back().copySet != copySet) rows.push_back({copySet, i, i});

@@ -1,5 +1,5 @@
-// How much of its volumes a logical volume uses: always the partitions in front. The caller works between the two steps
-// of a change, and nobody else changes the logical volume meanwhile.
+// Changes the allocated size of a logical volume, which always uses the first partitions. The caller works between the
+// two steps of a change, during which no other change is possible.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/trace.h"
@@ -20,7 +20,7 @@ static void allocate(lvmLogicalVolume& volume, std::uint32_t capacity) REQUIRES(
     if (lvmCheckpoint(LvmCkpt::partitions, volume.id)) pkException("LVMEXT789");
 }
 
-// Volumes that older servers took can have holes.
+// Allocates the disk space of all volumes, since files from older servers can have holes.
 static bool reserveSpace(LvId id) REQUIRES(LVMV->mutex)
 {
     for (const auto& disk : LVMV->disks) {
@@ -32,7 +32,7 @@ static bool reserveSpace(LvId id) REQUIRES(LVMV->mutex)
     return true;
 }
 
-// Ends the change that `running` names. With a capacity the partitions behind it are given back.
+// Ends the change that `running` names. With a capacity, partitions behind it are freed.
 static LvmRc finish(LvId id, LvmRc running, std::uint32_t capacity = UINT32_MAX)
 {
     const Locked lock(LVMV->mutex);
@@ -80,4 +80,4 @@ LvmRc lvmBeginReduce(LvId id, std::uint32_t newCapacity)
 }
 
 LvmRc lvmCommitReduce(LvId id, std::uint32_t newCapacity) { return finish(id, lvmReduceRuns, newCapacity); }
-void lvmAbortReduce(LvId id) { (void)finish(id, lvmReduceRuns); } // there may be none
+void lvmAbortReduce(LvId id) { (void)finish(id, lvmReduceRuns); } // does nothing without a reduction

@@ -1,13 +1,12 @@
-// The page shadow: a file that holds the batch of database pages that is being written, whole, for the case that the
-// power fails and leaves pages half written on the volumes. Used as long as no second copy, written after the first,
-// serves the same end.
+// The page shadow: a file with the last batch of database pages, which repairs pages that a power failure leaves half
+// written on the volumes. It is not used while every page has a second copy that is written after the first one.
 //
-// The file holds the last batch that was written to the database, or it does not count: it names a token that stands in
-// the volume definition file too, and a new one comes there before any page is written past the shadow.
+// The file is valid only if it has the last batch that was written to the database. It therefore names a token that is
+// also in the volume definition file. That file gets a new token before any page is written without the shadow.
 //
 // Its layout, little-endian: a page with 0 version, 4 sequence number of the batch, 8 number of pages, 12 their
-// addresses, 268 and 272 keys of the database, 276 token; the pages as they lie on the volumes; a page that repeats
-// the first 8 bytes. An older version always has that one behind 64 pages.
+// addresses, 268 and 272 keys of the database, 276 token; the pages in the form of the volumes; a page that repeats the
+// first 8 bytes. In the older version that last page always follows 64 pages.
 #include <cerrno>
 #include <cstring>
 
@@ -24,19 +23,19 @@
 
 static constexpr std::uint32_t shadowVersion = 3, oldVersion = 2;
 static constexpr std::size_t sequenceAt = 4, countAt = 8, addressesAt = 12, firstKeyAt = 268, secondKeyAt = 272;
-static constexpr std::size_t tokenAt = 276, tokenRoom = 14; // ends in a zero
-static constexpr std::size_t batchMark = 8;                 // bytes at the beginning that the last page repeats
+static constexpr std::size_t tokenAt = 276, tokenRoom = 14; // zero-terminated
+static constexpr std::size_t batchMark = 8;                 // bytes of the head that the last page repeats
 static constexpr std::size_t fileSize = (1 + lvmMaxBatch + 1) * lvmPageSize;
 
-enum class ShadowState { waiting, on, failed }; // waiting: the database is protected without it
+enum class ShadowState { waiting, on, failed }; // waiting: two good copies protect the database
 
 struct LvmShadow {
     LvmShadow(std::uint32_t key1, std::uint32_t key2) : key1(key1), key2(key2) {}
     const std::uint32_t key1, key2;
     XLatch latch;
-    ShadowState state = ShadowState::waiting; // guarded by the volume manager's mutex; changed by the latch's holder
+    ShadowState state = ShadowState::waiting; // guarded by the volume manager's mutex; changed only with the latch held
 
-    // The latch's holder's alone.
+    // Used only with the latch held.
     File file;
     const CheckedBuffer buffer{HERE, fileSize};
     std::uint32_t sequence = 0;
@@ -55,13 +54,13 @@ static std::byte* shadowPage(std::byte* contents, std::size_t index) { return co
 static std::string newToken()
 {
     auto number = static_cast<std::uint64_t>(clockMilliseconds());
-    (void)randomBytes(std::as_writable_bytes(std::span(&number, 1))); // else the time does
-    constexpr std::uint64_t least = 1'000'000'000'000;                // of 13 digits
+    (void)randomBytes(std::as_writable_bytes(std::span(&number, 1))); // if this fails, the time is used
+    constexpr std::uint64_t least = 1'000'000'000'000;                // a number of 13 digits
     return std::to_string(least + number % (9 * least));
 }
 
-// What the file holds does not count any more. A definition file that cannot be written keeps its token, which then is
-// the one that the next start compares.
+// Makes the content of the shadow invalid. If the definition file cannot be written, it keeps its old token, which is
+// then read back.
 static void renewToken() REQUIRES(LVMV->mutex)
 {
     LVMV->shadowTokenOut = newToken();
@@ -78,7 +77,7 @@ static bool hasTwoGoodCopies(const lvmCopySet& set)
            }) >= 2;
 }
 
-// One of the copies is whole at any moment.
+// Whether one copy of each page is always valid, so that no shadow is needed.
 static bool isProtected()
 {
     return LVMV->volumes[lvDb]->writeMode == LvmWriteMode::sequential &&
@@ -86,7 +85,7 @@ static bool isProtected()
                        [](const auto& set) { return !set || set->volume != lvDb || hasTwoGoodCopies(*set); });
 }
 
-// Gives the bytes that are to be written.
+// Prepares the buffer with the batch, and returns the number of bytes to write.
 static std::size_t fill(LvmShadow& shadow, std::span<const lvmPage> pages)
 {
     std::byte* const head = shadow.buffer.data();
@@ -107,12 +106,12 @@ static int write(LvmShadow& shadow, std::size_t bytes)
     return error ? error : shadow.file.sync();
 }
 
-// Writes the file in its full size, so that no later write needs space on the disk.
+// Writes the file in its full size, so that no later write needs disk space.
 static int openFile(LvmShadow& shadow, const std::string& name, const std::string& token)
 {
     const unsigned direct = platformOptions.directIo ? fileDirect : 0u;
     if (const int error = shadow.file.open(name, fileWrite | fileCreate | direct)) return error;
-    if (!shadow.file.lock()) return EBUSY; // another server was given the same name
+    if (!shadow.file.lock()) return EBUSY; // another server uses the same file
     std::byte* const head = shadow.buffer.data();
     putLe32(head, shadowVersion);
     putLe32(head + firstKeyAt, shadow.key1);
@@ -154,7 +153,7 @@ static void writeBatch(LvmShadow& shadow, std::span<const lvmPage> pages) REQUIR
     if (error) giveUp(shadow, error);
 }
 
-// Once begun it goes on, so that the file always holds the last batch.
+// Once in use, the shadow stays in use, so that the file always has the last batch.
 static bool isNeeded(const LvmShadow& shadow)
 {
     return shadow.state == ShadowState::on || (shadow.state == ShadowState::waiting && !isProtected());
@@ -184,7 +183,7 @@ std::string lvmDescribeShadow()
 
 // ---- The start -----------------------------------------------------------------------------------------------------
 
-// With all of its pages, which are as they were in memory then.
+// Whether the file has a complete batch whose pages are all valid.
 static bool holdsWholeBatch(std::byte* contents)
 {
     const std::uint32_t version = le32(contents), count = le32(contents + countAt);
@@ -209,10 +208,10 @@ static int readFile(const std::string& name, std::span<std::byte> contents)
     File file;
     std::size_t got = 0;
     const int error = file.open(name, fileRead);
-    return error ? error : file.readAt(0, contents, got); // what is missing is zeros, which no whole batch has
+    return error ? error : file.readAt(0, contents, got); // missing bytes stay zero, which makes the batch invalid
 }
 
-// On all copies: a torn one may soon be the only one that is left.
+// Whether all copies have the page. A torn copy must be repaired, too, since it may become the only one.
 static bool isOnVolumes(std::uint32_t address, std::uint64_t version)
 {
     const std::vector<LvmImage> images = lvmReadImages(lvDb, address);
@@ -222,8 +221,8 @@ static bool isOnVolumes(std::uint32_t address, std::uint64_t version)
            (!images.empty() && std::all_of(images.begin(), images.end(), isThere));
 }
 
-// Writes the pages again that did not reach the database. This ends with the same bytes on the volumes as the
-// interrupted write, so it can be interrupted as well.
+// Writes the pages again that did not reach the database. The result is the same as that of the interrupted write, so
+// this can be interrupted, too.
 static LvmRc completeBatch(std::byte* contents)
 {
     std::vector<lvmPage> missing;
@@ -244,7 +243,7 @@ static LvmRc completeBatch(std::byte* contents)
     return rc;
 }
 
-// The file is looked at even if shadowing is off now: it may have been on until the server stopped.
+// Uses the file even if shadowing is off now, since it may have been on before.
 static LvmRc useFile(std::uint32_t key1, std::uint32_t key2, bool isExpected)
 {
     const std::string name = shadowFileName();
@@ -275,5 +274,5 @@ void lvmValidateDBPageShadowFile(std::uint32_t key1, std::uint32_t key2)
         if (options.databasePageShadow)
             LVMV->shadow = {new LvmShadow(key1, key2), [](LvmShadow* shadow) { delete shadow; }};
     }
-    const LvmShadowed nothing({}); // makes the file now when it is needed
+    const LvmShadowed nothing({}); // creates the file now, if it is needed
 }

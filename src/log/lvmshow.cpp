@@ -1,5 +1,5 @@
-// What service people see of the volume manager. The texts are made under the mutex and written without it: whoever
-// reads them may be slow.
+// Displays of the volume manager for service. The texts are composed under the mutex and written without it, since the
+// reader may be slow.
 #include <cstdarg>
 #include <cstdio>
 
@@ -165,7 +165,7 @@ void lvmShowTable(outStreamDesc* out, LvmTable table)
 
 // ---- I/O statistics ------------------------------------------------------------------------------------------------
 
-struct Transfers { // of a logical volume or of one of its volumes, in one direction
+struct Transfers { // transfers of a logical volume or of one of its volumes, in one direction
     std::string title;
     Statistics time, size;
     std::uint64_t pages;
@@ -228,7 +228,7 @@ void lvmResetIOStats()
 
 // ---- Pages ---------------------------------------------------------------------------------------------------------
 
-// A good copy if there is one, else any.
+// Reads a good copy if there is one, otherwise any copy.
 static bool readAnyCopy(LvId volume, std::uint32_t page, LvmImage& found)
 {
     const std::vector<LvmImage> images = lvmReadImages(volume, page);

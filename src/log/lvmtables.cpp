@@ -1,5 +1,5 @@
-// The tables of volumes, copy sets and partitions. Whoever changes them writes them to the volumes afterwards, so
-// nothing enters them that would not fit there.
+// The tables of volumes, copy sets and partitions. Changes are written to the volumes afterwards, so entries that do
+// not fit there are refused.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/outmsg.h"
@@ -13,7 +13,7 @@ void lvmAllocGlobals(LvmMode log, LvmMode log2, LvmMode db)
     LVMV->volumes[lvLog] = std::make_unique<lvmLogicalVolume>(lvLog, log);
     LVMV->volumes[lvLog2] = std::make_unique<lvmLogicalVolume>(lvLog2, log2);
     LVMV->volumes[lvDb] = std::make_unique<lvmLogicalVolume>(lvDb, db);
-    LVMV->volumes[lvDb]->writeMode = LvmWriteMode::sequential; // one copy is always whole
+    LVMV->volumes[lvDb]->writeMode = LvmWriteMode::sequential; // one copy is always valid
 }
 
 // ---- Logical volumes -----------------------------------------------------------------------------------------------
@@ -40,7 +40,7 @@ lvmDisk* lvmFindDisk(const std::string& name)
     return nullptr;
 }
 
-// Puts an entry into the first free slot and gives the slot's number.
+// Puts an entry into the first free slot and returns the slot's number.
 template <typename Entry> static int takeSlot(std::vector<std::unique_ptr<Entry>>& slots, std::unique_ptr<Entry> entry)
 {
     auto slot = std::find(slots.begin(), slots.end(), nullptr);

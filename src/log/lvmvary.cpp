@@ -1,4 +1,4 @@
-// Single copies go off line and come back. A logical volume always keeps a good copy on line.
+// Takes single copies offline and brings them back. A logical volume always keeps a good copy online.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/trace.h"
@@ -11,7 +11,7 @@ static LvmRc findIdle(const std::string& name, lvmDisk*& disk)
 
 static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
 
-// A volume of another size is not the one that went off line, or it would not be used as the tables say.
+// Refuses a volume whose size has changed: it is not the one that went offline, and the tables would not match it.
 static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;
@@ -28,7 +28,7 @@ static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
     return rc;
 }
 
-// Gives the copy when it must be filled.
+// `toFill` gets the copy if it must be filled.
 static LvmRc varyOn(const std::string& name, lvmDisk*& toFill)
 {
     const Locked lock(LVMV->mutex);

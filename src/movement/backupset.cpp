@@ -1,5 +1,6 @@
-// The objects are chosen first, filespace by filespace, and then copied in the order in which they lie on the volumes.
-// Clients go on meanwhile: a file that expires before its turn comes as it is then.
+// Makes a backup set. The objects of each node are chosen first, filespace by filespace, and then copied in the order
+// in which they lie on the volumes. Meanwhile clients go on to store backups: a file that has expired before it was
+// copied is replaced by its present version.
 #include "movement/backupset.h"
 
 #include <algorithm>
@@ -43,11 +44,11 @@ static constexpr std::uint8_t filespaceRecord = 8; // fixed: stored
 namespace
 {
 struct Chosen {
-    enum Kind { grouped, hasGone, present }; // in this order; the first two have no other
+    enum Kind { grouped, hasGone, present }; // written in this order; only present objects are sorted by `order`
     std::uint64_t id = 0;
     Kind kind = present;
     BfOrder order{};
-    std::size_t name = 0; // of a file, among the others of its node
+    std::size_t name = 0; // hash of a file's name, to find its present version
 };
 
 class BackupSet final : public procStatus
@@ -85,7 +86,7 @@ private:
     ImRc read(std::uint64_t id, BackupObject& backup, std::uint64_t& size);
     bool isLeftOut(const BackupSetNode& node, const BackupObject& backup);
     VerbBuilder entryOf(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size);
-    bool countMissing(); // true
+    bool countMissing(); // always true: the set goes on
     bool noteMissing(BfRc why, std::uint64_t id);
     void nameMissing(std::uint64_t id) const;
     const std::string& className(std::uint32_t id);
@@ -101,14 +102,14 @@ private:
     ImObjectSet set;
     std::deque<BackupSetPart> parts; // of the set's nodes
     std::map<std::uint32_t, std::string> classNames;
-    std::vector<std::int32_t> shreddingPools; // from which nothing may be taken
+    std::vector<std::int32_t> shreddingPools; // pools whose data is shredded when deleted, and must not go into the set
     std::uint64_t numberInNode = 0;
-    std::unordered_set<std::size_t> gone; // names of files that have gone since they were chosen
-    bool hasNothingNew = false;           // a node, since its base
+    std::unordered_set<std::size_t> gone; // names of chosen files that have expired or were deleted since
+    bool hasNothingNew = false;           // for some node nothing has changed since its base
     bool lacksNodes = false;
     std::atomic<std::uint64_t> failed{0};
     std::atomic<std::size_t> nodesDone{0};
-    std::atomic<std::uint64_t> found{0}, itemsBefore{0}, bytesBefore{0}, failedBefore{0}; // of the node at hand
+    std::atomic<std::uint64_t> found{0}, itemsBefore{0}, bytesBefore{0}, failedBefore{0}; // of the present node
 };
 } // namespace
 
@@ -121,7 +122,7 @@ std::string BackupSet::text()
 {
     const BackupSetNode& node = request.nodes[std::min<std::size_t>(nodesDone, request.nodes.size() - 1)];
     const auto since = [](const std::atomic<std::uint64_t>& before, const std::atomic<std::uint64_t>& now) {
-        const std::uint64_t first = before; // it is read first, and so never the larger one
+        const std::uint64_t first = before; // read first, so that it is never the larger one
         return now - first;
     };
     return outGetMsgText(IM_OBJSET_STATUS_TOTAL, std::to_string(nodesDone), std::to_string(request.nodes.size()),
@@ -132,9 +133,9 @@ std::string BackupSet::text()
                          std::to_string(since(failedBefore, failed)));
 }
 
-// ---- What goes into the set ----------------------------------------------------------------------------------------
+// ---- Choosing the objects ------------------------------------------------------------------------------------------
 
-// Until the take answers something else than 0.
+// Gives each backup to `take`, until that answers something else than imOk.
 template <typename Take> ImRc BackupSet::forEach(tmTxnDesc* txn, ImBackupsWanted wanted, Take take) const
 {
     ImBackupQuery query(txn, {wanted.node}, std::move(wanted));
@@ -150,8 +151,8 @@ static std::size_t nameOf(const BackupObject& row)
     return (hash(row.high) * 31 + hash(row.low)) * 31 + row.fs;
 }
 
-// With a date only what has changed since then: what the node had no longer, and what was new. What came or went within
-// that second may have been in time for the base or not, and does no harm twice.
+// Chooses files. With `since` only the changes since the base set: the versions that are no longer active, and the new
+// ones. Versions from that very second are taken in any case, as they may be missing in the base.
 ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
                             std::vector<Chosen>& chosen) const
 {
@@ -159,10 +160,10 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     const bool isWhole = since.isNone();
     ImBackupsWanted old = wanted;
     old.state = ImState::inactive;
-    std::unordered_set<std::size_t> left; // but files of these names can be there, from before the base, too
+    std::unordered_set<std::size_t> left; // their present versions can be older than the base, and are taken, too
     const ImRc rc = isWhole ? imOk : forEach(txn, std::move(old), [&](const BackupObject& row) {
         const Date gone = row.deactivated.value_or(foreverDate);
-        const bool wasThere = row.inserted <= since || row.id < base; // the clock can have been set back since
+        const bool wasThere = row.inserted <= since || row.id < base; // ids do not depend on the clock
         if (!wasThere || gone < since || gone >= until) return imOk;
         chosen.push_back({row.id, Chosen::hasGone});
         left.insert(nameOf(row));
@@ -182,7 +183,8 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     });
 }
 
-// An image is a group: its leader, and what describes and holds its data. imNotFound: the filespace has none.
+// Chooses the filespace's image: the leader of its group, and the members that describe and hold its data. imNotFound:
+// the filespace has no image.
 ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
                             Date& since) const
 {
@@ -216,8 +218,8 @@ ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Fil
     return imOk;
 }
 
-// Files can belong to a group with a leader, and lists that say what is in it, such as the state of a system. Of a
-// whole one and a difference the younger counts.
+// Chooses the leaders of groups of files, such as the state of a system, and the lists of their members. Of a full
+// group and its differential one the younger is taken.
 ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
                              std::vector<Chosen>& chosen) const
 {
@@ -250,7 +252,7 @@ ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date&
     return imOk;
 }
 
-// Files that have changed since an image was made go with it.
+// Chooses all objects of a node. With an image go the files that have changed since it was made.
 ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
 {
     tmTxn txn(HERE);
@@ -275,7 +277,8 @@ ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
     return imOk;
 }
 
-// It must not outlive what the pool's own data is protected by, and only its client can read what has a key here.
+// Whether an object must not go into the set: it lies in a pool that shreds deleted data, or its encryption key is
+// stored on this server and not in the set.
 bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
 {
     const auto fs = std::find_if(node.filespaces.begin(), node.filespaces.end(),
@@ -323,7 +326,8 @@ static VerbBuilder newEntry(const BackupSetNode& node, const Filespace& fs)
     return entry;
 }
 
-// With the groups the client restores together what belongs together. Nobody can restore the leader of a group alone.
+// Adds all groups of an object, from which the client learns what it must restore together. A group's leader cannot be
+// restored alone.
 static ImRc addGroups(VerbBuilder& entry, const BackupObject& backup)
 {
     namespace V = vb::ObjectInsNorm;
@@ -414,7 +418,7 @@ bool BackupSet::countMissing()
     return true;
 }
 
-// False when the set cannot go on.
+// Reports an object that cannot be read, and counts it as missing. False: the whole set cannot go on.
 bool BackupSet::noteMissing(BfRc why, std::uint64_t id)
 {
     struct Reason {
@@ -464,7 +468,8 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
     return true;
 }
 
-// A difference is of use only behind the version that it was made from, and of what has gone only the name.
+// Writes a chosen object. In front of a delta goes its base; of a file that the node no longer had, only the name is
+// written.
 bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
 {
     BackupObject backup, base;
@@ -475,7 +480,7 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
         gone.insert(chosen.name);
         return true;
     }
-    backup.state = ImState::active; // in this set, whatever has become of it since
+    backup.state = ImState::active; // as it was when it was chosen
     const bool isDelta =
         !rc && backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) rc = read(*backup.groupId, base, baseSize);
@@ -494,8 +499,8 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
     return write(node, backup, size);
 }
 
-// Clients go on to store, and old versions expire. What has gone since it was chosen comes as it is now; what its
-// client has deleted is missing without a word.
+// Writes the present versions of those files that have expired since they were chosen. Files that their client has
+// deleted since are left out without a message.
 bool BackupSet::writeReplaced(const BackupSetNode& node)
 {
     std::vector<Chosen> chosen;
@@ -626,8 +631,8 @@ bool BackupSet::tellOutput(SsRc rc) const
     return false;
 }
 
-// What went wrong with one node harms no other, as long as the volumes take what comes. They tell places until they are
-// settled.
+// Ends the part of a node that has failed, and goes on with the next node, if the volumes still take data. The places
+// in the output are needed until it is settled.
 bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
 {
     if (isCancelled() || output.failure()) return false;
@@ -690,7 +695,7 @@ void BackupSet::remove(const ImSetOfNode& part) const
         outDiagf(HERE, "CleanUpObjSet failed for object set %s.~", set.name.c_str());
 }
 
-// False: a part that needs one has none, and is gone.
+// Stores the tables of contents. False: for a part that must have one this has failed, and the part was deleted.
 bool BackupSet::storeContents()
 {
     bool isComplete = true;

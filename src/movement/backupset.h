@@ -1,5 +1,5 @@
-// Backup sets are made here: what some nodes have backed up is copied to volumes of its own, where it stays when the
-// server deletes its copies. It can be read back without the server's database.
+// Backup sets: the backups of some nodes are copied to volumes of their own, which are kept when the server deletes the
+// backups. A set can be read without the server's database.
 #pragma once
 
 #include <string>
@@ -16,10 +16,10 @@ struct BackupSetNode {                                                          
     std::string name{}, platform{}, domain{};
     std::vector<Filespace> filespaces{}; // at least one
     BackupSetData data = BackupSetData::files;
-    std::uint64_t base = 0; // the node's older set, to which this one adds what has changed since; 0: it is complete
-    Date since{};           // when that was made
-    std::optional<TocDestination> contents{}; // for a table of them; none: the set does without
-    bool needsContents = false;               // without them it is of no use
+    std::uint64_t base = 0; // the older set to which this one adds the changes since then; 0: this set is complete
+    Date since{};           // date of the older set
+    std::optional<TocDestination> contents{}; // where to store a table of contents; none: the set gets no table
+    bool needsContents = false;               // without its table the node's part of the set is deleted
 };
 struct BackupSetRequest {
     std::string name{}, description{};
@@ -29,13 +29,13 @@ struct BackupSetRequest {
     std::vector<BackupSetNode> nodes{};
     bool hasBase = false;
     std::uint32_t days = 365;
-    Date pointInTime{}; // the versions that were the active ones then; none: those of now
+    Date pointInTime{}; // takes the versions that were active at this date; none: those that are active now
     bool takesShreddable = false;
-    outStreamDesc* out = nullptr; // of one who waits
+    outStreamDesc* out = nullptr; // of a user who waits for the end; null: nobody waits
 };
 [[nodiscard]] ProcRc BeginBackupSet(const BackupSetRequest& request, ProcessNumber& process);
 
 struct ImObjectSet;
-// The set and its volumes become known together, or not at all.
+// Enters the set and its volumes into the database, in one transaction.
 [[nodiscard]] bool RecordBackupSet(const ImObjectSet& set, const std::string& deviceClass,
                                    const std::vector<std::string>& volumes, const std::string& command);

@@ -1,5 +1,6 @@
-// Each process takes the node that has most in the pool, with all whose data the next pool keeps together with its own,
-// and moves what they have until there is no more, or until the pool is as empty as it should be.
+// Migration from disk pools. Each process takes the node with most data in the pool, and all other nodes whose data the
+// next pool keeps together with that. It moves their data until none is left, or until the pool is down to its low
+// limit.
 #include "movement/migration.h"
 
 #include "bitfile/bftables.h"
@@ -89,20 +90,20 @@ private:
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override;
 
     Migration& shared;
-    StoragePool pool;        // as it is at the moment
+    StoragePool pool;        // read anew for each batch
     std::uint64_t above = 0; // bytes that have to go
     Date newest = foreverDate;
-    bool takesAll = false; // also what is younger than it should be
+    bool takesAll = false; // also files that are younger than the pool's migration delay
 
-    std::optional<std::uint64_t> cluster; // that no other process takes
-    std::optional<std::uint32_t> node;    // of it, whose data it moves
-    std::uint64_t filesBefore = 0;        // when it took the node
-    MigrationBitfile last;                // of the node, that it has chosen
-    std::set<std::uint32_t> done;         // nodes that have nothing for it
+    std::optional<std::uint64_t> cluster; // taken by this process alone
+    std::optional<std::uint32_t> node;    // the present node of the cluster
+    std::uint64_t filesBefore = 0;        // files moved before this node
+    MigrationBitfile last;                // of the node, up to which it has read
+    std::set<std::uint32_t> done;         // nodes without data for this process
 };
 } // namespace
 
-// As the pool is to be migrated now: all of that can change while it is.
+// Reads the limits and the destination of the pool, which can change during the migration.
 BfRc MigrationProcess::order(tmTxnDesc* txn, MoveBatch& batch)
 {
     if (ssFindPool(txn, shared.pool, pool)) return bfNotFound; // it was deleted
@@ -138,7 +139,7 @@ BfRc MigrationProcess::takeNode(tmTxnDesc* txn)
     return findNode(txn);
 }
 
-// One that has new data meanwhile can be taken again; not one from which nothing could be moved.
+// Gives the node back. It can be taken again if it gets new data, unless nothing of it could be moved.
 void MigrationProcess::leaveNode()
 {
     if (items == filesBefore) done.insert(*node);
@@ -150,7 +151,7 @@ void MigrationProcess::leaveCluster()
     if (cluster) shared.leave(*std::exchange(cluster, std::nullopt));
 }
 
-// Files of one filespace, so that the next pool can keep them together.
+// Fills a batch with files of one filespace, so that the next pool can keep them together.
 BfRc MigrationProcess::fill(tmTxnDesc* txn, MoveBatch& batch)
 {
     std::uint32_t group = 0;
@@ -237,7 +238,7 @@ PoolProcessPointer Migration::makeProcess(std::shared_ptr<PoolRun> self)
     return std::make_shared<MigrationProcess>(std::move(self));
 }
 
-// With how many processes can have something to do there, as far as it matters.
+// Finds the pool, and how many processes would find data there, up to the pool's limit.
 static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32_t& processes)
 {
     tmTxn txn(HERE);

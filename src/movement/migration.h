@@ -1,5 +1,5 @@
-// Migration: what lies in a disk pool moves on into its next pool. It begins by itself when the pool is fuller than its
-// HIGHMIG, or has no room for somebody, and ends at its LOWMIG.
+// Migration: data moves from a pool into its next pool. It begins automatically when the pool is fuller than its
+// HIGHMIG, or has no room for a session, and ends at its LOWMIG.
 #pragma once
 
 #include <optional>
@@ -10,12 +10,12 @@ int bfStartMigration(); // start step; 0, or not after a message
 void bfHaltMigration();
 
 struct MigrationRequest : PoolWork {
-    std::optional<std::uint32_t> lowMig{}; // instead of the pool's
-    bool reclaims = false;                 // first; only of sequential pools
+    std::optional<std::uint32_t> lowMig{}; // in place of the pool's LOWMIG
+    bool reclaims = false;                 // reclaims volumes first; only for sequential pools
 };
-// bfMigrating, bfNoNextPool, bfNotRequired, bfNotFound: there is nothing that could move; with `waits` any other result
-// tells why not all was done, after a message.
+// bfMigrating, bfNoNextPool, bfNotRequired; bfNotFound: the pool has no data that can move. With `waits` any other
+// result tells why not all was done, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolMigration(const MigrationRequest& request);
 
-// A pool can have other limits or more room now.
+// To be called when limits or the room of a pool have changed: the migration agent then looks at all pools.
 void bfPoolsChanged();

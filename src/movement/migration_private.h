@@ -5,11 +5,11 @@
 
 struct StoragePool;
 
-void BfMigrationEnded(const PoolRun& run, BfRc result); // the last process has ended
+void BfMigrationEnded(const PoolRun& run, BfRc result); // after the end of the last process
 
-// Of one process.
+// The messages at the begin and at the end of a process.
 void BfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig);
 void BfTellMigrationEnd(const PoolRun& run, BfRc rc);
 
-// Of a sequential pool.
+// Migration of a sequential pool.
 [[nodiscard]] BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool);

@@ -1,5 +1,5 @@
-// Migration and reclamation that begin by themselves. After each look a pool may take so many bytes until the next one;
-// only then it can be as full as its HIGHMIG.
+// The thread that begins migrations and reclamations automatically. For each pool it finds how many bytes are missing
+// until HIGHMIG; it looks again when the pool has taken so many.
 #include <map>
 #include <set>
 
@@ -21,9 +21,9 @@
 namespace
 {
 struct Watch {                    // of a pool
-    std::uint64_t left = 0;       // so many bytes it may take until the next look
-    bool lacksRoom = false;       // somebody has found none
-    std::uint64_t restsUntil = 0; // after a failure
+    std::uint64_t left = 0;       // bytes that the pool may take until the next look
+    bool lacksRoom = false;       // a session has found no room in it
+    std::uint64_t restsUntil = 0; // no automatic migration before that time, after a failure
 };
 } // namespace
 
@@ -41,7 +41,7 @@ static void look() REQUIRES(mutex)
     wanted.signal();
 }
 
-// ---- What others tell ----------------------------------------------------------------------------------------------
+// ---- Reports from pools and migrations -----------------------------------------------------------------------------
 
 static void watchPool(std::int32_t pool, std::uint64_t bytes)
 {
@@ -51,7 +51,7 @@ static void watchPool(std::int32_t pool, std::uint64_t bytes)
         if (!std::exchange(watch.lacksRoom, true)) look();
         return;
     }
-    if (watch.left == UINT64_MAX) return; // it is migrated, or cannot be
+    if (watch.left == UINT64_MAX) return; // being migrated, or cannot be
     watch.left -= std::min(watch.left, bytes);
     if (watch.left == 0) look();
 }
@@ -62,8 +62,8 @@ void bfPoolsChanged()
     look();
 }
 
-// After a cancel it begins again with the next data that is stored. What somebody has wanted by a command is his to try
-// again.
+// An automatic migration that has failed is tried again after a minute, and a cancelled one when new data comes into
+// the pool.
 void BfMigrationEnded(const PoolRun& run, BfRc result)
 {
     static constexpr int restSeconds = 60;
@@ -76,7 +76,8 @@ void BfMigrationEnded(const PoolRun& run, BfRc result)
 
 // ---- The agent -----------------------------------------------------------------------------------------------------
 
-// How many bytes are missing to its HIGHMIG; 0: it is that full. Sequential pools do not tell what they take.
+// The bytes that are missing until HIGHMIG; 0: the pool has reached it. For sequential pools only 0 or UINT64_MAX,
+// since they do not report what they take.
 static std::uint64_t leftUntil(tmTxnDesc* txn, const StoragePool& pool)
 {
     static constexpr double bytesInMegabyte = 1 << 20;
@@ -138,11 +139,11 @@ static void reclaim(const std::string& pool)
 
 static void lookAtAll(bool reclaims)
 {
-    if (reclaims && !admCheckServerDate()) outMsgf(ADM_BAD_DATE); // once an hour, until somebody accepts the date
+    if (reclaims && !admCheckServerDate()) outMsgf(ADM_BAD_DATE); // once an hour, until the date is accepted
     std::vector<std::string> due, sequential;
     {
         tmTxn txn(HERE);
-        if (!txn) return; // has been reported; there will be another look
+        if (!txn) return; // already reported; the next look tries again
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (isDue(txn, pool)) due.push_back(pool.name);

@@ -22,7 +22,7 @@
 #include "storage/sequential/as.h"
 #include "storage/ss.h"
 
-static constexpr std::uint32_t pauseMs = 50; // until others have done what they do
+static constexpr std::uint32_t pauseMs = 50; // between two attempts, while others hold a lock
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 static constexpr std::uint64_t longestNs = 30 * secondNs; // the recovery log keeps all since a transaction's begin
 
@@ -60,7 +60,7 @@ void MoveProcess::count(const BfMoved& moved)
     rebuilt += moved.rebuilt;
 }
 
-// What has been dealt with is no longer in the batch.
+// Moves the bitfiles of a batch in one transaction. Those that were moved or refused leave the batch.
 BfRc MoveProcess::move(MoveBatch& batch)
 {
     tmTxn txn(HERE);
@@ -201,8 +201,8 @@ void MoveProcess::beginPlan(tmTxnDesc* txn, std::int32_t target)
     clusters.emplace(txn, target);
 }
 
-// A volume can have many millions of files. Then the plan has those that come first in the order of the target, and the
-// next one those that come after them.
+// Adds a bitfile to the plan. False: the plan is full. If the target keeps data together, the plan then has the
+// bitfiles that come first in the target's order, and the next plan has those that follow.
 bool MoveProcess::plan(tmTxnDesc* txn, const BfContent& bitfile)
 {
     static constexpr std::size_t mostUnsorted = 20'000;
@@ -224,8 +224,8 @@ BfRc MoveProcess::choosePlanned(MoveBatch& batch)
     return batch.items.size() > before || batch.isFull() ? bfOk : bfNotFound;
 }
 
-// Again, when others were working on some of it: what has been moved by then is no longer where it was. What cannot be
-// read on one volume, or is too large, does not keep it from the next one.
+// Repeats a volume while other sessions or processes were using some of its bitfiles. Bitfiles that cannot be read or
+// are too large do not keep the process from the next volume.
 BfRc MoveProcess::movePlanned(RestorePlan& plan)
 {
     BfRc result = bfOk;
@@ -249,7 +249,7 @@ BfRc MoveProcess::moveOffsite(RestorePlan& plan)
 
 // ---- All of them ---------------------------------------------------------------------------------------------------
 
-// Others can have been in the way, or a volume that nobody writes to any more by now.
+// Whether a retry may succeed: another transaction was in the way, or a volume that is no longer written.
 static bool canPass(BfRc rc) { return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed; }
 
 BfRc MoveProcess::moveInTime(MoveBatch& batch)
@@ -257,7 +257,7 @@ BfRc MoveProcess::moveInTime(MoveBatch& batch)
     static constexpr int mostAttempts = 5;
     for (int attempt = 0; !batch.items.empty();) {
         const BfRc rc = move(batch);
-        const bool isFull = rc == bfNoSpace || rc == bfWriteFailed; // perhaps not for all of it, or not elsewhere
+        const bool isFull = rc == bfNoSpace || rc == bfWriteFailed; // a smaller part or another volume may work
         if (isFull && !std::exchange(batch.order.endsEach, true)) continue;
         if (rc && (!canPass(rc) || attempt == mostAttempts)) return rc;
         if (rc && (isCancelled() || pkDelayThread(pauseMs << attempt++))) return bfCancelled;
@@ -267,7 +267,7 @@ BfRc MoveProcess::moveInTime(MoveBatch& batch)
 
 namespace
 {
-class WorkTime // adds what passes while it lives
+class WorkTime // adds the time of its life
 {
 public:
     explicit WorkTime(TransferWork& to) : to(to) {}
@@ -298,7 +298,7 @@ bool MoveProcess::moveTogether(MoveBatch& batch, std::vector<TransferWork>& sour
         std::deque<BfMover> movers;
         for (std::size_t i = 0; i < sources.size(); i++) movers.emplace_back(session, txn, batch.order);
         BfSortByCluster(batch.items);
-        std::set<std::uint64_t> copied; // some lie on two of the volumes
+        std::set<std::uint64_t> copied; // a bitfile can lie on two of the volumes
         const std::uint64_t latest = clockMonotonicNs() + longestNs;
         for (const MoveItem& item : batch.items) {
             if (clockMonotonicNs() >= latest) break;

@@ -1,6 +1,6 @@
-// What all processes have in common that move stored data: they choose some of it, write it to its new place and commit
-// that in one transaction, again and again. Each has a thread of its own, and several can work through one pool. What
-// somebody else works on stays where it is for this time, so that nobody waits for a process.
+// The base of all processes that move stored data. A process chooses a batch of bitfiles, writes it to its new place
+// and commits, again and again. Each process has its own thread, and several can work through one pool. Bitfiles that
+// others use are passed over, so that nobody waits for a process.
 #pragma once
 
 #include <map>
@@ -19,23 +19,23 @@ class outStreamDesc;
 
 struct MoveItem { // a bitfile
     std::uint64_t id = 0, size = 0;
-    std::uint64_t cluster = 0; // what the target keeps together: see BfClusters
-    std::size_t source = 0;    // of several volumes that are emptied together
+    std::uint64_t cluster = 0; // which the target keeps together: see BfClusters
+    std::size_t source = 0;    // index of the volume, when several are emptied together
 };
 struct MoveBatch {
     BfMoveOrder order{};
     std::vector<MoveItem> items{};
-    BfVolumes avoided{}; // written only when there are no others
+    BfVolumes avoided{}; // written only when no other volume is left
     std::uint64_t bytes = 0;
     void add(const MoveItem& item)
     {
         items.push_back(item);
         bytes += item.size;
     }
-    bool isFull() const; // as the options MOVEBATCHSIZE and MOVESIZETHRESH say
+    bool isFull() const; // by the options MOVEBATCHSIZE and MOVESIZETHRESH
 };
 
-// So that each volume of the target is written once, and not for a few files again and again.
+// Sorts by cluster, so that each volume of the target is mounted once.
 void BfSortByCluster(std::vector<MoveItem>& items);
 
 class RestorePlan;
@@ -47,7 +47,7 @@ struct MoveFigures {
     std::uint64_t rebuilt = 0;  // aggregates, without deleted files
     std::uint64_t waitedNs = 0; // for drives and volumes
 };
-// How a process or a volume has ended, in words.
+// The message for the result of a process or a volume.
 template <typename... Inserts> struct MoveEnd {
     BfRc rc;
     Message<Inserts...> message;
@@ -59,24 +59,24 @@ Message<Inserts...> BfMessageOf(BfRc rc, const MoveEnd<Inserts...> (&ends)[count
         if (end.rc == rc) return end.message;
     return otherwise;
 }
-bool BfIsOfOne(BfRc rc);                // wrong with some bitfiles alone: the others can be moved
-Message<Text> BfMessageOfMove(BfRc rc); // with the volume from which something was to move, and has not
+bool BfIsOfOne(BfRc rc);                // a result that concerns only some bitfiles: the others can be moved
+Message<Text> BfMessageOfMove(BfRc rc); // names the volume that was to be emptied
 
-std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the name of the first one that has some of it
+std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the volume with the bitfile's first segment
 
-// What the activity summary keeps.
+// Adds a row to the activity summary.
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result);
 
-// Data that somebody has moved stays on its volume while a client restores its filespace, or may still go on with that.
-// Asked once for each filespace on the volume; the first time that is told.
+// Finds the filespaces on a volume that a client restores now, or may restart to restore. Their data must stay on the
+// volume. Each filespace is checked once, and named in a message.
 class RestoredFilespaces
 {
 public:
     explicit RestoredFilespaces(outStreamDesc* out) : out(out) {}
     void begin(const std::string& newVolume);
     bool has(tmTxnDesc* txn, const BfContent& bitfile);
-    BfRc resultOf(BfRc rc) const { return rc || !hasSome ? rc : bfLockConflict; } // of a move that has left them out
+    BfRc resultOf(BfRc rc) const { return rc || !hasSome ? rc : bfLockConflict; } // of a move without these
 
 private:
     outStreamDesc* const out;
@@ -92,42 +92,42 @@ public:
     void cancel() override { session.cancel(); }
 
 protected:
-    // bfOk: nothing is left, but for what could not be moved.
+    // bfOk: all is moved, except for bitfiles that could not be moved.
     [[nodiscard]] BfRc moveAll();
     [[nodiscard]] virtual BfRc choose(MoveBatch& batch) = 0; // bfNotFound: nothing is left
     virtual void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) = 0;
 
     bool isPassedOver(std::uint64_t bitfile) const { return passedOver.count(bitfile) > 0; }
-    const std::set<std::uint64_t>& allPassedOver() const { return passedOver; } // that could not be moved
-    // What is left on a volume. What has migrated from there lies elsewhere already and is deleted.
+    const std::set<std::uint64_t>& allPassedOver() const { return passedOver; } // bitfiles that could not be moved
+    // Chooses from what is left on a volume, and deletes cached copies there.
     [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch);
-    // Others plan what they find on a volume, which choosePlanned() then takes in the best order for the target. False:
-    // that is enough for now.
+    // A process may plan what it finds on a volume; choosePlanned() then takes it in the best order for the target.
+    // plan() answers false when the plan is full.
     void beginPlan(tmTxnDesc* txn, std::int32_t target);
     [[nodiscard]] bool plan(tmTxnDesc* txn, const BfContent& bitfile);
-    bool isPlanWhole() const { return !isCut; } // else more was found than it can have
+    bool isPlanWhole() const { return !isCut; } // false: more was found than the plan can have
     virtual bool mayMove(tmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
-    // Off several volumes in one transaction, with what each one's part of it was. What is in its way is told nowhere:
-    // each volume is to be gone through by itself afterwards. False: nothing has moved.
+    // Empties several volumes in one transaction. `sources` gets each volume's part of the work. Problems are not
+    // reported: each volume must be worked through by itself afterwards. False: nothing was moved.
     [[nodiscard]] bool moveTogether(MoveBatch& batch, std::vector<TransferWork>& sources);
-    // What the plan has, from one of its volumes after the other: `choose` takes it by choosePlanned.
+    // Moves all that the plan has, volume by volume. choose() must use choosePlanned().
     [[nodiscard]] BfRc movePlanned(RestorePlan& plan);
     [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);
-    // The same of offsite volumes. Of what cannot be read anywhere else `tellDamaged` hears.
+    // The same for offsite volumes. Calls tellDamaged() for bitfiles that can be read nowhere else.
     [[nodiscard]] BfRc moveOffsite(RestorePlan& plan);
-    // Cached copies; those that are still needed stay and are passed over from then on.
+    // Deletes cached copies. Those that are still needed stay, and are passed over from then on.
     [[nodiscard]] BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);
-    std::string currentSize() const; // of what is on its way, as the displays tell it
+    std::string currentSize() const; // of the bitfile being moved, for displays
 
-    MoveFigures figures() const // when it has ended
+    MoveFigures figures() const // after its end
     {
         return {.files = items, .bytes = bytes, .badFiles = badFiles, .badBytes = badBytes, .waitedNs = done.waitedNs};
     }
-    // Since it was asked before, others were working on something that was chosen. It can be chosen again.
+    // Whether bitfiles were in use by others since the last call. They can be chosen again.
     bool hadConflicts() { return std::exchange(isContended, false); }
 
     std::atomic<std::uint64_t> badFiles{0}, badBytes{0}, rebuilt{0};
-    TransferWork done; // others read it when the process has ended
+    TransferWork done; // to be read after the end of the process
 
 private:
     [[nodiscard]] BfRc moveInTime(MoveBatch& batch);
@@ -139,14 +139,14 @@ private:
     void noteDamaged(const MoveItem& item);
 
     BfSession session;
-    std::vector<MoveItem> planned;      // from the volume that it reads
-    std::size_t place = 0;              // there, up to which it has chosen
-    std::uint32_t plannedVolume = 0;    // by chooseFrom()
+    std::vector<MoveItem> planned;      // from the present volume
+    std::size_t place = 0;              // index of the next bitfile in `planned`
+    std::uint32_t plannedVolume = 0;    // the volume that chooseFrom() has planned
     std::optional<BfClusters> clusters; // of the target
     bool isCut = false;
     std::set<std::uint64_t> passedOver;     // bitfiles
-    std::map<std::uint64_t, int> conflicts; // how often others were working on them
+    std::map<std::uint64_t, int> conflicts; // how often a bitfile was in use
     bool isContended = false;
-    BfRc refusal = bfOk; // why some of them could not be moved
+    BfRc refusal = bfOk; // the last reason why a bitfile could not be moved
     std::atomic<std::uint64_t> current{0};
 };

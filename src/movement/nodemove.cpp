@@ -1,5 +1,5 @@
-// All volumes are taken from the beginning, so that what moves within the pool does not go where it must leave again;
-// each process then goes through the next one, which is free as soon as it is done.
+// The run leases all volumes at its begin, so that data which moves within the pool does not go to a volume that must
+// still be emptied. Each process empties the next volume and then releases it.
 #include "movement/nodemove.h"
 
 #include "command/admnode.h"
@@ -9,7 +9,7 @@
 #include "movement/volumelist.h"
 #include "output/outmsg.h"
 
-// In place of another pool. Runs without a node in common do not disturb each other.
+// Takes the place of a copy pool in the key of the run. Runs for different nodes can work at the same time.
 static std::int32_t runOf(const NodeMoveRequest& request)
 {
     return INT32_MIN + static_cast<std::int32_t>(request.nodes.begin()->first);
@@ -136,7 +136,7 @@ void NodeMoveProcess::tellEnd(BfRc rc) const
     outTextLogf(shared.listener(), BfMessageOfMove(rc), job.volume.name);
 }
 
-// What is wrong with a volume or a file alone does not keep it from the next volume.
+// Moves volume after volume. Unreadable volumes or files do not keep the process from the next volume.
 BfRc NodeMoveProcess::work()
 {
     const int process = static_cast<int>(pkGetThreadContext().process);
@@ -167,7 +167,7 @@ static BfRc hasDataOf(tmTxnDesc* txn, std::uint32_t volume, const NodeMoveReques
     return bfOk;
 }
 
-// Volumes that cannot be read are told.
+// Finds the volumes with data of the nodes. Those that cannot be read are reported.
 static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, StoragePool& target,
                         std::vector<VolumeJob>& volumes)
 {

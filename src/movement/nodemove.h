@@ -8,10 +8,10 @@
 
 struct NodeMoveRequest : PoolWork {
     std::string target{};
-    std::map<std::uint32_t, std::set<std::uint32_t>> nodes{}; // with their groups, see bfGroupOf; none: all of a node
+    std::map<std::uint32_t, std::set<std::uint32_t>> nodes{}; // with groups, see bfGroupOf; none: all of a node
     std::uint32_t processes = 1;                              // at most
     bool rebuilds = true;
 };
-// bfMovingNodes, bfRestoring, bfNotFound: the pool has nothing of them. With `waits` any other result tells why not all
-// was moved, after a message.
+// bfMovingNodes, bfRestoring; bfNotFound: the pool has no data of the nodes. With `waits` any other result tells why
+// not all was moved, after a message.
 [[nodiscard]] BfRc bfBeginMoveNodeData(const NodeMoveRequest& request);

@@ -1,5 +1,5 @@
-// Offsite volumes: copy pools have volumes that are kept elsewhere. They are emptied without being brought back: what
-// is on them is written anew from the other copies of the same files.
+// Offsite volumes: volumes of copy pools that are kept at another place. They are emptied without being brought back:
+// their files are written anew from other copies.
 #pragma once
 
 #include <memory>
@@ -10,7 +10,7 @@
 
 struct ImObjectNames;
 
-class OffsiteVolumes // of one pool, which nobody else empties while this lives
+class OffsiteVolumes // of one pool; no other process empties them while this object exists
 {
 public:
     OffsiteVolumes(std::int32_t pool, std::int32_t target, std::vector<PoolVolume> volumes, PlanMessages messages,
@@ -21,7 +21,7 @@ public:
     RestorePlan plan;
 };
 
-// Where the file of an offsite volume should be read: its primary pool does not have it, or what it has is damaged.
+// Why a file of an offsite volume cannot be written anew: its primary pool has no copy, or a damaged one.
 struct OffsiteLoss {
     std::string pool{};
     bool isDamaged = false;

@@ -1,6 +1,6 @@
-// Each process takes the next volume of the pool and copies what lies there, so that it is read from its beginning to
-// its end, and goes on behind what has copies already. Disks can be read by all of them at once: there each takes the
-// next node, with all that the copy pool keeps together with its data. The data stays where it is.
+// Backup of a pool. Each process takes the next volume and copies its bitfiles, so that the volume is read from its
+// begin to its end; it begins behind the part that has been copied before. In disk pools each process takes the next
+// node instead, with all nodes whose data the copy pool keeps together.
 #include "movement/poolbackup.h"
 
 #include "bitfile/bfquery.h"
@@ -53,12 +53,12 @@ public:
     const BackupWords& words;
     const BackupPreview preview;
     using PoolNodes = std::vector<std::uint32_t>;
-    const PoolNodes nodes; // whose data an active-data pool gets
-    const BfVolumes out;   // that cannot be read
+    const PoolNodes nodes; // whose data goes into an active-data pool
+    const BfVolumes out;   // volumes that cannot be read
     VolumeList jobs;
-    const std::unique_ptr<const DfBackup> onDisk; // null: of other pools, or it looks at all
+    const std::unique_ptr<const DfBackup> onDisk; // knows where copies are missing; null: looks at all
 
-    void noteMissing(const std::set<std::uint64_t>& bitfiles) // that could not be copied
+    void noteMissing(const std::set<std::uint64_t>& bitfiles) // bitfiles that could not be copied
     {
         const Locked lock(mutex);
         if (!bitfiles.empty()) missing = std::min(missing, *bitfiles.begin());
@@ -116,15 +116,15 @@ private:
 
     PoolBackup& shared;
     VolumeJob job;
-    std::size_t node = 0;  // of the job, whose data it copies
-    MigrationBitfile last; // of that, at which it has looked
-    struct Place {         // on the volume, up to which it has looked
+    std::size_t node = 0;  // index of the job's node that is being copied
+    MigrationBitfile last; // the last one of this node that was checked
+    struct Place {         // the position of the search on the volume
         tmTxn txn{HERE};
         const BfVolumePlace begin;
         std::optional<BfContents> contents{};
         bool isAtEnd = false;
         BfVolumePlace last{};
-        std::optional<BfVolumePlace> left{}; // the first of what this pool may want later
+        std::optional<BfVolumePlace> left{}; // the first bitfile that an active-data pool may want later
         Place(std::uint32_t volume, const BfVolumePlace& from) : begin(from), last(from)
         {
             contents.emplace(txn, volume, from);
@@ -169,8 +169,8 @@ BfRc BackupProcess::choose(MoveBatch& batch)
     return bfOk;
 }
 
-// A bitfile that goes on from another volume is copied with that. When there are too many for one plan, the next one
-// finds the others as those without a copy.
+// Plans bitfiles without a copy. A bitfile that began on another volume is copied with that volume. If there are too
+// many for one plan, the next plan finds the others.
 BfRc BackupProcess::planMore()
 {
     BfRc rc = bfOk;
@@ -211,7 +211,7 @@ BfRc BackupProcess::count(std::atomic<std::uint64_t>& files, std::atomic<std::ui
     }
 }
 
-// What has no copy yet on a volume that cannot be read gets none.
+// Counts the bitfiles without a copy on a volume that cannot be read: they get none.
 BfRc BackupProcess::countMissing()
 {
     const std::uint64_t before = badFiles;
@@ -222,7 +222,7 @@ BfRc BackupProcess::countMissing()
     return rc || badFiles == before ? rc : bfUnavailable;
 }
 
-// The next backup begins there, or with the first that could not be copied.
+// Stores where the next backup of the volume begins: here, or at the first bitfile that could not be copied.
 void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
 {
     BfVolumePlace end = place->left ? std::min(*place->left, upTo) : upTo;
@@ -232,10 +232,10 @@ void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
             if (segment.volume == job.volume.id) end = std::min(end, BfVolumePlace{segment.start, segment.offset});
         if (rc) return;
     }
-    (void)AfCheckSetBackupOptimization(job.volume.id, shared.copyPool, end); // the next one only has more to look at
+    (void)AfCheckSetBackupOptimization(job.volume.id, shared.copyPool, end); // if it fails, only time is lost
 }
 
-// Again, when others were working on some of it.
+// Repeats the volume while others were using some of its bitfiles.
 BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
 {
     BfRc rc;
@@ -291,7 +291,7 @@ BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
     return batch.items.empty() ? bfNotFound : bfOk;
 }
 
-// Again, when others were working on some of it.
+// Repeats the nodes while others were using some of their bitfiles.
 BfRc BackupProcess::copyNodes()
 {
     BfRc rc;
@@ -325,7 +325,8 @@ void BackupProcess::tellEnd(BfRc rc) const
     outTextLogf(shared.listener(), message, command, process);
 }
 
-// What cannot be read on one volume does not keep it from the next one.
+// Copies volume after volume, or node after node. Bitfiles that cannot be read do not keep the process from the next
+// one.
 BfRc BackupProcess::work()
 {
     const bool isPreview = shared.preview != BackupPreview::none;
@@ -343,7 +344,7 @@ BfRc BackupProcess::work()
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-// Who has data in a disk pool: from this bitfile on, and one at least if there is any.
+// The nodes with data in a disk pool, from the bitfile `first` on. If the pool has any data, there is at least one.
 static std::set<std::uint32_t> nodesIn(tmTxnDesc* txn, std::int32_t pool, std::uint64_t first, int& rc)
 {
     std::set<std::uint32_t> nodes;
@@ -357,7 +358,7 @@ static std::set<std::uint32_t> nodesIn(tmTxnDesc* txn, std::int32_t pool, std::u
     return nodes;
 }
 
-// What the copy pool keeps together is one job.
+// Makes one job of all nodes whose data the copy pool keeps together.
 static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, std::uint64_t first,
                       std::vector<VolumeJob>& jobs)
 {
@@ -369,7 +370,7 @@ static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, 
     return rc ? bfInternal : bfOk;
 }
 
-// Volumes that cannot be read are told, when something is on them.
+// Finds the volumes or nodes to be copied. Volumes that hold data and cannot be read are reported.
 static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, StoragePool& copyPool,
                      std::vector<VolumeJob>& jobs, std::unique_ptr<const DfBackup>& onDisk)
 {
@@ -381,7 +382,7 @@ static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, Storag
     std::vector<VolumeCandidate> found;
     if (!BfFindVolumes(txn, pool, found)) return bfInternal;
     const bool isPreview = request.preview != BackupPreview::none;
-    const bool areShared = pool.strategy == Strategy::disk && !isPreview; // the volumes, by all processes
+    const bool areShared = pool.strategy == Strategy::disk && !isPreview; // all processes read all volumes
     for (VolumeCandidate& one : found) {
         const bool isAway = one.status.state == VolumeState::offline ||
                             one.status.access == VolumeAccess::unavailable ||

@@ -1,5 +1,5 @@
-// The backup of a pool: what a copy pool does not have yet is copied there. An active-data pool gets the active backups
-// of the nodes that are to have them there.
+// Backup of a pool: bitfiles without a copy in the copy pool are copied there. An active-data pool gets only active
+// backups, of the nodes that are assigned to it.
 #pragma once
 
 #include "movement/poolrun.h"
@@ -9,8 +9,7 @@ enum class BackupPreview { none, all, onlyVolumes };
 struct PoolBackupRequest : PoolWork {
     std::string copyPool{};
     std::uint32_t processes = 1;                 // at most
-    BackupPreview preview = BackupPreview::none; // only tells how much would be copied, and which volumes are needed
+    BackupPreview preview = BackupPreview::none; // only reports what would be copied, and from which volumes
 };
-// bfCopying, bfNotFound: the pool holds nothing. With `waits` any other result tells why not all was done, after a
-// message.
+// bfCopying; bfNotFound: the pool is empty. With `waits` any other result tells why not all was done, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request);

@@ -1,5 +1,5 @@
-// Each process takes the next copy volume and restores what is read from there. At the end the volumes that were
-// restored leave the pool, if nothing is left on them.
+// Restore of a pool. Each process takes the next copy volume, and restores the bitfiles that are read from it. At the
+// end the restored volumes leave the pool if they are empty.
 #include "movement/poolrestore.h"
 
 #include "bitfile/bfshred.h"
@@ -59,7 +59,7 @@ private:
     BfRc restoreAll();
     BfRc dropCached(const std::vector<std::uint64_t>& cached);
     BfRc choose(MoveBatch& batch) override;
-    void tellDamaged(const ImObjectNames&, std::uint64_t) override {} // the volumes are told at the end
+    void tellDamaged(const ImObjectNames&, std::uint64_t) override {} // volumes are reported at the end
     void tellStart() const;
     void tellEnd(BfRc rc) const;
 
@@ -162,7 +162,7 @@ void RestoreProcess::tellEnd(BfRc rc) const
     outTextLogf(shared.listener(), message, shared.work.command, process);
 }
 
-// ---- The volumes afterwards ----------------------------------------------------------------------------------------
+// ---- Deleting the restored volumes ---------------------------------------------------------------------------------
 
 static SsRc tryToDelete(const std::string& name)
 {
@@ -172,7 +172,7 @@ static SsRc tryToDelete(const std::string& name)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Whoever makes empty volumes free may be looking at it just now.
+// Tries again for two seconds: the thread that frees empty volumes may use the volume.
 static SsRc deleteVolume(const std::string& name)
 {
     static constexpr std::uint32_t pauseMs = 50;
@@ -184,7 +184,7 @@ static SsRc deleteVolume(const std::string& name)
     return rc;
 }
 
-// Those that still hold something.
+// Deletes the volumes that are empty now. Answers those that still hold data.
 BfVolumes PoolRestore::removeVolumes() const
 {
     BfVolumes left;
@@ -193,7 +193,7 @@ BfVolumes PoolRestore::removeVolumes() const
             left.insert(volume.id);
         } else if (volume.strategy == Strategy::sequential && reuseDelayDays) {
             outTextLogf(listener(), SS_SCRATCH_VOL_PENDING, volume.name, work.pool);
-        } else if (const SsRc rc = deleteVolume(volume.name); !rc || rc == ssNoVol) { // it went when it became empty
+        } else if (const SsRc rc = deleteVolume(volume.name); !rc || rc == ssNoVol) { // deleted when it became empty
             outTextLogf(listener(), ADM_VOL_STORAGE_DELETED, volume.name, work.pool);
         } else if (rc == ssVolHasData) {
             if (!bfLeaveToShredder(volume, listener())) left.insert(volume.id);
@@ -208,7 +208,7 @@ void PoolRestore::addDamaged(BfVolumes& left) const
 {
     tmTxn txn(HERE);
     std::vector<std::uint64_t> damaged;
-    if (!txn || bfFindDamaged(txn, pool, damaged)) return; // has been reported
+    if (!txn || bfFindDamaged(txn, pool, damaged)) return; // already reported
     for (const std::uint64_t id : damaged) {
         BfRestorable found;
         if (!bfFindRestorable(txn, pool, lost, id, found)) left.insert(found.volumes.begin(), found.volumes.end());
@@ -232,7 +232,7 @@ void PoolRestore::ended(BfRc result)
     BfVolumes left = isPreview ? BfVolumes() : removeVolumes();
     if (!isPreview && !isOfVolumes) addDamaged(left);
     const bool hasTriedAll = !result || result == bfUnavailable;
-    // Otherwise the copies can be there, and only the pool has no room or no device.
+    // After any other failure the copies may exist, and only room or a drive is missing.
     if (isPreview || result) left = plan.unrestorable();
     const tmTxn txn(HERE);
     for (const std::uint32_t volume : left)

@@ -1,17 +1,17 @@
-// The restore of a pool, or of some of its volumes: what is lost there is written anew from the copies that copy pools
-// have. A bad copy goes in the transaction in which the good one comes.
+// Restore of a pool, or of some of its volumes: lost files are written anew from their copies in copy pools. The bad
+// copy is deleted in the transaction that stores the good one.
 #pragma once
 
 #include "movement/poolrun.h"
 #include "storage/sstables.h"
 
 struct PoolRestoreRequest : PoolWork {
-    std::vector<PoolVolume> volumes{}; // whose files come back; none: damaged files and all on destroyed volumes
-    std::string copyPool{};            // that has the copies; empty: any
-    bool isInActivePools = false;      // this is an active-data pool, or any of them
-    std::string newPool{};             // where they go; empty: the pool itself
+    std::vector<PoolVolume> volumes{}; // to be restored; none: damaged files, and all files on destroyed volumes
+    std::string copyPool{};            // that has the copies; empty: any copy pool
+    bool isInActivePools = false;      // takes the copies from active-data pools
+    std::string newPool{};             // destination; empty: the pool itself
     std::uint32_t processes = 1;
-    bool isPreview = false; // only tells what would be restored, and what is needed for it
+    bool isPreview = false; // only reports what would be restored, and which volumes are needed
 };
 // bfRestoring. With `waits` any other result tells why not all was restored, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request);

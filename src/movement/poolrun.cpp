@@ -78,16 +78,16 @@ PoolActivity BfGetPoolActivity(std::int32_t pool)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Whoever waits hears of the end when nothing is left to do for it.
+// Ends one process of the run. A command that waits is woken only when the run has nothing left to do.
 void PoolRun::leave(BfRc rc)
 {
     {
         const Locked lock(mutex);
         if (!result && rc != bfTimeOver) result = rc;
-        if (--running > 0) return; // nobody joins it after the last one
+        if (--running > 0) return; // no process joins the run after that
     }
     ended(result);
-    std::vector<PoolProcessPointer> over; // each holds this run
+    std::vector<PoolProcessPointer> over; // released outside the mutex: each holds this run
     {
         const Locked lock(mutex);
         if (isBusy == bfMigrating) note(lastMigrations[pool]);
@@ -117,7 +117,7 @@ ProcRc PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, ProcessNumber
         try {
             rc = process->work();
         } catch (...) {
-            self->leave(rc); // else the pool would be taken as long as the server runs
+            self->leave(rc); // else the pool would stay busy until the server halts
             throw;
         }
         self->leave(rc);

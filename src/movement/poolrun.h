@@ -1,4 +1,4 @@
-// Processes that work through a pool together. A pool is emptied by one such run at a time, and copied by one into each
+// Processes that work through a pool together. Only one run at a time empties a pool, and only one copies it into each
 // other pool.
 #pragma once
 
@@ -11,13 +11,13 @@
 
 class outStreamDesc;
 
-struct PoolWork { // what somebody wants
+struct PoolWork { // a command for a pool, or an automatic begin
     std::string pool{};
-    std::string command{};        // his; empty: it begins by itself
-    std::uint32_t minutes = 0;    // 0: as long as it takes
-    outStreamDesc* out = nullptr; // his, until the begin returns
-    bool waits = false;           // which it does at the end; he is told everything
-    // The processes that go on when the begin has returned.
+    std::string command{};        // the text of the command; empty: begun automatically
+    std::uint32_t minutes = 0;    // limit; 0: none
+    outStreamDesc* out = nullptr; // the command's output, until begin() returns
+    bool waits = false;           // begin() returns at the end of the run, and all messages go to `out`
+    // The processes that are still running when begin() has returned.
     std::shared_ptr<std::vector<ProcessNumber>> begun = std::make_shared<std::vector<ProcessNumber>>();
 };
 
@@ -44,8 +44,8 @@ using PoolProcessPointer = std::shared_ptr<PoolProcess>;
 class PoolRun
 {
 public:
-    // isBusy: what others are answered meanwhile. A run that copies names the pool that gets the copies; for a restore
-    // that is the pool itself.
+    // `isBusy`: the answer to another run that wants the pool meanwhile. `copyPool`: the pool that gets the copies; for
+    // a restore it is the pool itself.
     PoolRun(PoolWork work, std::int32_t pool, BfRc isBusy, std::int32_t copyPool = 0)
         : work(std::move(work)), pool(pool), isBusy(isBusy), key(pool, copyPool)
     {
@@ -54,8 +54,8 @@ public:
     PoolRun(const PoolRun&) = delete;
     PoolRun& operator=(const PoolRun&) = delete;
 
-    // So many processes begin. One that begins by itself joins its like, with those that are missing there. With
-    // `waits` the result tells why not all was done, after a message.
+    // Begins so many processes. An automatic run joins a running one of the same kind, and only adds the missing
+    // processes. With `waits` the result tells why not all was done, after a message.
     [[nodiscard]] static BfRc begin(const std::shared_ptr<PoolRun>& run, std::uint32_t processes);
 
     bool isAutomatic() const { return work.command.empty(); }
@@ -69,15 +69,15 @@ public:
     const Date started = LocalDate();
 
 protected:
-    virtual bool excludes(const PoolRun& /*next*/) const { return false; } // that has other pools
+    virtual bool excludes(const PoolRun& /*next*/) const { return false; } // runs of the same pool
     virtual PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) = 0;
     virtual Message<> processName() const = 0;
-    virtual void ended(BfRc result) = 0;  // the last process has; others are still kept off the pool
-    virtual void gone(BfRc /*result*/) {} // and now no more
+    virtual void ended(BfRc result) = 0;  // the last process has ended; the pool is still busy
+    virtual void gone(BfRc /*result*/) {} // after that, when the pool is free
 
     MoveFigures figures() const;                                             // of all processes, when they have ended
-    void noteTransfer(Transfer what, const std::string& partner = {}) const; // when the last one has ended
-    unsigned seconds() const;                                                // since its begin
+    void noteTransfer(Transfer what, const std::string& partner = {}) const; // after the end of the last one
+    unsigned seconds() const;                                                // since the begin
     ProcessNumber first = 0; // guarded by the mutex of all runs, until the end
 
 private:
@@ -91,9 +91,9 @@ private:
     friend PoolActivity BfGetPoolActivity(std::int32_t pool);
     void note(PoolActivity& activity) const;
 
-    // Guarded as well.
+    // Guarded by the mutex of all runs.
     std::uint32_t running = 0;
-    std::vector<PoolProcessPointer> members{}; // also those that have ended
-    BfRc result = bfOk;                        // the first one that was not
-    bool hasBad = false;                       // files that could not be read
+    std::vector<PoolProcessPointer> members{}; // also processes that have ended
+    BfRc result = bfOk;                        // the first one that was not bfOk
+    bool hasBad = false;                       // some files could not be read
 };

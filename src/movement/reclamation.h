@@ -1,5 +1,5 @@
-// Reclamation: sequential volumes on which little is still wanted are written anew elsewhere, without deleted files, so
-// that they become free.
+// Reclamation: sequential volumes with little data that is still needed are emptied, so that they can be used again.
+// Their data is written elsewhere, without deleted files.
 #pragma once
 
 #include <optional>
@@ -7,9 +7,10 @@
 #include "movement/poolrun.h"
 
 struct ReclamationRequest : PoolWork {
-    std::uint32_t threshold = 0;                 // percent of a volume that is not wanted any more; 0: as the pool says
-    std::optional<std::uint32_t> offsiteLimit{}; // so many offsite volumes at most; null: as the pool says
+    std::uint32_t threshold = 0;                 // percent of a volume that is no longer needed; 0: as the pool says
+    std::optional<std::uint32_t> offsiteLimit{}; // most offsite volumes to be reclaimed; null: as the pool says
 };
-// bfReclaiming or bfMigrating, bfNotFound: no volume is that empty. bfNotReclaimed: the pool never is. bfDeleting: a
-// filespace is being deleted. With `waits` any other result tells why not all was done, after a message.
+// bfReclaiming, bfMigrating; bfNotFound: no volume reaches the threshold; bfNotReclaimed: the pool has reclamation
+// switched off; bfDeleting: a filespace is being deleted. With `waits` any other result tells why not all was done,
+// after a message.
 [[nodiscard]] BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request);

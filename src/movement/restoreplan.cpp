@@ -16,7 +16,7 @@ void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint3
 {
     BfVolumes others;
     tmTxn txn(HERE);
-    if (!txn || AfGetSpanningVolumes(txn, volume, others)) return; // they are read all the same
+    if (!txn || AfGetSpanningVolumes(txn, volume, others)) return; // only the message is missing
     for (const std::uint32_t other : others) BfTellVolume(txn, out, message, other);
 }
 
@@ -49,7 +49,7 @@ BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
     if (!content.seen.insert(id).second) return bfOk;
     const BfRc rc = bfFindRestorable(txn, pool, lost, id, found);
     if (rc == bfNotFound) return bfOk;
-    if (rc == bfLockConflict) { // tried at the end
+    if (rc == bfLockConflict) { // tried again at the end
         content.jobs[0].push_back({{}, {id}});
         return bfOk;
     }
@@ -62,7 +62,7 @@ BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
         if (isDamaged && content.damaged.insert(volume).second)
             BfTellVolume(txn, out, BF_VOLUME_DAMAGED_BITFILE, volume);
     MoveFigures& figures = content.totals.figures;
-    (void)canRead(txn, found.away, content); // these are told
+    (void)canRead(txn, found.away, content); // only for its messages
     const std::uint64_t cluster = content.clusters->of(txn, found.node, found.group);
     if (!found.sources.empty() && canRead(txn, found.sources, content)) {
         content.jobs[found.order.volume].push_back({found.order, {id, found.size, cluster}});
@@ -106,12 +106,12 @@ BfRc RestorePlan::fill(const procStatus& process, Content& content) const
     return bfOk;
 }
 
-// ---- For the processes ---------------------------------------------------------------------------------------------
+// ---- Use by the processes ------------------------------------------------------------------------------------------
 
-// When the one that makes it is cancelled, another one begins anew.
+// When the process that makes the plan is cancelled, another process begins anew.
 BfRc RestorePlan::make(const procStatus& process)
 {
-    static constexpr std::uint32_t lookMs = 200; // whether it is cancelled
+    static constexpr std::uint32_t lookMs = 200; // interval between looks whether the process is cancelled
     {
         const Locked lock(mutex);
         while (isBeingMade && !process.isCancelled()) (void)changed.waitFor(mutex, lookMs);

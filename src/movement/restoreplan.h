@@ -1,5 +1,5 @@
-// What a restore has to do: for each copy volume the bitfiles that are read from there, in the order in which they lie
-// on it. So each one is mounted once, by one process. Offsite volumes are emptied by such a plan, too.
+// The plan of a restore: for each copy volume the bitfiles that are read from it, in the order in which they lie there.
+// So each volume is mounted once, by one process. Offsite volumes are emptied by such a plan, too.
 #pragma once
 
 #include <map>
@@ -13,17 +13,17 @@
 
 class outStreamDesc;
 
-// By its name, if it is still there.
+// Issues the message with the volume's name, if the volume still exists.
 void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume);
-// Those that must be read for what lies on this one.
+// The same for all volumes that must be read with this one, as files continue there.
 void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume);
 
-bool BfIsVolumeEmpty(std::uint32_t volume); // also when it is gone
+bool BfIsVolumeEmpty(std::uint32_t volume); // also when the volume no longer exists
 
 struct RestoreTotals {
-    MoveFigures figures{};               // of all that can be restored; the bad ones cannot
-    std::vector<MoveItem> bad{};         // these
-    std::vector<std::uint64_t> cached{}; // copies that nobody needs back
+    MoveFigures figures{};               // of all bitfiles that can be restored, and of the bad ones
+    std::vector<MoveItem> bad{};         // bitfiles that cannot be restored
+    std::vector<std::uint64_t> cached{}; // cached copies that need not be restored
 };
 
 struct PlanMessages { // of the volumes that are read
@@ -38,24 +38,24 @@ public:
         : pool(pool), target(target), lost(lost), takesDamaged(takesDamaged), messages(messages), out(out)
     {
     }
-    // The first process makes it, the others wait for that. The volumes that are needed are told.
+    // The first process makes the plan, and the others wait for it. A message names each volume that is needed.
     [[nodiscard]] BfRc make(const procStatus& process);
     bool isMade() const { return hasEnded; }
-    RestoreTotals takeTotals(); // for the first one that asks
+    RestoreTotals takeTotals(); // to the first caller; empty for all others
     bool next(std::vector<MoveItem>& wanted);
-    BfVolumes unrestorable() const; // that have something of which there is no copy
-    BfVolumes damaged() const;      // on which something damaged was found
+    BfVolumes unrestorable() const; // with bitfiles that have no copy
+    BfVolumes damaged() const;      // with damaged bitfiles
 
 private:
     struct PlannedItem {
         BfOrder order{};
         MoveItem item{};
     };
-    struct Content { // changed by the process that makes it; afterwards guarded
-        std::map<std::uint32_t, std::vector<PlannedItem>> jobs{}; // by copy volume; 0: it is not known yet
+    struct Content { // filled by the process that makes the plan; guarded by `mutex` afterwards
+        std::map<std::uint32_t, std::vector<PlannedItem>> jobs{}; // by copy volume; 0: not known yet
         RestoreTotals totals{};
         BfVolumes unrestorable{}, damaged{};
-        std::map<std::uint32_t, bool> sources{}; // whether they can be read
+        std::map<std::uint32_t, bool> sources{}; // whether each volume can be read
         std::set<std::uint64_t> seen{};          // bitfiles
         std::optional<BfClusters> clusters{};    // of the target
     };
@@ -65,7 +65,7 @@ private:
 
     const std::int32_t pool, target;
     const BfLost& lost;
-    const bool takesDamaged; // also what is damaged on other volumes
+    const bool takesDamaged; // also damaged bitfiles on other volumes
     const PlanMessages messages;
     outStreamDesc* const out;
 

@@ -5,7 +5,7 @@
 
 namespace
 {
-class VerbTable // the last verb tells how long it is
+class VerbTable // a table of verbs; its last verb has its size
 {
 public:
     explicit VerbTable(BfSetOutput& output) : output(output) {}
@@ -16,7 +16,7 @@ public:
     }
     bool isEmpty() const { return !bytes; }
     SsRc end() { return output.writeIndex(VB_ObjectSetTOCIndex, bytes); }
-    SsRc endOfSet() // with itself
+    SsRc endOfSet() // counts itself, too
     {
         static constexpr std::size_t indexSize = 36;
         return output.writeIndex(bfSetEnd, bytes + indexSize);
@@ -54,7 +54,7 @@ static VerbBuilder entryOf(const Verb& object, const BfSetPlace& place, std::uin
     return entry;
 }
 
-// Without filespaces, and without what the node had no longer.
+// Writes the table of a node's part, without filespaces and without files of which the set has only the name.
 static SsRc writePart(BfSetOutput& output, BackupSetPart& part)
 {
     VerbTable table(output);
@@ -91,7 +91,7 @@ static SsRc writeVolumes(VerbTable& table, const std::string& deviceClass, const
         }
         VerbBuilder verb(VB_ObjectSetVol);
         verb.set(V::version, 1).set(V::areaOffset, fixedSize).set(V::devClass, deviceClass);
-        verb.set(V::volumes, std::as_bytes(std::span(names))); // they stand between the class and their places
+        verb.set(V::volumes, std::as_bytes(std::span(names))); // the names stand between the class and their offsets
         verb.set(V::volumes, std::as_bytes(std::span(places)));
         verb.set(V::volCount, static_cast<std::uint32_t>(places.size() / entrySize));
         if (const SsRc rc = table.add(verb)) return rc;
@@ -139,7 +139,7 @@ static SsRc writeTable(BfSetOutput& output, const std::string& deviceClass, cons
     return rc ? rc : output.settle();
 }
 
-// The table of the set begins with a block, and is written again when that has taken one more volume.
+// The set's own table lists all volumes. If writing it takes another volume, it is written again.
 SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                       std::deque<BackupSetPart>& parts)
 {

@@ -1,5 +1,6 @@
-// The tables at the end of a backup set, for who has only its volumes: what is in each node's part, and last of all the
-// volumes, and where the parts and their tables begin. That is found from the end of the last volume.
+// The tables at the end of a backup set, which make it readable without the server's database: one with the objects of
+// each node's part, and a last one with all volumes and the places of the parts and their tables. The last table is
+// found from the end of the last volume.
 #pragma once
 
 #include <deque>
@@ -10,15 +11,15 @@
 
 inline constexpr std::uint8_t setFormatLevel = 4; // fixed: stored
 
-struct BackupSetPart { // of a node, as it is written
+struct BackupSetPart { // a node's part of the set, while it is written
     const BackupSetNode& node;
     std::uint64_t items = 0, failed = 0;
     BfSetPlace begin{};
     TocEntries contents{};
-    BfSetPlace ofContents{}; // where their table begins; nowhere when it has no entries
+    BfSetPlace ofContents{}; // begin of its table; no position: the part has no objects
 };
 
-// Once the stream is settled. ssNoSpace: the set is whole, and does without some of them. Each part belongs to the node
-// of the set at the same place.
+// To be called when the output is settled. ssNoSpace: the set is complete, but lacks some of the tables. `parts` are in
+// the order of the set's nodes.
 [[nodiscard]] SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                                     std::deque<BackupSetPart>& parts);

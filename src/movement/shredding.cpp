@@ -12,7 +12,7 @@
 
 static constexpr const char* processName = "SHRED DATA";
 static constexpr std::uint64_t secondNs = 1'000'000'000;
-static std::atomic<int> passes = 0; // that run
+static std::atomic<int> passes = 0; // running now
 
 bool bfIsShredding() { return passes > 0; }
 
@@ -28,7 +28,7 @@ static BfRc runPass(BfSession& session, BfShredding& pass)
     return rc;
 }
 
-// ---- By itself -----------------------------------------------------------------------------------------------------
+// ---- Automatic shredding -------------------------------------------------------------------------------------------
 
 static pkMutex mutex("&BFV->shredMutex");
 static pkCondition wanted;
@@ -65,16 +65,16 @@ static void shredAll()
     if (isCancelled || pass.hadConflicts) look();
 }
 
-// What could not be shredded is tried again every hour.
+// Waits for deleted data and shreds it. Data that could not be shredded is tried again every hour.
 static int BfShredThread()
 {
-    static constexpr std::uint32_t oftenMs = 1000; // whether SETOPT has changed the mode
+    static constexpr std::uint32_t oftenMs = 1000; // interval between looks whether SETOPT has changed the mode
     static constexpr std::uint64_t restNs = 2 * secondNs, hourNs = 3600 * secondNs;
     for (;;) {
         {
             const std::uint64_t before = clockMonotonicNs();
             const Locked lock(mutex);
-            while (!halts && wanted.waitUntil(mutex, before + restNs)) { // much is deleted at the same time
+            while (!halts && wanted.waitUntil(mutex, before + restNs)) { // collects deletions for two seconds
             }
             while (!halts && !(options.automaticShredding && (mustLook || clockMonotonicNs() - before > hourNs)))
                 (void)wanted.waitFor(mutex, oftenMs);
@@ -143,7 +143,7 @@ bool ShredProcess::run()
     const BfRc rc = runPass(session, pass);
     outTextLogf(procListener(), rc == bfCancelled ? BF_SHRED_CANCELLED : BF_SHRED_PROCESS_STATS,
                 outFmtNumber64(pass.bytes), outFmtNumber64(pass.skippedBytes));
-    return !isCancelled() && (rc == bfOk || rc == bfCancelled) && !pass.skippedFiles; // when its time is over, too
+    return !isCancelled() && (rc == bfOk || rc == bfCancelled) && !pass.skippedFiles; // bfCancelled: its time is over
 }
 
 static bool isProcessRunning(outStreamDesc* out)

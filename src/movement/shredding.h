@@ -1,5 +1,5 @@
-// Who overwrites deleted data: a thread, as soon as there is some, or the command SHRED DATA, as the option SHREDDING
-// says.
+// Shredding overwrites deleted data: automatically by a thread, or by the command SHRED DATA. The option SHREDDING says
+// which of both.
 #pragma once
 
 #include "bitfile/bf.h"
@@ -9,17 +9,17 @@ class outStreamDesc;
 
 int bfStartShredding(); // start step; 0, or not after a message
 void bfHaltShredding();
-bool bfIsShredding(); // at the moment
+bool bfIsShredding();
 
-// Whether the option can change to this now. After a message: bfNotRequired, it is so already; bfInUse, somebody shreds
-// by the command.
+// Whether the option SHREDDING can change to this value now. After a message: bfNotRequired, it has this value;
+// bfInUse, SHRED DATA is running.
 [[nodiscard]] BfRc bfCheckShredMode(outStreamDesc* out, bool isAutomatic);
 
 struct ShredRequest {
-    std::uint32_t minutes = 0;  // 0: as long as it takes
+    std::uint32_t minutes = 0;  // limit; 0: none
     bool ignoresErrors = false; // see BfShredding
     bool waits = false;
     outStreamDesc* out = nullptr;
 };
-// procOk also when nothing was to begin, after a message.
+// procOk also when no process was begun, after a message.
 [[nodiscard]] ProcRc bfShredData(const ShredRequest& request, ProcessNumber& process);

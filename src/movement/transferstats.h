@@ -1,5 +1,5 @@
-// How the last migration, backup and reclamation of each pool went, for those who want to know how fast it is. Nothing
-// of it lasts longer than the server runs.
+// Figures of the last migration, backup and reclamation of each pool, to see how fast they were. They are lost when the
+// server halts.
 #pragma once
 
 #include <cstdint>
@@ -24,8 +24,8 @@ struct TransferWork { // of one process, or of several together
 struct TransferStats : TransferWork {
     std::string partner{}; // the copy pool, or the volume that was reclaimed
     Date started{};
-    std::uint32_t seconds = 0; // that it took
+    std::uint32_t seconds = 0; // duration
 };
-void BfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats); // has just ended
-// False: there was none, or nothing was moved.
+void BfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats); // to be called at the end of the transfer
+// False: there was no transfer, or nothing was moved.
 bool BfGetTransferStats(Transfer what, std::int32_t pool, TransferStats& stats);

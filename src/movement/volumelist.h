@@ -1,4 +1,4 @@
-// What is still to be worked through in a pool, volume by volume, for all processes that do so.
+// The volumes of a pool that are still to be worked through, shared by all processes of a run.
 #pragma once
 
 #include <memory>
@@ -9,17 +9,17 @@
 
 struct VolumeJob {
     PoolVolume volume{};
-    bool reclaims = false;                  // into its own pool or that for reclamations, not into the next one
-    bool isOut = false;                     // it cannot be read
-    std::shared_ptr<const SsLease> lease{}; // when it was taken at once
-    std::vector<std::uint32_t> nodes{};     // in place of a volume: what these have in a disk pool
+    bool reclaims = false;                  // moves the data into the pool for reclamations, not into the next pool
+    bool isOut = false;                     // cannot be read
+    std::shared_ptr<const SsLease> lease{}; // set when the run has leased all volumes at its begin
+    std::vector<std::uint32_t> nodes{};     // not empty: in place of a volume, the data of these nodes in a disk pool
 };
 
 class VolumeList
 {
 public:
     explicit VolumeList(std::vector<VolumeJob> jobs) : jobs(std::move(jobs)) {}
-    bool next(VolumeJob& job) // the last one; false: there is none
+    bool next(VolumeJob& job) // takes the last job; false: there is none
     {
         const Locked lock(mutex);
         if (jobs.empty()) return false;

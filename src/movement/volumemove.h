@@ -1,5 +1,5 @@
-// Everything on a volume moves elsewhere: to another pool, or to other volumes of its own. Of sequential volumes
-// aggregates can be written anew without their deleted files.
+// Moves all data of a volume to another pool, or to other volumes of its own pool. Aggregates on sequential volumes can
+// be written anew without their deleted files.
 #pragma once
 
 #include <string>
@@ -10,11 +10,11 @@
 class outStreamDesc;
 
 struct VolumeMoveRequest {
-    std::string volume{}, pool{}; // the full name of a volume; where its data goes
+    std::string volume{}, pool{}; // the volume's full name; the destination
     bool rebuilds = true;
     bool isOffsite = false;       // the data is read from other copies
-    outStreamDesc* out = nullptr; // of one who waits: he is told everything, and the begin returns at the end
+    outStreamDesc* out = nullptr; // of a user who waits: gets all messages, and bfMoveData() returns at the end
 };
-// bfInUse: somebody else works through the volume. With `out` any other result tells why not all was moved, after a
+// bfInUse: another process works through the volume. With `out` any other result tells why not all was moved, after a
 // message.
 [[nodiscard]] BfRc bfMoveData(const VolumeMoveRequest& request, ProcessNumber& process);

@@ -1,5 +1,5 @@
-// Reclamation and migration of sequential pools go volume by volume. Each process takes the next one of a list for
-// itself and moves everything off it. Before that all of them reclaim the offsite volumes together.
+// Reclamation and migration of sequential pools, volume by volume. All processes of a run first reclaim its offsite
+// volumes together. Then each process takes the next volume of the list and moves everything off it.
 #include "bitfile/bfreclaim.h"
 #include "device/pvr.h"
 #include "inventory/imresolve.h"
@@ -48,8 +48,8 @@ public:
         : PoolRun(work, pool.id, isBusy), targets(std::move(targets)), volumes(std::move(volumes))
     {
     }
-    virtual bool isDone() const { return false; }          // though volumes are left
-    virtual std::size_t mostTogether() const { return 1; } // of those that are left, for one process
+    virtual bool isDone() const { return false; }          // although volumes are left
+    virtual std::size_t mostTogether() const { return 1; } // volumes that a process may empty at once
     virtual void tellStart() const = 0;
     virtual void tellEnd(BfRc rc) const = 0;
 
@@ -74,11 +74,11 @@ public:
     BfRc work() override;
 
 private:
-    struct Taken { // a volume that it works through
+    struct Taken { // a volume that this process empties
         VolumeJob job{};
         Date started = LocalDate();
         std::uint64_t startedNs = clockMonotonicNs();
-        TransferWork done{}; // together with others
+        TransferWork done{}; // what was moved in one transaction with other volumes
     };
     const StoragePool& target() const { return job.reclaims ? shared.targets.reclaimed : shared.targets.next; }
     BfMoveOrder order() const;
@@ -94,9 +94,9 @@ private:
 
     VolumeRun& shared;
     pkMutex mutex{"volume being moved"};
-    VolumeJob job; // others read it under the mutex
+    VolumeJob job; // written under the mutex, for displays
     std::atomic<bool> isOffsite{false};
-    bool mayJoin = true; // volumes: there has been room for all that was on them
+    bool mayJoin = true; // false: to empty several volumes at once has failed
 };
 } // namespace
 
@@ -139,7 +139,7 @@ BfRc VolumeRunProcess::choose(MoveBatch& batch)
     return choosePlanned(batch);
 }
 
-// After many of them the others would say nothing new.
+// After 50 missing files a summary takes the place of further messages.
 void VolumeRunProcess::tellLoss(const ImObjectNames& object, std::uint64_t bitfile) const
 {
     static constexpr unsigned mostTold = 50;
@@ -189,8 +189,8 @@ void VolumeRunProcess::tellNeeded() const
     BfTellSpanningVolumes(shared.listener(), message, job.volume.id);
 }
 
-// The next one, and with it others when all of them together make no more than one transaction: for each its end would
-// cost as much as the data of a small volume. One that somebody else works through is passed over.
+// Takes the next volume. Small volumes are emptied together in one transaction, since the end of a transaction costs as
+// much as the data of a small volume. Volumes that another process works through are skipped.
 std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
 {
     std::vector<Taken> volumes;
@@ -208,7 +208,7 @@ std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
         volumes.push_back({next});
         if (most == 1) break;
         const std::size_t before = batch.items.size();
-        (void)chooseFrom(job.volume, batch); // what goes wrong is told in its own turn
+        (void)chooseFrom(job.volume, batch); // failures are reported when the volume's own turn comes
         for (std::size_t i = before; i < batch.items.size(); i++) batch.items[i].source = volumes.size() - 1;
     }
     if (volumes.size() < 2) return volumes;
@@ -244,7 +244,7 @@ void VolumeRunProcess::setJob(const VolumeJob& next)
 {
     const Locked lock(mutex);
     job = next;
-    job.lease.reset(); // whoever moves the volume has it
+    job.lease.reset(); // the caller holds the lease
 }
 
 BfRc VolumeRunProcess::moveOffsiteVolumes()
@@ -262,7 +262,7 @@ BfRc VolumeRunProcess::moveOffsiteVolumes()
     return rc;
 }
 
-// What is wrong with a volume or a file alone does not keep it from the next volume.
+// Empties volume after volume. Unreadable volumes or files do not keep the process from the next volume.
 BfRc VolumeRunProcess::work()
 {
     shared.tellStart();
@@ -292,7 +292,7 @@ public:
           areFiles(ssIsFilePool(pool))
     {
     }
-    // Volumes that somebody else works through are left out.
+    // Leaves out volumes that another process works through.
     void addOffsite(std::vector<PoolVolume> found);
 
     static std::uint32_t offsiteLimitOf(const ReclamationRequest& request, const StoragePool& pool)
@@ -303,12 +303,12 @@ public:
 private:
     Message<> processName() const override { return BF_RCLMVOL_PROC_DESCR; }
     void tellStart() const override;
-    void tellEnd(BfRc rc) const override // of what went wrong the volumes have told
+    void tellEnd(BfRc rc) const override // failures were reported for each volume
     {
         if (!rc) outTextLogf(listener(), BF_RCLMPOOL_ENDED, pkGetThreadContext().process, work.pool);
     }
     void ended(BfRc result) override;
-    std::size_t mostTogether() const override // else a volume has to be brought into a drive, or is kept
+    std::size_t mostTogether() const override // 1 for volumes that need a drive, or are kept under retention
     {
         return areFiles && !isKept ? (volumes.left() + processes - 1) / processes : 1;
     }
@@ -317,9 +317,9 @@ private:
     std::string thresholdText() const { return isKept ? outGetMsgText(RESP_NONE) : std::to_string(threshold); }
 
     const std::uint32_t threshold, offsiteLimit;
-    const bool isKept; // its volumes, under retention
+    const bool isKept; // the pool keeps its volumes under retention
     const std::uint32_t processes;
-    const bool areFiles;                            // its volumes
+    const bool areFiles;                            // the pool's volumes are of the device type FILE
     std::vector<std::unique_ptr<SsLease>> leases{}; // of the offsite volumes
 };
 } // namespace
@@ -358,7 +358,7 @@ void Reclamation::ended(BfRc result)
                 static_cast<unsigned>(sum.rebuilt), static_cast<unsigned>(sum.badFiles));
 }
 
-// What has become of each volume its contents tell.
+// Reports each offsite volume as empty or not, by what it still holds.
 void Reclamation::tellOffsiteEnd(BfRc result) const
 {
     int emptied = 0;
@@ -387,7 +387,7 @@ bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
     for (const PoolContent& row : poolContents.scan(txn, rc, pool.id)) {
         VolumeName name{row.volume};
         Candidate one;
-        if (volumeNames.fetch(txn, name)) continue; // gone meanwhile
+        if (volumeNames.fetch(txn, name)) continue; // deleted meanwhile
         one.volume.name = name.name;
         if (poolVolumes.fetch(txn, one.volume) || ssGetVolumeStatus(txn, one.volume, one.status)) continue;
         found.push_back(std::move(one));
@@ -395,8 +395,8 @@ bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
     return rc == tbOk;
 }
 
-// A copy pool has other copies of what goes on from such a volume to one that cannot be read. So both are emptied
-// alike.
+// Treats a volume as offsite if its files continue on a volume that cannot be read: both are then emptied from other
+// copies.
 static void addToOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
 {
     for (Candidate& one : found) {
@@ -407,7 +407,7 @@ static void addToOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
     }
 }
 
-// Only sequential ones stay that hold data and can be read.
+// Keeps only sequential volumes that hold data and can be read.
 static void dropUseless(std::vector<Candidate>& found)
 {
     const auto isUseless = [](const Candidate& one) {
@@ -419,9 +419,9 @@ static void dropUseless(std::vector<Candidate>& found)
     found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
 }
 
-// Aggregates that move as they are give back nothing of what was deleted from them. Volumes under retention go on all
-// the same before their time is over, and active-data pools always have their aggregates rebuilt. True: some volumes
-// are left alone for that.
+// While aggregates must not be rebuilt, deleted files inside them free no room when the aggregates move. So only the
+// room outside of aggregates counts. Volumes under retention and active-data pools are excepted. True: some volumes are
+// not reclaimed for this reason.
 static bool leaveAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
                             std::vector<Candidate>& found)
 {
@@ -444,7 +444,8 @@ static std::vector<VolumeJob> jobsOf(std::vector<Candidate> found, bool reclaims
     return jobs;
 }
 
-// Takes those out of the list of which at least so much is not wanted any more: what has most of that is next.
+// Takes the volumes out of the list that reach the threshold. The volume with most room to be freed comes last, and is
+// taken first.
 static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std::uint32_t threshold)
 {
     const auto isOther = [=](const Candidate& one) { return one.status.sequential->reclaimablePct < threshold; };
@@ -453,7 +454,7 @@ static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std
     found.erase(first, found.end());
     return jobsOf(std::move(reclaimable), true, [](const Candidate& one, const Candidate& other) {
         const Date end = one.status.sequential->endReclaim, otherEnd = other.status.sequential->endReclaim;
-        if (end != otherEnd) return end > otherEnd; // its time is over first
+        if (end != otherEnd) return end > otherEnd; // the volume whose retention ends first is taken first
         return one.status.sequential->reclaimablePct < other.status.sequential->reclaimablePct;
     });
 }
@@ -472,7 +473,7 @@ static BfRc findTarget(tmTxnDesc* txn, const StoragePool& pool, StoragePool& tar
     return ssFindPool(txn, target) ? bfNoPool : bfOk;
 }
 
-// Those on which enough is not wanted any more, from the one with most of that on.
+// The offsite volumes that reach the threshold, at most `most`, beginning with the one that has most room to be freed.
 static std::vector<PoolVolume> findOffsite(std::vector<Candidate> found, std::uint32_t threshold, std::uint32_t most)
 {
     const auto isOther = [=](const Candidate& one) {
@@ -572,7 +573,8 @@ private:
 };
 } // namespace
 
-// What was used longest ago goes first. What was written lately stays, or goes last when the pool says that it may.
+// Sorts the volumes so that the one used longest ago is taken first. Volumes written during the pool's migration delay
+// are left out, or come at the end if the pool has MIGCONTINUE set.
 static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const StoragePool& pool)
 {
     const Date newest =
@@ -586,7 +588,7 @@ static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const Sto
                   [&](const Candidate& one, const Candidate& other) { return rank(one) > rank(other); });
 }
 
-// Before that, room is found in the pool itself when that is wanted.
+// Volumes that can be reclaimed within the pool are taken first, if the request says so.
 BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
 {
     VolumeRun::Targets targets;

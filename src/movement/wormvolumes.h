@@ -1,8 +1,8 @@
-// Before a pool is reclaimed that keeps its volumes under retention: those whose time is over go, and those that are
-// worth more than that stay for longer.
+// For pools that keep their volumes under retention, before a reclamation: deletes empty volumes whose retention has
+// ended, and extends the retention of volumes that hold too much data to be reclaimed.
 #pragma once
 
 #include "movement/poolrun.h"
 
-// Of other pools, nothing. Threshold 0: as the pool says.
+// Does nothing for other pools. `threshold` 0: as the pool says.
 [[nodiscard]] BfRc BfTidyWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted);

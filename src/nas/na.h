@@ -4,8 +4,8 @@
 //     std::string device;
 //     if (NaRc rc = naGetPathDeviceName({"LIB", "DRIVE1"}, device)) return rc;    // naNoPath, naPathOffline
 //
-// The server answers from memory, which follows the tables; nobody waits for an open transaction. A storage agent asks
-// its server each time, so that these questions can fail there (naInternal).
+// The server answers from memory, which follows the tables, and never waits for an open transaction. A storage agent
+// asks its server each time, so that these questions can fail there (naInternal).
 #pragma once
 
 #include <cstdint>
@@ -73,7 +73,7 @@ struct NaPath {
 
     std::string name{};                     // of the path among all; made from the other fields
     std::vector<std::string> directories{}; // where another server finds those of a FILE class, in the same order
-    // The same for each class, by its id: under which names it finds those that the class had then.
+    // For each device class, by its id: the names at the path's source, by the names of the directories here.
     std::map<std::uint32_t, std::map<std::string, std::string>> places{};
 
     bool isOfThisServer() const;
@@ -86,14 +86,15 @@ using PathPointer = std::shared_ptr<const NaPath>;
 [[nodiscard]] NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path); // naNoPath
 // The device, or the external manager's program. naNoPath, naPathOffline, naNoDevice
 [[nodiscard]] NaRc naGetPathDeviceName(const PathTo& to, std::string& device, const PathFrom& from = {});
-// From anywhere. An empty list is a good answer.
+// All paths to the destination, or from the source. An empty list is no failure.
 [[nodiscard]] NaRc naListPathsTo(const PathTo& to, std::vector<PathPointer>& paths);
 [[nodiscard]] NaRc naListPathsFrom(const PathFrom& from, std::vector<PathPointer>& paths);
 // Whether the source reaches any drive of the library by a path that is online.
 [[nodiscard]] NaRc naTestAnyDrivePath(const std::string& library, const PathFrom& from, bool& exists);
 
-// Nobody else changes paths or data movers until the transaction ends. For whoever deletes what has none: first this,
-// then the question, and whoever defines a path asks in the same order whether its destination is there. naLockConflict
+// Keeps others from changing paths and data movers until the transaction ends. A caller that deletes a drive or library
+// without paths locks first, and then looks for paths. The definition of a path locks first, too, and then looks for
+// its destination. naLockConflict
 [[nodiscard]] NaRc naLockCatalogue(tmTxnDesc* txn);
 
 // Each takes the transaction of its caller, or without one makes its own. Others see what changes when it has
@@ -104,12 +105,12 @@ using PathPointer = std::shared_ptr<const NaPath>;
 [[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
                                       const std::string& device);
 
-// The same for a library client that tells by which device it reaches a drive now, or by an empty one that it does not
-// any more. Only a path that exists is changed.
+// The same for a library client, which tells the device by which it reaches a drive now. An empty one: it does not
+// reach the drive any more. Only a path that exists is changed.
 [[nodiscard]] NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination, const PathTo& to,
                                           const std::string& device);
 
-class PathUse // while somebody has it, commands cannot change the path, and nobody else uses it
+class PathUse // exclusive use of a path, which commands cannot change meanwhile
 {
 public:
     PathUse() = default;

@@ -1,5 +1,5 @@
-// What does not exist any more has no path, and a data mover needs all of its values. Nothing of either can be made
-// again, so that they go.
+// Deletes paths whose source or destination does not exist, and data movers that lack a value: neither can be
+// corrected.
 #include "nas/naaudit.h"
 
 #include "db/audittables.h"

@@ -1,5 +1,5 @@
-// The catalogue of paths and data movers, for the commands that change and show it. Whoever changes something locks the
-// whole catalogue until his transaction ends, so that its entries fit together; there are few of them.
+// The catalogue of paths and data movers, for the commands that change and show it. Each change locks the whole
+// catalogue until its transaction ends, so that the entries fit together; there are few of them.
 //
 //     NaPath path;
 //     if (NaRc rc = naLockPath(txn, to, from, path)) return rc;
@@ -25,21 +25,21 @@ void naServeLibraries();                       // from now on they reach their d
 [[nodiscard]] int naLoadPaths(tmTxnDesc* txn); // TbRc
 [[nodiscard]] int naLoadMovers(tmTxnDesc* txn);
 
-// naNoPath, naNoMover; also for what memory does not show yet.
+// Lock the catalogue and read the row, even if memory does not show it yet. naNoPath, naNoMover
 [[nodiscard]] NaRc naLockPath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& path);
 [[nodiscard]] NaRc naLockMover(tmTxnDesc* txn, const std::string& name, DataMover& mover);
 
-// New ones, with all that the caller has set; the others are added. naPathExists, naNoSource; naMoverExists, naNoNode,
-// naNoNasNode
+// Enter a new row, with all that the caller has set; the other fields are filled in. naPathExists, naNoSource;
+// naMoverExists, naNoNode, naNoNasNode
 [[nodiscard]] NaRc naDefinePath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to,
                                 const PathFrom& from, NaPath& path);
 [[nodiscard]] NaRc naDefineDataMover(tmTxnDesc* txn, const std::string& administrator, DataMover mover);
-// What was locked before, changed.
+// Replace or delete a row that naLockPath or naLockMover has read.
 [[nodiscard]] NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, NaPath path);
 [[nodiscard]] NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, DataMover mover);
 [[nodiscard]] NaRc naDeletePath(tmTxnDesc* txn, const NaPath& path);
 [[nodiscard]] NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover); // naPathExists
-// With a node its data mover gets another name, or without one ends; its paths, too.
+// Renames the data mover of a node and its paths with the node. An empty new name deletes them.
 [[nodiscard]] NaRc naFollowNode(tmTxnDesc* txn, const std::string& name, const std::string& newName);
 [[nodiscard]] NaRc naPutPassword(DataMover& mover, const std::string& password);
 

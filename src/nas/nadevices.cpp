@@ -101,7 +101,8 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
     return mmsRcOf(rc);
 }
 
-// Whoever asks in a transaction deletes what has no path: none may come until he has.
+// With a transaction the catalogue stays locked until its end: the caller deletes something that has no path, and none
+// may be defined meanwhile.
 static MmsRc exists(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
 {
     std::vector<PathPointer> paths;

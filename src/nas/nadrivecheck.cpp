@@ -1,5 +1,5 @@
 // Devices get other names when a storage network changes. What answers under the name of a drive's path can be another
-// drive then, with somebody else's volume in it.
+// drive then, with a volume in it that belongs to others.
 #include <algorithm>
 #include <cerrno>
 
@@ -23,7 +23,7 @@ void naTakePathOffline(const PathTo& to)
         outMountMsgf(MMS_PATH_TAKEN_OFFLINE, server);
 }
 
-// The device that has been found answers there, and has the serial number.
+// Gives the path the device that was found, if that answers and has the serial number.
 static NaRc follow(const PathTo& to, const std::string& serial, const std::string& found, std::string& device)
 {
     const std::string& name = to.drive.empty() ? to.library : to.drive;
@@ -59,7 +59,7 @@ static bool isReplacement(const Drive& drive, const std::string& device, const D
            PvrCheckNewDevicePath(*drive.serial, scsiTape, device, elsewhere);
 }
 
-// Whoever asks has the drive, so that nobody else changes it.
+// The caller has the drive, so that no command changes it.
 static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
 {
     tmTxn txn(HERE);
@@ -71,7 +71,7 @@ static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
     return rc || txn.end() ? naInternal : naOk;
 }
 
-static bool isElsewhere(int error) // or whatever uses its name keeps everybody out
+static bool isElsewhere(int error) // or another device has the name, and cannot be opened
 {
     return error == ENOENT || error == ENXIO || error == ENODEV || error == EBUSY || error == EIO;
 }
@@ -85,13 +85,13 @@ NaRc MmsCheckTapeId(const PathTo& to, std::string& device)
     if (serial.empty() || view.drive->deviceType == static_cast<std::uint32_t>(DeviceType::removableFile)) return naOk;
     const int error = scsiIdentify(device, identity, platformOptions.sanDiscovery != sanOff);
     if (!error && identity.serial == serial) return naOk;
-    if (error && (!isElsewhere(error) || platformOptions.sanDiscovery == sanOff)) return naOk; // its user will tell
+    if (error && (!isElsewhere(error) || platformOptions.sanDiscovery == sanOff)) return naOk; // shows when it is used
     if (!error && isReplacement(*view.drive, device, identity)) return acceptReplacement(to, identity.serial);
     if (!error) outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, to.library, to.drive, identity.serial);
     return DiscoverNewPath(to, serial, device);
 }
 
-// What is wrong with a changer that stays where it was, or is nowhere, its user finds out himself.
+// Other faults of the changer are not reported here: they show when it is used.
 void CheckAutoId(const PathTo& to, std::string& device)
 {
     DeviceIdentity identity;

@@ -69,7 +69,7 @@ int naLoadMovers(tmTxnDesc* txn)
     tbFollow(dataMovers.name,
              [](tmTxnDesc* in, tbColumns key, int) { admRefreshAtCommit(in, refresh, key[0].text()); });
     moverDirectory.clear();
-    std::vector<DataMover> old; // whose passwords nobody has enciphered yet
+    std::vector<DataMover> old; // whose passwords are not enciphered yet
     int rc;
     for (const DataMover& row : dataMovers.scan(txn, rc)) {
         if (!row.clearPassword.empty()) old.push_back(row);

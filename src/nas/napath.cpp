@@ -44,7 +44,7 @@ static void setDestination(NaPath& path, const PathTo& to)
     path.destination = to.drive.empty() ? to.library : to.library + ":" + to.drive;
 }
 
-// In the order of the table's key. No name has a line end.
+// Makes the path's name, in the order of the table's key. No part of it has a line end.
 static void setName(NaPath& path)
 {
     const auto digit = [](auto type) { return static_cast<char>('0' + static_cast<int>(type)); };
@@ -84,7 +84,7 @@ PathTo NaPath::to() const
 
 // ---- Memory --------------------------------------------------------------------------------------------------------
 
-// What the row does not hold itself.
+// Fills in what the row does not hold itself.
 static int complete(tmTxnDesc* txn, NaPath& path) // TbRc
 {
     setName(path);
@@ -358,7 +358,7 @@ bool naIsPathInUse(const NaPath& path)
 
 // ---- The device configuration --------------------------------------------------------------------------------------
 
-// Of what is offline or belongs to a data mover, nothing is needed without a database.
+// Paths that are offline or belong to a data mover are left out: they are not needed without a database.
 std::string naConfigLines()
 {
     std::string lines;

@@ -26,7 +26,7 @@ struct RpcCall {
     XdrWriter results{};
 };
 
-enum RpcResult { rpcDone, rpcNoProcedure, rpcBadArguments, rpcDenied }; // denied: who calls does not say who he is
+enum RpcResult { rpcDone, rpcNoProcedure, rpcBadArguments, rpcDenied }; // denied: the caller has not said who it is
 
 struct RpcProgram {
     const char* name;

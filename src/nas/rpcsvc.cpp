@@ -77,8 +77,8 @@ static std::vector<std::byte> dispatch(const RpcProgram& program, RpcCall& call)
     }
 }
 
-// The whole reply; empty: the call makes no sense, and gets none. What a call says of its user is the word of the
-// client's machine only when it comes from a port that no user can have.
+// The whole reply; empty: the call makes no sense, and gets none. Calls from ports that users of the client's machine
+// can have are denied: what they say of their user cannot be believed.
 static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, const std::string& client, int port,
                                      std::uint32_t mostData, std::span<const std::byte> bytes)
 {
@@ -240,7 +240,7 @@ void RpcService::serveDatagrams()
     }
 }
 
-// Without a handle for the next one it waits, as all ports do, until others have ended.
+// When there is no file handle for the next connection, this waits until others have ended, as all ports do.
 void RpcService::acceptConnections()
 {
     static constexpr std::uint32_t restMilliseconds = 1000;
@@ -297,7 +297,7 @@ static void awaitCall(const Socket& from, RpcKept& kept)
     if (clockMonotonicNs() - kept.usedAtNs >= patienceMs * std::uint64_t{1'000'000}) kept.what.reset();
 }
 
-// Each has a few times its longest reply in memory while it is served.
+// Serves a connection, which needs a few times its longest reply of memory meanwhile.
 void RpcService::serveConnection(Connection& connection)
 {
     constexpr std::uint32_t mostData = 65536;

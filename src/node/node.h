@@ -4,7 +4,8 @@
 //     static int SmDoBackQry(NodeSession& node, const Verb& verb) { ... }
 //     static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, SmDoBackQry}};
 //
-// Whatever a verb names, the handler checks whose it is before it reads, sends or changes anything.
+// Each handler itself checks that its session may use the objects which a verb names, before it reads, sends or changes
+// anything.
 #pragma once
 
 #include <cstdint>
@@ -27,14 +28,14 @@
 struct NodeProxy; // see smproxynode.h
 struct SignOn;
 
-// What a handler answers; fixed: the client is told why its transaction was undone. The first one that is not 0 counts,
-// and no further handler of the transaction runs.
+// What a handler answers. Fixed: the client gets it as the reason why its transaction was undone. After the first
+// reason that is not 0 no further handler of the transaction runs.
 enum NodeReason : int {
-    nodeSessionLost = -1, // it ends at once
+    nodeSessionLost = -1, // the session ends at once
     nodeOk = 0,
     nodeInternal = 1,
     nodeNotFound = 2,
-    nodeByClient = 3, // as it wanted
+    nodeByClient = 3, // the client itself has ended or declined it
     nodeNoActive = 4, // no active version of the name
     nodeNoData = 5,
     nodeClientTooOld = 5,
@@ -44,15 +45,15 @@ enum NodeReason : int {
     nodeNoSpace = 11,
     nodeUnavailable = 12,
     nodeDataUnavailable = 14,
-    nodeWriteFailed = 15, // also: somebody else holds what it needs
+    nodeWriteFailed = 15, // also: a lock that it needs is held
     nodeNoLogSpace = 16,
     nodeNoDbSpace = 17,
     nodeNoMemory = 18, // also: no policy; the session ends after its answer
     nodeNoFs = 20,
-    nodeNoSetNode = 23,     // of the name that a backup set should have
+    nodeNoSetNode = 23,     // the node of the wanted backup set does not exist
     nodeNoDestination = 24, // policy has no class, no copy group or no pool for it
-    nodeMayNotDelete = 27,  // what its user wants to be deleted
-    nodeNoContents = 27,    // a table of them that is loaded
+    nodeMayNotDelete = 27,  // the session may not delete it, or not work with that node
+    nodeNoContents = 27,    // no such table of contents is loaded
     nodeRuleExists = 28,
     nodeNotWritable = 29,
     nodeExists = 31,
@@ -65,29 +66,29 @@ enum NodeReason : int {
     nodeInvalidVerb = 39, // its fields make no sense together
     nodeNoNode = 39,      // of the name that the client gave
     nodeReadFailed = 40,
-    nodeMountLimit = 41, // its sessions use as many mount points as they may
-    nodeNoSet = 42,      // of backups
+    nodeMountLimit = 41, // the node's sessions use as many mount points as they may
+    nodeNoSet = 42,      // no such backup set
     nodeNoBase = 44,
     nodeNoMerge = 45,
-    nodeFsDiffers = 46, // in the form of its names
+    nodeFsDiffers = 46, // only one of the old and the new name is in Unicode
     nodeBadRequest = 47,
-    nodeNoKeys = 49, // the client knows none
+    nodeNoKeys = 49, // the object needs an encryption key, and the client takes none
     nodeFsLocked = 233,
     nodeCrcFailed = 236,
     nodeBadGroup = 237,
-    nodeNoCopy = 241, // in a copy pool that must have one
+    nodeNoCopy = 241, // the copy that a copy pool must get has failed
     nodePathNotAllowed = 245,
     nodeArchivesProtected = 247,
     nodeRetained = 248,
     nodeTooMany = 249,
     nodeHeldAlready = 250,
-    nodeOldKeys = 251, // it knows them, but not in such restores
+    nodeOldKeys = 251, // the client takes encryption keys, but not in such restores
 };
 
 struct ObjectGroup { // of objects that are kept and restored together; open within one transaction
     bool isOpen = false, isComplete = false, isReported = false;
     std::uint64_t leader = 0;
-    bool leaderIsNew = false; // its id is given to the next object
+    bool leaderIsNew = false; // the next object that is stored gets the leader's id
     ImGroup type = ImGroup::peer;
     std::uint32_t fs = 0; // 0: not known yet
 };
@@ -97,7 +98,7 @@ enum class NodeState : std::uint8_t { idle, begun, updates, filespaces, answered
 struct NodeSession {
     NodeSession(SESSDESC& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}
 
-    SESSDESC& sess; // sess.nodeId: whose objects it works with; sess.owner: as which of its users, empty: all
+    SESSDESC& sess; // sess.nodeId: the node whose objects it works with; sess.owner: the node's user, empty: all
     SignOn& signOn;
     std::unique_ptr<BfSession> storage; // while the session stores or reads
     PolicyPointer policy;               // of the node's domain; there is one in every handler
@@ -108,38 +109,38 @@ struct NodeSession {
     std::unique_ptr<tmTxn> txn;
     std::unique_ptr<ImChanges> changes;  // made when it commits
     std::vector<ImFsDeletion> deletions; // begun when it has committed
-    Date date{};                         // when it began: that of its objects
-    std::string fsName{};                // of the filespace that it has asked for last; empty: for none
+    Date date{};                         // when the transaction began: the insert date of its objects
+    std::string fsName{};                // the filespace that was last found by its name; empty: none
     std::uint32_t fs = 0;                // its id
     std::uint32_t counted = 0;           // verbs that change something
     std::size_t groupedBytes = 0;        // of those that are not counted
     bool hasDelta = false;               // among what it stores
     std::string pool{};                  // into which it has stored last
     ObjectGroup group{};
-    class NodeAnswers* answers = nullptr; // that gathers what is sent while a query reads
-    bool awaitsData = false;              // of the object whose insert is being handled; nobody has taken any yet
+    class NodeAnswers* answers = nullptr; // not null: gathers answers while a query holds its lock
+    bool awaitsData = false;              // the data of the object being inserted is still to be received
     bool isToldOfCrc = false;
-    bool isOnlyToldOfMounts = false; // its user waits for all of them
+    bool isOnlyToldOfMounts = false; // the client's user waits for every volume, and is not asked
 
-    std::optional<bool> protectsArchives{};          // as the session found it
-    std::shared_ptr<struct NodeFilerWork> filerWork; // a backup or a restore of a file server, while it describes that
+    std::optional<bool> protectsArchives{};          // archive retention protection, as the session found it
+    std::shared_ptr<struct NodeFilerWork> filerWork; // what a file server is to do, while the client describes it
     std::shared_ptr<NodeProxy> proxy;                // while it works for another node
-    std::set<std::uint32_t> begunFs{};               // of a client that does not say when a backup of one begins
-    std::uint32_t examined = 0;                      // objects that the client has reported, but not yet for which work
-    std::uint32_t* failed = nullptr; // where those count that fail, in the work that it has reported last
+    std::set<std::uint32_t> begunFs{};               // filespaces whose backup has begun, if clients do not say so
+    std::uint32_t examined = 0;                      // objects that the client has examined, until it names the work
+    std::uint32_t* failed = nullptr;                 // counter of failed objects, in the work that was reported last
 };
 
 enum class NodeRule : std::uint8_t {
     always,
     idle,      // between transactions
     query,     // alone in its transaction, which ends with the answer
-    restore,   // between transactions: the server begins them, and the client learns the result at the end of all
+    restore,   // between transactions: the server begins them, and sends the result at the end of all
     update,    // as many as the client may send in one transaction
-    filespace, // the same, but not together with the others
-    uncounted, // as an update, but as many as memory is left for
+    filespace, // as an update, but not in one transaction with other updates
+    uncounted, // as an update, but limited only by memory
     insert,    // as an update; an object's data follows, which the handler takes or which is dropped after it
 };
-// With a verb's code: how it is served while the client describes what a file server is to do, if that differs.
+// Added to a verb's code: the handler serves this verb while the client describes the work of a file server.
 inline constexpr std::uint32_t nodeOfFilers = 1u << 31;
 using NodeHandler = int (*)(NodeSession& node, const Verb& verb); // NodeReason
 
@@ -147,51 +148,52 @@ struct NodeVerb {
     std::uint32_t code;
     NodeRule rule;
     NodeHandler handler;
-    VerbCode answer{}; // the verb that ends what the server says to it, where the rule does not tell
+    VerbCode answer{}; // the last verb of the server's answer, where the rule does not tell it
 };
-class NodeVerbs // enters the handlers of a file; they live as long as the process
+class NodeVerbs // registers the handlers of a source file
 {
 public:
     NodeVerbs(std::initializer_list<NodeVerb> verbs);
 };
-const NodeVerb* nodeFindVerb(std::uint32_t code); // for those who pass the verbs on; null: no node's session has it
+const NodeVerb* nodeFindVerb(std::uint32_t code); // for storage agents, which pass verbs on; null: no handler
 void SmNodeSession(SESSDESC& sess, SignOn& signOn);
-[[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // one that the client could have sent instead
+[[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // for a verb made from an older client's verb
 
 // ---- What handlers share -------------------------------------------------------------------------------------------
 
-// Tells people what came of a request of this session; the message names its session, node and platform.
+// Issues a message about a request of this session, with the session's number, node and platform.
 void nodeTell(const NodeSession& node, Message<Int, Text, Text> message);
 
-// The id of one of the node's filespaces. nodeNoFs, which is told; nodeFsLocked.
+// The id of one of the node's filespaces. nodeNoFs: there is none, after a message; nodeFsLocked.
 [[nodiscard]] int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs);
 
-struct NodeAnswer { // what an answer of another component is for a client
+struct NodeAnswer { // the reason and the message for another component's result
     int rc;
     int reason;
-    Message<Int, Text, Text> message = {}; // that people get; none: nothing is wrong for them
+    Message<Int, Text, Text> message = {}; // empty: the log gets no message
 };
-// One that does not stand there is an internal error, with the other message.
+// Looks up the result `rc`, and issues its message. A result that is not listed gives nodeInternal, after the message
+// `otherwise`.
 [[nodiscard]] int nodeReasonIn(const NodeSession& node, std::span<const NodeAnswer> answers, int rc,
                                Message<Int, Text, Text> otherwise);
-// What an answer of the inventory is for a client, with the messages that people get.
+// The reason for a result of the inventory, after its message.
 [[nodiscard]] int nodeReasonOf(const NodeSession& node, ImRc rc);
 [[nodiscard]] int nodeReasonOf(const NodeSession& node, AdmAnswer answer); // the same for the services for nodes
 
-// The same for the storage; the pool is the one that policy names.
+// The same for a result of the storage. `pool`: the pool that policy names.
 [[nodiscard]] int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool);
 
 [[nodiscard]] int nodeSend(NodeSession& node, VerbBuilder& verb);  // nodeOk or nodeSessionLost
-[[nodiscard]] int nodeRefuse(NodeSession& node, const Verb& verb); // it came at the wrong time: the session ends
+[[nodiscard]] int nodeRefuse(NodeSession& node, const Verb& verb); // ends the session: the verb came at the wrong time
 
-// Whoever works as one user of the node changes nothing of the others, and gives them nothing. nodeNotAuthorized.
+// nodeNotAuthorized: the session works as one user of the node, and `owner` is another user.
 [[nodiscard]] int nodeCheckUser(const NodeSession& node, std::string_view owner);
-[[nodiscard]] int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object); // of the backups of that name
-// Before a backup is replaced, or made inactive as its file is gone. nodeRestoreRuns: a restore of the node still has
-// to bring it, and the file may only not be back yet.
+[[nodiscard]] int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object); // the same for stored backups
+// To be called before a backup is replaced or made inactive. nodeRestoreRuns: a restore of the node still has to send
+// this backup.
 [[nodiscard]] int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object);
 
-int SmDoEventLog(NodeSession& node, const Verb& verb); // also while the session waits for something else
+int SmDoEventLog(NodeSession& node, const Verb& verb); // also called while a restore waits for its client
 
 // A block of a verb, as the inventory keeps it.
 inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return verb[VerbText{block.offset}]; }
@@ -200,13 +202,13 @@ inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return v
 
 enum class NodePath { write, read };
 enum class NodeWay : std::uint8_t { any = 0, lan = 1, lanFree = 2 }; // fixed: stored
-NodeWay nodeWayOf(const NodeSession& node, NodePath path);           // to which the node is held
-// Whether the node's data may travel through this server; a refusal is told.
+NodeWay nodeWayOf(const NodeSession& node, NodePath path);           // the path that the node must use for its data
+// Whether the node's data may pass through this server; if not, a message tells it.
 bool SmIsPathAllowed(const NodeSession& node, NodePath path);
 
 BfSession& nodeStorage(NodeSession& node);                                        // made when it is needed first
-inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // as verbs have it
-inline constexpr std::uint8_t nodeAsksForMounts = 1;                              // the same, of restores
+inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // the field mountWait of verbs
+inline constexpr std::uint8_t nodeAsksForMounts = 1;                              // of restores: asks the client
 // Stores the object that the client sends now, behind its header.
 [[nodiscard]] int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header);
 
@@ -214,10 +216,11 @@ struct NodeRetrieve {
     std::uint64_t id = 0;
     BfRange range{};
     bool isPartial = false;
-    std::uint8_t mountWait = 0; // as verbs have it
+    std::uint8_t mountWait = 0; // see nodeWaitsForMounts
     bool sendsHeader = false;   // the client gets the stored header, too
 };
-// Sends an object's data, but nothing around it. Who asks has been checked.
+// Sends an object's data, without the verbs around it. The caller has checked that the client may have the object.
 [[nodiscard]] int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);
-// With the option REPORTRETRIEVE. `shown`: where the object is known, if that is not the node's transaction.
+// Issues a message about an object that the client got, with the option REPORTRETRIEVE. `shown`: the transaction that
+// sees the object, if that is not the node's.
 void SmReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown = nullptr);

@@ -1,5 +1,5 @@
-// Access rules: with these the owners of a node's objects let others read them. Who works as one user of the node has
-// his own rules; the node itself has them all.
+// Access rules, by which the owners of a node's objects let other nodes read them. A session that works as one user of
+// the node has only that user's rules, a session of the node itself has all of them.
 #include "inventory/imaccess.h"
 
 #include "kernel/strings.h"
@@ -9,11 +9,11 @@ static constexpr std::uint8_t archiveRule = 10, backupRule = 11; // fixed: sent
 
 namespace
 {
-struct RuleFields { // that all these verbs have, in different places
+struct RuleFields { // the fields of an access rule, at different places in these verbs
     VerbNumber<std::uint32_t> fs;
     VerbNumber<std::uint8_t> type;
     VerbText node, owner, high, low;
-    VerbNumber<std::uint32_t> number{}; // of one that is there
+    VerbNumber<std::uint32_t> number{}; // of a stored rule
 };
 } // namespace
 
@@ -22,13 +22,13 @@ static ImCopy copyOf(std::uint8_t type)
     return type == archiveRule ? ImCopy::archive : type == backupRule ? ImCopy::backup : ImCopy::any;
 }
 
-// ---- New ones and their end ----------------------------------------------------------------------------------------
+// ---- Defining and deleting -----------------------------------------------------------------------------------------
 
 static int addRule(NodeSession& node, AccessRule rule)
 {
     rule.node = node.sess.nodeId;
     rule.owner = node.sess.owner;
-    rule.accessNode = strUpper(rule.accessNode); // as all nodes are called
+    rule.accessNode = strUpper(rule.accessNode); // names of nodes are in upper case
     const ImRc rc = imAddAuthRule(*node.txn, rule);
     if (rc == imRuleExists) return nodeRuleExists;
     return rc ? nodeReasonOf(node, rc) : nodeOk;
@@ -75,7 +75,7 @@ static int SmDoAuthDel(NodeSession& node, const Verb& verb)
     for (const AccessRule& rule : rules) {
         if (rule.number != verb[vb::AuthDel::ruleId]) continue;
         const ImRc rc = imDeleteAuthRule(*node.txn, rule.node, rule.owner, rule.number);
-        if (rc == imNotAuthorized) break; // it has just gone
+        if (rc == imNotAuthorized) break; // deleted meanwhile
         return rc ? nodeReasonOf(node, rc) : nodeOk;
     }
     return nodeNotFound;

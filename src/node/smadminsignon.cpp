@@ -1,5 +1,5 @@
-// A client takes the name of an administrator within its session, to do what only he may do with its node. Until he has
-// proved who he is, the session keeps the name that it had.
+// A client signs on as an administrator within its session, to use the administrator's rights over its node. Until the
+// administrator is authenticated, the session keeps the name that it had.
 #include "command/admadmin.h"
 #include "command/admproxy.h"
 #include "command/admsettings.h"
@@ -46,16 +46,16 @@ private:
     AdminOpen admin;
     std::uint16_t authority = 0;
     SignOnCode found = signOnAccepted;
-    bool hasUser = true;   // false: the client shows once more who its node is
-    std::string ownerName; // the node over which he needs rights; its own password proves as much as his
+    bool hasUser = true;   // false: only the node's own password can be proved
+    std::string ownerName; // the node over which the administrator needs rights
     NodeOpen owner;
     SignOnResults results{authWrong, authWrong};
 };
 } // namespace
 
-// ---- Who it is -----------------------------------------------------------------------------------------------------
+// ---- The administrator ---------------------------------------------------------------------------------------------
 
-// While the session works for another node, the rights over one that may do so are enough.
+// While the session works for another node, rights over an agent node of that node are enough.
 SignOnCode AdminSignOn::findAuthority()
 {
     ownerName = !node.proxy ? sess.id : admGetNodeId(name) ? name : sess.signedOnAs;
@@ -70,21 +70,21 @@ SignOnCode AdminSignOn::findAuthority()
 
 SignOnCode AdminSignOn::lookUp()
 {
-    if (name == serverConsole) return signOnUnknown; // that is the person at the server
+    if (name == serverConsole) return signOnUnknown; // reserved for the server's own console
     const SignOnCode right = findAuthority();
     const AdmAnswer answer = admOpenAdmin(name, admin);
     if (!answer) admCloseAdmin(name);
     const Refusal refusal = answer ? smRefusalFor(answer) : Refusal{SESS_REFU_EXPPASSW_ADMIN, signOnExpired};
     const bool isExpired = !answer && admin.passwordExpired && admin.managedBy.empty();
     if (!answer && !isExpired) {
-        if (admin.passwordExpired) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, admin.managedBy); // he cannot change it
+        if (admin.passwordExpired) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, admin.managedBy); // not changed here
         return right;
     }
     if (!isOwnName()) outMsgf(refusal.message, static_cast<int>(sess.sessNum), name, sess.platform);
     return refusal.code;
 }
 
-// A token was made from his password, and is worth as much for a while.
+// A token is made from the administrator's password, and stands for it until it is too old.
 SignOnCode AdminSignOn::checkToken(std::span<const std::byte> enciphered)
 {
     std::vector<std::byte> clear(enciphered.begin(), enciphered.end());
@@ -116,7 +116,7 @@ int AdminSignOn::authenticateBoth()
     return SmDualAuthenticate(sess, {ownerName, owner.password}, user, results, true);
 }
 
-// Also where the connection itself has proved who the node is: that says nothing about an administrator.
+// Demands the proof also on a connection that has authenticated the node: that proves no administrator.
 int AdminSignOn::authenticate()
 {
     const bool before = std::exchange(sess.authRequired, true);
@@ -147,7 +147,7 @@ int AdminSignOn::refuse()
     return lost ? lost : nodeBadPassword;
 }
 
-// Who knows only the node's password gets none of the administrator's rights.
+// With the node's password alone the session gets none of the administrator's rights.
 int AdminSignOn::accept()
 {
     if (results.user == authOk) {

@@ -1,5 +1,5 @@
-// Clients that reach this server through a storage agent. The agent hands on what they say, and writes and reads their
-// data itself where server and agent reach the same volumes. Then each object begins with the server's decision.
+// Clients that reach this server through a storage agent. The agent passes their verbs on, and itself writes and reads
+// their data on volumes that it shares with the server. For each object the server decides who writes it.
 #pragma once
 
 #include <memory>
@@ -9,12 +9,14 @@
 class BfAgent;
 
 enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; // fixed: sent
-// Of an object that the agent does not write; the reason is for one that nobody writes. 0, or -1: the session is over.
+// Tells the agent that it does not write an object. `reason`: why the server does not store it either. 0, or -1: the
+// session is over.
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
-bool smAwaitsAgentOp(const Verb& insert); // of an object without data the agent expects no decision
+bool smAwaitsAgentOp(const Verb& insert); // whether the agent waits for the decision: not for an object without data
 
-// An agent that got to none of its volumes gets none for some minutes, or until it has ended.
+// For five minutes a storage agent gets no volumes after it could open none. Ends this time early, when the agent's
+// last session has ended.
 void smEndAgentRest(const std::string& agent);
 
-std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess); // as long as the session
-[[nodiscard]] int smAnswerPing(SESSDESC& sess);       // the agent's; 0, or -1: the session is over
+std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess); // valid as long as the session
+[[nodiscard]] int smAnswerPing(SESSDESC& sess);       // the agent's ping; 0, or -1: the session is over

@@ -8,8 +8,9 @@
 #include "session/verbs/verbs.h"
 #include "storage/sequential/asshared.h"
 
-// False: it does not reach the volume, or the server has sent a small object before the agent is asked. Of a tape not
-// even the smallest one: it would have to come into another drive.
+// Whether the agent can send the data from this volume, and the volume's name there. False: it has no path to the
+// volume, or the object is so small that the server is faster. On tape no object is too small, since the server would
+// need the volume in another drive.
 static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
 {
     constexpr std::uint64_t worthTheQuestion = 32 * 1024;
@@ -46,7 +47,7 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
         const Verb verb = SmRecvVerb(sess);
         if (!verb) return bfSinkFailed;
         admResUpdateSess(sess.sessNum, sess.id);
-        if (verb.code() == VB_LFPing) { // it is still at it
+        if (verb.code() == VB_LFPing) { // the agent is still working
             if (smAnswerPing(sess) != 0) return bfSinkFailed;
             continue;
         }
@@ -62,8 +63,8 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
     }
 }
 
-// What the agent cannot read, this server may: whoever uses the volume may be here, and whether a volume is damaged or
-// only looks so from there, it finds out itself.
+// None also when the agent could not read a volume: this server then tries it, and finds out whether the volume is
+// damaged.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;

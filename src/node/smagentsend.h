@@ -1,5 +1,5 @@
-// A client whose session a storage agent runs gets data from volumes that the agent reaches by itself: the agent sends
-// it, in its place between this server's verbs.
+// Retrieving through a storage agent: from volumes that the agent reaches, it sends the data to the client itself, in
+// its place between this server's verbs.
 #pragma once
 
 #include <optional>
@@ -15,5 +15,5 @@ struct AgentSend {
     std::uint32_t confirmAt = 0;  // see ObjectSend
     bool isOnlyWay = false;       // this server must not send it, however small it is
 };
-// Counts the bytes that the client got. None: this server has to send them.
+// Adds the bytes that the client got to `sent`. None: this server has to send the data.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

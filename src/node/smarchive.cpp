@@ -1,5 +1,5 @@
-// Clients look for their archives, and change them. Other servers keep their volumes here as archives; of these they
-// want to know the size, and they mark what they will delete later.
+// Queries and changes of archives. Another server keeps its volumes here as archives: it asks for their sizes, and
+// marks those that it will delete later.
 #include <algorithm>
 
 #include "bitfile/bfquery.h"
@@ -20,7 +20,7 @@ enum VolumeInfo : std::size_t { volumeSize = 1, volumeIsDamaged = 9, volumeIsMar
 
 static bool isMarked(std::string_view info) { return info.size() > volumeIsMarked && info[volumeIsMarked] == 1; }
 
-// As much as the other server can read of it. One without data has nothing stored.
+// Enters the size and the state of the volume, as far as the information has fields for them.
 static ImRc describeVolume(tmTxnDesc* txn, std::uint64_t id, std::string& info)
 {
     StoredObject object;
@@ -58,7 +58,7 @@ static std::vector<ImObject> typesOf(std::uint8_t wire)
     }
 }
 
-static constexpr std::uint8_t withMarkedVolumes = 4; // a type that stands for files, too
+static constexpr std::uint8_t withMarkedVolumes = 4; // an object type in queries: files, also those that are marked
 
 static ImArchiveWanted readQuestion(const Verb& verb, std::uint32_t node)
 {
@@ -83,7 +83,7 @@ static ImArchiveWanted readQuestion(const Verb& verb, std::uint32_t node)
 
 namespace
 {
-struct AnswerFields { // that both forms have
+struct AnswerFields { // the fields of both forms of the answer
     VerbCode code;
     VerbNumber<std::uint32_t> fs, copyGroup, managementClass;
     VerbNumber<std::uint64_t> id;

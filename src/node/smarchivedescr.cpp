@@ -1,5 +1,5 @@
-// Under which descriptions a node has archives or object sets. The archives are sorted by them when a client asks first
-// and does not mind that it takes a while.
+// Queries of the descriptions under which a node has archives or backup sets. They need the node's archives sorted by
+// description; the first query has that done, if its client agrees to wait.
 #include "inventory/imconversion.h"
 #include "inventory/imdescription.h"
 #include "inventory/imdescriptionquery.h"
@@ -32,7 +32,7 @@ template <typename Answer> static int answerAll(NodeSession& node, const ImDescr
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// Only the node itself can have this done.
+// Only a session of the node itself can have its archives sorted.
 static int sortArchives(NodeSession& node, const AskedNode& asked, bool& areSorted)
 {
     if (const ImRc rc = imIsArchConverted(*node.txn, asked.id, areSorted)) return nodeEndQuery(node, rc, false);
@@ -81,7 +81,7 @@ static std::vector<ImObject> setsOf(std::uint8_t type)
     static constexpr std::uint8_t allSets = 23;
     if (type == allSets) return {ImObject::objectSet, ImObject::objectSetDifference};
     const auto one = static_cast<ImObject>(type);
-    return imIsObjectSet(one) ? std::vector{one} : std::vector<ImObject>{}; // none: archives
+    return imIsObjectSet(one) ? std::vector{one} : std::vector<ImObject>{}; // none: the client asks for archives
 }
 
 static int SmDoObjectDescQry(NodeSession& node, const Verb& verb)

@@ -1,5 +1,5 @@
-// Verbs that name a node: mostly the session's own. Another one is there for this session as far as access rules of its
-// owners let it read something.
+// The node that a verb names: mostly the session's own. Another node is found only if access rules let this session
+// read some of its objects.
 #pragma once
 
 #include <string_view>
@@ -10,10 +10,10 @@
 struct AskedNode {
     std::uint32_t id = 0;
     bool isOwn = true;
-    std::vector<AccessRule> rules{}; // of another one, for this session
+    std::vector<AccessRule> rules{}; // by which another node lets this session read objects
     bool shows(std::uint32_t fs) const;
 };
-// Without a name it is the session's own. nodeNotFound: it lets the session read nothing. Without such a node clients
-// expect that, too, or another reason from some verbs.
+// Finds the node by its name; without a name it is the session's own. nodeNotFound: the node lets the session read
+// nothing. `withoutNode`: the reason that the client expects when no such node exists.
 [[nodiscard]] int nodeFindAsked(const NodeSession& node, std::string_view name, AskedNode& asked,
                                 NodeReason withoutNode = nodeNotFound);

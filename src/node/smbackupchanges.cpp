@@ -40,12 +40,12 @@ static int change(NodeSession& node, ImChange change)
     return nodeOk;
 }
 
-// ---- Whose they are ------------------------------------------------------------------------------------------------
+// ---- Owners --------------------------------------------------------------------------------------------------------
 
-// Of the versions of a name the newest one tells that. The inventory asks the same before it gives them another name.
+// The owner of a name is the owner of its newest version. The inventory checks renames by the same rule.
 static int checkVersions(const NodeSession& node, const ImObjectDesc& object, ImObject type, const StoredNames& names)
 {
-    std::string newest = node.sess.owner; // without any version: they come with this transaction, or there are none
+    std::string newest = node.sess.owner; // stays so when there is no stored version
     for (const ImState state : {ImState::inactive, ImState::active}) {
         int rc;
         for (const BackupObject& row :
@@ -79,7 +79,7 @@ static int changeOwn(NodeSession& node, const ImObjectDesc& object, ImChange wan
     return reason ? reason : change(node, std::move(wanted));
 }
 
-// ---- Its end and its class -----------------------------------------------------------------------------------------
+// ---- Deactivating and rebinding ------------------------------------------------------------------------------------
 
 static int SmDoBackDel(NodeSession& node, const Verb& verb)
 {
@@ -94,7 +94,7 @@ static int SmDoBackRebind(NodeSession& node, const Verb& verb)
     return changeOwn(node, object, ImBackupRebind{object, verb[vb::BackRebind::mgmtClassId]});
 }
 
-// ---- Its name ------------------------------------------------------------------------------------------------------
+// ---- Renaming ------------------------------------------------------------------------------------------------------
 
 static int SmDoBackRename(NodeSession& node, const Verb& verb)
 {
@@ -115,7 +115,7 @@ static int SmDoBackRenameEnhanced(NodeSession& node, const Verb& verb)
     return change(node, ImBackupRename{from, to.high, to.low});
 }
 
-// ---- What is kept with it ------------------------------------------------------------------------------------------
+// ---- Attributes ----------------------------------------------------------------------------------------------------
 
 static int changeUpdate(NodeSession& node, const ImBackupUpdate& update)
 {

@@ -1,5 +1,5 @@
-// Clients look for their backups: by names and many other conditions, or by the group that has them. There is one
-// answer for each, as much of it as the client knows; how many there are, it sees at the end of its transaction.
+// Queries of backups, by names and many other conditions or by their group. Each backup gets one answer, in the newest
+// form that the client knows.
 #include "node/smbackupquery.h"
 
 #include "command/admdirectory.h"
@@ -41,7 +41,7 @@ namespace
 class Answers // to one question
 {
 public:
-    // A query of a loaded table of contents hands in where that has its objects.
+    // `inSets`: the places of objects in backup sets, for a query of a loaded table of contents.
     Answers(NodeSession& node, bool hasOrder, bool hasAllGroups, tbHandle* inSets)
         : node(node), place(hasOrder, inSets), hasAllGroups(hasAllGroups)
     {
@@ -61,7 +61,7 @@ private:
 };
 } // namespace
 
-// What all forms have, in the same places.
+// The fields that all forms of the answer have, in the same places.
 VerbBuilder Answers::begin(VerbCode code, const BackupObject& backup) const
 {
     using namespace vb::BackQryRespEnhanced3;
@@ -179,7 +179,7 @@ static int answerBackups(NodeSession& node, const Verb& verb, const Question& as
     wanted.managementClass = verb[asked.managementClass];
     wanted.state = stateOf(verb[asked.state]);
     wanted.owner = pattern(asked.owner);
-    if (node.sess.funcMap.has(canEnhancedSignOn)) wanted.pointInTime = verb[asked.pointInTime]; // others leave it unset
+    if (node.sess.funcMap.has(canEnhancedSignOn)) wanted.pointInTime = verb[asked.pointInTime]; // else it is not set
     std::unique_ptr<tbHandle> inSets;
     if (contents)
         if (const int rc = nodeShowContents(node, contents, &inSets)) return rc;

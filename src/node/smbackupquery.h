@@ -1,10 +1,11 @@
-// What the questions for backups have in common.
+// What the queries of backups have in common.
 #pragma once
 
 #include "node/node.h"
 
-// Whose backups a verb asks for. Clients that could not read what is there are refused.
+// The id of the node whose backups a verb asks for. nodeClientTooOld: the client could not read all backups that the
+// node may have.
 [[nodiscard]] int nodeFindBackups(NodeSession& node, std::string_view name, std::uint32_t& id);
 
-// The client is too old for what it has asked for; that is told.
+// Answers nodeClientTooOld, after a message.
 [[nodiscard]] int nodeRefuseOldClient(const NodeSession& node);

@@ -7,7 +7,7 @@
 #include "node/smqueryend.h"
 #include "output/outmsg.h"
 
-// ---- What there is now ---------------------------------------------------------------------------------------------
+// ---- Active backups ------------------------------------------------------------------------------------------------
 
 static int sendActive(NodeSession& node, const BackupObject& backup)
 {
@@ -41,7 +41,7 @@ static int SmDoBackActiveQry(NodeSession& node, const Verb& verb)
     return nodeAnswerAll(node, query, false, [&](const auto& found) { return sendActive(node, found); });
 }
 
-// ---- What has changed ----------------------------------------------------------------------------------------------
+// ---- Changes in a time ---------------------------------------------------------------------------------------------
 
 static int fail(const NodeSession& node)
 {
@@ -51,7 +51,7 @@ static int fail(const NodeSession& node)
 
 static int sendChange(NodeSession& node, const ImBackupScan& scan)
 {
-    using namespace vb::PITReconQryRespEnh; // the other form begins alike
+    using namespace vb::PITReconQryRespEnh; // the older form begins with the same fields
     enum : std::uint8_t { isRemoved = 1, isVersion = 2 };
     const bool takesGroups = node.sess.funcMap.has(canSubfiles);
     const BackupObject& backup = scan.row();

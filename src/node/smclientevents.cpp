@@ -1,5 +1,5 @@
-// Events of clients: what they tell people of their work. They reach the activity log and whatever else the rules for
-// the node name. The counts among them go into the session's summary.
+// Events that clients report about their work. They go to the activity log and to the other receivers that the event
+// rules name. The counts among them go into the session's summary.
 #include <algorithm>
 #include <charconv>
 #include <utility>
@@ -37,7 +37,7 @@ static std::string inAscii(const Verb& verb, std::string_view text)
     return result;
 }
 
-// A length that counts itself, a type, and the data. False: it makes no sense.
+// Takes one insert: a length that counts itself, a type, and the data. False: the insert is malformed.
 static bool takeInsert(const Verb& verb, std::string_view& from, std::string& insert)
 {
     enum : std::uint16_t { letter = 1, number16 = 2, number32 = 3, text = 5 }; // fixed: sent
@@ -75,7 +75,8 @@ static bool read(const Verb& verb, ClientEvent& event)
 
 // ---- What people read ----------------------------------------------------------------------------------------------
 
-// The client's own text counts where this server does not know the event, or not with these inserts.
+// The text of the message. The client's own text is taken when this server does not know the event, or knows it with
+// other inserts.
 static std::string composed(const ClientEvent& event)
 {
     const std::string identifier = outMsgIdentifier(event.number, event.severity) + ' ';
@@ -141,7 +142,7 @@ struct WorkReport {
 };
 } // namespace
 
-// Those that have failed come behind the others of the same work.
+// The client reports the number of failed objects after the other numbers of the same work.
 static void count(NodeSession& node, const ClientEvent& event)
 {
     static constexpr WorkReport kinds[] = {
@@ -167,7 +168,7 @@ static void count(NodeSession& node, const ClientEvent& event)
     }
 }
 
-// One that makes no sense is left out, and the session goes on.
+// A malformed event is ignored, and the session goes on.
 int SmDoEventLog(NodeSession& node, const Verb& verb)
 {
     ClientEvent event;

@@ -18,7 +18,8 @@ static int addFilespace(NodeSession& node, const FilerFileSystem& system, const 
     return rc ? nodeReasonOf(node, rc) : int{nodeOk};
 }
 
-// A file system of the same name comes before a virtual filespace, which gets another name then and keeps what it has.
+// Finds what the filespace's name means at the file server. If it has a file system and a virtual filespace of that
+// name, the file system is backed up, and the virtual filespace gets another name with all its backups.
 static int findSource(NodeSession& node, const Filespace& fs, NasBackup& backup)
 {
     const std::string& name = fs.name;
@@ -42,11 +43,11 @@ static int findSource(NodeSession& node, const Filespace& fs, NasBackup& backup)
 
 namespace
 {
-struct Image { // in the words of two verbs
+struct Image { // an image, as two verbs describe it
     std::uint8_t type = 0;
     std::uint64_t size = 0;
     std::uint32_t fs = 0;
-    std::uint32_t classId = pmDefaultClass; // unless it has a name
+    std::uint32_t classId = pmDefaultClass; // when the verb names no class
     std::string_view className{};
 };
 } // namespace
@@ -115,7 +116,7 @@ static int insertByIds(NodeSession& node, const Verb& verb)
     return addImage(node, {verb[objType], verb[size], verb[fsId], verb[mgmtClassId]});
 }
 
-static int passReference(NodeSession& node, const Verb& verb) // the file server gets what it needs from here
+static int passReference(NodeSession& node, const Verb& verb) // needs no work: the server already knows the reference
 {
     return node.filerWork ? int{nodeOk} : nodeRefuse(node, verb);
 }

@@ -1,5 +1,5 @@
-// What a client wants back of a file server's images: a whole one, or files that it has found in a loaded table of
-// contents; and where to.
+// Restores from a file server's images: of a whole image, or of files that the client has found in a loaded table of
+// contents; and their destination.
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtoc.h"
@@ -21,7 +21,7 @@ static int addFile(const NodeSession& node, std::uint32_t contents, ImTocObject&
     return nodeOk;
 }
 
-// A differential image has only what has changed in a folder; the rest is in the image before.
+// A differential image has only the changed files of a folder. So the folder is also restored from the image before.
 static int addOlder(const NodeSession& node, std::uint32_t contents, const ImTocObject& folder)
 {
     tmTxn loaded(HERE);
@@ -42,7 +42,7 @@ static int addOlder(const NodeSession& node, std::uint32_t contents, const ImToc
     return rc == imEnd ? int{nodeOk} : nodeReasonOf(node, rc);
 }
 
-// Who wants all that is in a folder means the folder.
+// A pattern for all that is in a folder becomes the name of the folder.
 static void nameFolder(ImTocObject& shown)
 {
     if (!shown.low.starts_with(anyCharacters)) return;
@@ -75,7 +75,7 @@ static int SmDoImageObjRtrv(NodeSession& node, const Verb& verb)
 
 // ---- Whole images --------------------------------------------------------------------------------------------------
 
-// Whoever has rights over one file server gets nothing of another one.
+// The image must belong to the file server over which the session has proved its rights.
 static int restoreImage(NodeSession& node, const Verb& verb)
 {
     NasRestore& restore = node.filerWork->restore;

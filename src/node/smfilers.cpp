@@ -1,4 +1,4 @@
-// What a client asks of a file server before it chooses: its file systems, and the virtual filespaces in them.
+// Queries about a file server: its file systems, and the virtual filespaces in them.
 #include "node/smfilers.h"
 
 #include "command/admadmin.h"
@@ -50,7 +50,7 @@ static int sendSystem(NodeSession& node, const FilerFileSystem& system)
     return nodeSend(node, answer);
 }
 
-// How large one is shows its last backup; before that, only the file system.
+// The size of a virtual filespace is that of its last backup; before the first one, that of the whole file system.
 static int sendVirtual(NodeSession& node, const NasFiler& filer, const VirtualFilespace& vfs)
 {
     FilerFileSystem shown;
@@ -89,7 +89,7 @@ static int SmDoQryRemoteFS(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-// For which nodes the session's administrator may do everything.
+// Lists the nodes over which the session's administrator has an owner's rights.
 static int SmDoQryAuthNodes(NodeSession& node, const Verb& verb)
 {
     using namespace vb::QryAuthNodesResp;

@@ -6,7 +6,7 @@
 #include "nas/images/nasimage.h"
 #include "node/node.h"
 
-struct NodeFilerWork { // one of both, when it is complete
+struct NodeFilerWork { // a backup or a restore, as far as the client has described it
     std::string nodeName{}, pool{};
     std::uint32_t node = 0;
     NasToc toc = NasToc::no;
@@ -27,7 +27,8 @@ enum FilerReason : int { // fixed: sent
     nodeNoTocPool = 243,
 };
 
-// The node itself, or an administrator who may do everything with it; a refusal is told.
+// nodeOk for a session of the node itself, or of an administrator with an owner's rights over it. Otherwise
+// nodeMayNotDelete, after a message.
 [[nodiscard]] int nodeDemandOwner(const NodeSession& node, const std::string& name);
 [[nodiscard]] int nodeAskFiler(const NodeSession& node, const std::string& name, NasFiler& filer);
-std::string nodeNameForFilers(const NodeSession& node); // in messages that others share: the session, too
+std::string nodeNameForFilers(const NodeSession& node); // the session, its node and platform, for messages

@@ -12,7 +12,7 @@
 #include "output/displayname.h"
 #include "output/outmsg.h"
 
-// ---- New ones and changes ------------------------------------------------------------------------------------------
+// ---- Defining and changing -----------------------------------------------------------------------------------------
 
 static int SmDoFSAdd(NodeSession& node, const Verb& verb)
 {
@@ -42,7 +42,7 @@ struct Change { // of a filespace, with one of the flags
 };
 } // namespace
 
-// Both verbs have the same fields, of which the longer one has more.
+// The longer verb begins with the fields of the shorter one.
 template <auto update> static ImRc now(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
 {
     return update(txn, node, fs);
@@ -65,7 +65,7 @@ static ImRc endRenamePrompt(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs
 }
 
 static constexpr std::uint16_t nameFlag = 1, firstFlagOfLongVerb = 0x800;
-static constexpr std::uint16_t sizes = 0x20 | 0x40 | 0x800 | 0x1000; // which every client finds for itself
+static constexpr std::uint16_t sizes = 0x20 | 0x40 | 0x800 | 0x1000; // the flags that a session of one user may set
 static constexpr Change changes[] = {
     // in this order
     {nameFlag, set<imUpdateFsName, vb::FSUpd::name>},
@@ -96,7 +96,7 @@ static int SmDoFSUpd(NodeSession& node, const Verb& verb)
     std::uint16_t flags = verb[vb::FSUpd::updateFlags];
     if (verb.code() == VB_FSUpd) flags %= firstFlagOfLongVerb;
     const bool isOneUser = !node.sess.owner.empty() && node.sess.clientType != ClientType::serverNode;
-    if (isOneUser) { // there are files of others in it, whose next backup goes by its dates
+    if (isOneUser) { // the next backups of the node's other users rely on the filespace's dates
         if (flags & nameFlag) return nodeNotAuthorized;
         flags &= sizes;
     }
@@ -122,13 +122,13 @@ static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
     if (!rc && deletion.archives) rc = imFsHasArchiveObjects(txn, deletion.node, deletion.ids[0], hasArchives);
     if (rc) return reasonOf(node, rc);
     deletion.shownName = outDisplayName(name) + " (fsId=" + std::to_string(deletion.ids[0]) + ")";
-    deletion.backups = deletion.backups && attributes->mayDeleteBackups; // so nothing goes that comes only now
+    deletion.backups = deletion.backups && attributes->mayDeleteBackups; // spares objects that are stored only now
     deletion.archives = deletion.archives && attributes->mayDeleteArchives;
     const bool mayDelete = (!hasBackups || deletion.backups) && (!hasArchives || deletion.archives);
     return mayDelete ? nodeOk : nodeMayNotDelete;
 }
 
-// The process would find it, too, but the client has its answer by then.
+// Refuses the deletion while a restore needs the backups. The process checks that again, but cannot tell the client.
 static int checkRestores(const NodeSession& node, const ImFsDeletion& deletion)
 {
     if (!deletion.backups) return nodeOk;
@@ -138,7 +138,7 @@ static int checkRestores(const NodeSession& node, const ImFsDeletion& deletion)
     return nodeRestoreRuns;
 }
 
-// Files that have migrated from the client stay: only their owner's file system knows which it still needs.
+// Files that have migrated from the client stay: only the client's file system knows which of them it still needs.
 static int SmDoFSDel(NodeSession& node, const Verb& verb)
 {
     constexpr std::uint8_t archives = 10, backups = 11;
@@ -163,7 +163,7 @@ static int sendFs(NodeSession& node, const Filespace& fs)
     return nodeSend(node, verb);
 }
 
-// One that fits everything also fits names in Unicode.
+// A pattern for all names also fits names in Unicode.
 static ImPattern patternOf(std::string_view text)
 {
     const bool isAll = withoutUnicodeTag(text) == std::string_view(&anyCharacters, 1);

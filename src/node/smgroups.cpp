@@ -27,7 +27,7 @@ static int openNew(NodeSession& node, bool isReported)
     return nodeOk;
 }
 
-// ---- A group that is there -----------------------------------------------------------------------------------------
+// ---- Stored groups -------------------------------------------------------------------------------------------------
 
 static bool isOwn(const NodeSession& node, std::uint64_t leader, std::uint32_t& fs)
 {
@@ -43,7 +43,7 @@ static int openStored(NodeSession& node, std::uint64_t leader)
     if (isOwn(node, leader, group.fs) && !imIsFsBeingDeleted(node.sess.nodeId, group.fs) &&
         imIsGroupLeader(*node.txn, {node.sess.nodeId, group.fs, leader}, ImGroup::peer)) {
         node.group = group;
-        node.changes->add(ImGroupAssign{.owner = node.sess.owner, .leader = leader}); // others can replace it meanwhile
+        node.changes->add(ImGroupAssign{.owner = node.sess.owner, .leader = leader}); // checked again at the commit
         return nodeOk;
     }
     outDiagf(HERE, "Session %u: %llu leads no group of node %s.~", node.sess.sessNum,

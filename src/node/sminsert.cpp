@@ -20,7 +20,7 @@ namespace
 {
 enum ClientType : std::uint8_t { clientFile = 1, clientDelta = 9, clientDeltaBase = 10 }; // of objects; fixed: sent
 
-struct NewObject { // an object, whatever the verb was
+struct NewObject { // an object to be stored, from any insert verb
     ImObjectDesc object{};
     ImCopy copy = ImCopy::backup;
     std::string_view fsName{}, className{}; // of newer clients; the older ones send ids
@@ -28,17 +28,17 @@ struct NewObject { // an object, whatever the verb was
     const CopyGroup* copyGroup = nullptr;
     std::string pool{};
     std::uint64_t id = 0, size = 0;
-    std::span<std::byte> header{}; // with an insert date
+    std::span<std::byte> header{}; // the header to be stored, which gets an insert date
     std::uint16_t dateOffset = 0;
     std::string key{};          // with which the client has enciphered it
-    bool canBecomeBase = false; // of later deltas, for which its header says so
+    bool canBecomeBase = false; // later deltas may refer to it, and its header says so
     bool waitsForMounts = true;
 };
 } // namespace
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-// Most transactions have files of one filespace. Whether it is still there they see again at their end.
+// Remembers the last filespace, since most transactions have files of only one. The commit checks that it still exists.
 int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs)
 {
     fs = node.fs;
@@ -87,7 +87,7 @@ static int bind(NodeSession& node, NewObject& insert)
     return insert.size && insert.pool.empty() ? refusePolicy(node) : nodeOk;
 }
 
-// While archives are protected, nothing else is stored here, and each of them says how long it is to be kept.
+// With archive retention protection on, the server stores only archives.
 static int admit(NodeSession& node, const Verb& verb, bool isArchive)
 {
     if (!node.protectsArchives) node.protectsArchives = admIsArchRetProt();
@@ -184,7 +184,7 @@ int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object)
     return nodeRestoreRuns;
 }
 
-// Bound, with an id, and stored.
+// Binds the object to its policy, gives it an id, and stores its data.
 static int storeObject(NodeSession& node, NewObject& insert)
 {
     if (const int rc = bind(node, insert)) return rc;
@@ -196,7 +196,8 @@ static int storeObject(NodeSession& node, NewObject& insert)
     return storeData(node, insert);
 }
 
-// A client's key travels with the session's key around it. It must not be stored or shown with the verb.
+// Deciphers the client's encryption key with the session's key. The key is overwritten in the verb, which is stored as
+// the object's header and can be traced.
 static int takeKey(NodeSession& node, std::span<std::byte> sent, std::string& key)
 {
     static constexpr std::string_view mask = "**ENCRYPTED**";
@@ -275,7 +276,7 @@ static int storeBackup(NodeSession& node, Backup& backup)
     return queueBackup(node, backup);
 }
 
-// A file whose client knows it again by a token can be the base of later deltas.
+// Finds the base of a delta, and enters it into the header. A file with a recognition token can become a base itself.
 static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
 {
     namespace V = vb::BackInsNormEnhanced;
@@ -283,14 +284,14 @@ static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
     put(verb.bytes(), V::state, 0);
     backup.insert.canBecomeBase = backup.clientType == clientFile && !backup.token.empty();
     if (backup.clientType != clientDelta) return nodeOk;
-    if (const int rc = bind(node, backup.insert)) return rc; // the base is one of its copy group
+    if (const int rc = bind(node, backup.insert)) return rc; // the base must belong to the same copy group
     std::optional<std::string> token;
     if (!backup.bypassesToken) token = textOf(backup.token);
     const ImRc rc = imGetBaseObjectid(*node.txn, backup.insert.object, token, backup.base);
     if (rc) return nodeReasonOf(node, rc);
     node.hasDelta = true;
     setBase(verb.bytes(), backup.base);
-    put(verb.bytes(), VerbNumber<std::uint32_t>{V::token.offset}, 0); // empty: it has found its base
+    put(verb.bytes(), VerbNumber<std::uint32_t>{V::token.offset}, 0); // empty: only needed to find the base
     return nodeOk;
 }
 
@@ -336,7 +337,7 @@ static int SmDoBackInsNorm(NodeSession& node, const Verb& verb)
 
 // ---- Headers for older clients -------------------------------------------------------------------------------------
 
-// The names behind the ids that such a verb has.
+// Enters the names of the filespace and of the class, for which the verb has ids.
 static int putNames(NodeSession& node, const NewObject& insert, VerbBuilder& header, VerbText fsField,
                     VerbText classField)
 {
@@ -464,7 +465,7 @@ static int SmDoMigrIns(NodeSession& node, const Verb& verb)
     namespace H = vb::MigrInsNorm;
     if (node.group.isOpen) return nodeRefuse(node, verb);
     if (const int rc = admit(node, verb, false)) return rc;
-    if (const int rc = nodeCheckUser(node, {})) return rc; // these belong to the node itself
+    if (const int rc = nodeCheckUser(node, {})) return rc; // migrated files belong to the node itself
     NewObject insert;
     insert.copy = ImCopy::spaceManaged;
     insert.size = verb[V::size];

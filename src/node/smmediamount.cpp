@@ -36,7 +36,11 @@ PvrRc NodeMediaQuestion::ask(const Media& what)
     return *answer;
 }
 
-enum Answer : std::uint8_t { wait = 1, stop = 2, leaveOut = 3 }; // fixed: sent. Others: wait, and ask no more
+enum Answer : std::uint8_t {
+    wait = 1,
+    stop = 2,
+    leaveOut = 3
+}; // fixed: sent. Other values: wait, without further questions
 
 bool smAnswersNextMount(const Verb& reply)
 {
@@ -54,7 +58,7 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
         .set(vb::MediaMount::objId, id);
     if (nodeSend(node, verb) < 0) return pvrCancelled;
     if (node.isOnlyToldOfMounts) return SmFlushVerb(node.sess) ? pvrCancelled : pvrOk;
-    const bool before = node.sess.inTxn.exchange(false); // people need longer than clients
+    const bool before = node.sess.inTxn.exchange(false); // the user may need longer than a client's time limit
     const Verb reply = SmRecvVerb(node.sess);
     node.sess.inTxn = before;
     if (!reply) return pvrCancelled;

@@ -1,5 +1,5 @@
-// Before a restore waits for a drive or a volume that others have, its client is told which one it is, and its user
-// decides whether to wait.
+// Before a restore waits for a drive or a volume that other sessions use, its client is told which one it is, and the
+// client's user decides whether to wait.
 #pragma once
 
 #include <optional>
@@ -10,17 +10,18 @@
 
 [[nodiscard]] PvrRc smMayWaitForMedia(const Media& what); // see pvrMayWait
 
-// What the client has answered. False: it waits for all volumes from now on, and is only told of them.
+// Whether the client's answer is for this volume alone. False: the client waits for all further volumes, and is only
+// told of them.
 bool smAnswersNextMount(const Verb& reply);
 
-class NodeMediaQuestion // may be asked while this lives: no data of the object has been sent yet
+class NodeMediaQuestion // lets the client be asked; to be destroyed before the object's first data is sent
 {
 public:
     NodeMediaQuestion(NodeSession& node, const StoredObject& object, std::uint64_t id);
     ~NodeMediaQuestion();
     NodeMediaQuestion(const NodeMediaQuestion&) = delete;
     NodeMediaQuestion& operator=(const NodeMediaQuestion&) = delete;
-    [[nodiscard]] PvrRc ask(const Media& what); // once for each object
+    [[nodiscard]] PvrRc ask(const Media& what); // asks once for each object, and then repeats the answer
 
 private:
     PvrRc send(const Media& what, const DevClass& devClass);

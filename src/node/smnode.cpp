@@ -1,5 +1,5 @@
-// The loop of a client node's session: each verb is compared with what the session is doing, and goes to its handler.
-// Whatever a transaction changes, the inventory learns at its end.
+// The loop of a client node's session: a verb that fits the state of the session goes to its handler. The changes of
+// stored objects are collected, and the inventory makes them when the transaction commits.
 #include <map>
 
 #include "command/admres.h"
@@ -142,7 +142,8 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-// Clients that know nothing of deltas would take one for the file.
+// Marks the node as one that has deltas. Clients that do not know deltas would take one for the whole file, and are
+// refused.
 static int noteDelta(const NodeSession& node)
 {
     if (!node.hasDelta || node.signOn.node.hasSubfiles) return nodeOk;
@@ -179,7 +180,7 @@ static int commit(NodeSession& node)
     return nodeInternal;
 }
 
-// Clients of the former level know fewer reasons.
+// Clients of the former protocol level know fewer reasons.
 static std::uint8_t reasonFor(const NodeSession& node)
 {
     if (!isTolv(node)) return static_cast<std::uint8_t>(node.reason);
@@ -230,7 +231,7 @@ static int endIfNoMemory(const NodeSession& node)
     return nodeSessionLost;
 }
 
-// People are told once a session.
+// The message comes once a session.
 static void noteCrcFailure(NodeSession& node)
 {
     if (!smTakeCrcFailure(node.sess) || node.reason) return;
@@ -277,7 +278,7 @@ static int doSignOff(NodeSession& node, const Verb& verb)
     if (verb.code() != VB_SignOffEnhanced) return nodeSessionLost;
     VerbBuilder answer(VB_SignOffEnhanced);
     answer.set(vb::SignOffEnhanced::answer, 1).set(vb::SignOffEnhanced::answerReason, 2);
-    if (nodeSend(node, answer) == nodeOk && SmFlushVerb(node.sess) == 0) pkDelayThread(500); // it reads that first
+    if (nodeSend(node, answer) == nodeOk && SmFlushVerb(node.sess) == 0) pkDelayThread(500); // time to read it
     return nodeSessionLost;
 }
 
@@ -309,7 +310,7 @@ static bool isInPlace(NodeState state, NodeRule rule)
     return false;
 }
 
-// The client of a file server has no data of its own, and works for nobody else.
+// A session for a file server's node stores no data, and works for no other node.
 static bool isForClient(const NodeSession& node, const NodeVerb& row)
 {
     if (node.signOn.node.type != NodeType::nas) return true;
@@ -317,8 +318,8 @@ static bool isForClient(const NodeSession& node, const NodeVerb& row)
     return row.rule != NodeRule::insert && std::count(std::begin(others), std::end(others), row.code) == 0;
 }
 
-// Members of an open group do not count: it must not be torn apart. Then only the memory that they take has a limit,
-// which the files of a whole operating system stay far below.
+// Counts a verb against the limit of a transaction. Members of an open group do not count, as a group must be in one
+// transaction: only the memory for them is limited.
 static int admitNumber(NodeSession& node, NodeRule rule, const Verb& verb)
 {
     constexpr std::size_t mostBytes = 512 << 20;
@@ -332,7 +333,7 @@ static int admitNumber(NodeSession& node, NodeRule rule, const Verb& verb)
     return nodeSessionLost;
 }
 
-// An object that was refused is still on its way, or waits at the storage agent.
+// Drops the data of an object that was refused, or tells the storage agent that the object is refused.
 static int dropObject(NodeSession& node)
 {
     if (node.awaitsData && node.signOn.agent)
@@ -341,15 +342,16 @@ static int dropObject(NodeSession& node)
     return SmAbsorbData(node.sess, 2) == 0 ? nodeOk : nodeSessionLost;
 }
 
-// Another server that does not know the key may only be one with the same name and password as the right one. What it
-// finds here it can still read.
+// A server that signs on without the right key may be another one with the same name and password: it may read, but
+// change nothing.
 static int admitChange(const NodeSession& node, const Verb& verb)
 {
     if (node.signOn.mayOnlyRead) {
         outMsgf(SESS_NOT_AUTHORIZED, static_cast<int>(node.sess.sessNum), node.sess.userId, node.sess.platform);
         return nodeNotAuthorized;
     }
-    if (node.signOn.keyState != KeyState::differs || verb.code() == VB_ServerUpdKey) return nodeOk; // that one ends it
+    if (node.signOn.keyState != KeyState::differs || verb.code() == VB_ServerUpdKey)
+        return nodeOk; // this verb corrects the key
     nodeTell(node, SESS_REFU_OTHER_KEY);
     return nodeNotAuthorized;
 }
@@ -369,10 +371,10 @@ static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
     return row.rule == NodeRule::insert && node.reason ? dropObject(node) : nodeOk;
 }
 
-// What it sends has transactions of its own; this one only reads.
+// The restore sends its objects in transactions of its own; this transaction only reads.
 static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
-    const bool isFromSet = verb.code() == VB_ObjectNoQueryRestore; // the verb is gone afterwards
+    const bool isFromSet = verb.code() == VB_ObjectNoQueryRestore; // read now, as the verb's buffer is used again
     if (SmDoBeginTxn(node, verb) < 0) return nodeSessionLost;
     noteCrcFailure(node);
     if (!node.reason) node.reason = row.handler(node, verb);
@@ -384,7 +386,7 @@ static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb
     return nodeSend(node, end) ? int{nodeSessionLost} : endIfNoMemory(node);
 }
 
-// What a storage agent says while it stores the object would take the verb's place.
+// Keeps a copy of the verb: while the storage agent stores the object, its verbs use the same buffer.
 static int serveAtAgent(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     std::vector<std::byte> kept(verb.bytes().begin(), verb.bytes().end());

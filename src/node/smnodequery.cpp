@@ -1,4 +1,4 @@
-// Answers come from memory, but for what the storage pools of a policy are like.
+// Queries about nodes: their policy, their definitions, and the restores that can be restarted.
 #include "node/smnodequery.h"
 
 #include "command/admadmin.h"
@@ -17,7 +17,7 @@
 
 // ---- The policy of a node ------------------------------------------------------------------------------------------
 
-// No pool can be reached past this server yet.
+// No pool is sent as one that the client can reach without this server.
 static bool encode(const Policy& policy, std::vector<std::string>& pieces)
 {
     int rc = tbOk;
@@ -64,7 +64,7 @@ static int SmDoPSQry(NodeSession& node, const Verb& verb)
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, verb[isShort ? vb::PSQry::node : vb::PSQryEnhanced::node], asked))
         return reason;
-    if (asked.isOwn) node.policy = pmOpenDomain(asked.id); // the client binds its next files as it is told now
+    if (asked.isOwn) node.policy = pmOpenDomain(asked.id); // the client binds its next files by this policy
     return SmSendPSQryResp(node.sess, verb);
 }
 
@@ -98,7 +98,8 @@ static int sendNode(NodeSession& asking, const Node& node)
     return nodeSend(asking, verb);
 }
 
-// Besides those that let the session read something: the ones over which its administrator has rights.
+// Whether the session may see the node: its administrator has rights over it, or the node lets the session read
+// something.
 static bool mayKnow(const NodeSession& asking, const Node& node)
 {
     AskedNode asked;
@@ -126,7 +127,7 @@ static int SmDoServerQry(NodeSession& node, const Verb& verb)
 {
     const SESSDESC& sess = node.sess;
     if (sess.clientType != ClientType::serverNode) return nodeRefuse(node, verb);
-    if (verb[vb::ServerQry::node] != sess.id) return nodeNotFound; // others are none of its business
+    if (verb[vb::ServerQry::node] != sess.id) return nodeNotFound; // a server sees only its own node
     VerbBuilder answer(VB_ServerQryResp);
     answer.set(vb::ServerQryResp::node, sess.id).set(vb::ServerQryResp::nodeId, sess.nodeId);
     return nodeSend(node, answer);

@@ -5,7 +5,7 @@
 
 enum NodeQueryRc : int {
     queryAnswered = 0,
-    queryFailed = 1, // why has been told, as for those below
+    queryFailed = 1, // after a message
     queryNothing = 2,
     queryLost = -1, // the session has ended
 };

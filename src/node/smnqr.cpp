@@ -42,7 +42,7 @@ static constexpr RequestFields longRequest = [] {
                          txnByteLimit, confirmSize, options,   restartTime, 91};
 }();
 
-// A text behind its length; false: it does not lie in the verb.
+// Takes a text that stands behind its length. False: it ends outside of the verb.
 static bool takeText(std::span<const std::byte>& from, std::string& text)
 {
     if (from.size() < 2) return false;
@@ -124,8 +124,8 @@ int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes)
     return nodeSend(node, info.set(V::restartTime, restore).set(V::lanVolumes, newVolumes));
 }
 
-// A client that knows when the restore began ends it itself, as soon as it has everything in place. The others could
-// never take it up again.
+// A client that is told of the restore's progress ends the restore itself. For other clients it is deleted at once, as
+// they cannot restart it.
 static int run(NodeSession& node, const RestoreSession& restore)
 {
     const bool isProgressKnown = node.sess.funcMap.has(knowsProgress);
@@ -155,8 +155,8 @@ static int DoNoQueryRestore(NodeSession& node, const Verb& verb)
     static constexpr std::uint8_t endsRestore = 2;
     const RequestFields& fields = verb.code() == VB_NoQueryRestore ? shortRequest : longRequest;
     const bool isEnd = verb[fields.restartMode] == endsRestore;
-    RestoreSession restore; // the verb is gone when the client is asked something
-    const bool isAllowed = node.signOn.agent || SmIsPathAllowed(node, NodePath::read); // of an agent each object tells
+    RestoreSession restore; // a copy, as the client's answers use the verb's buffer
+    const bool isAllowed = node.signOn.agent || SmIsPathAllowed(node, NodePath::read); // agents: with each object
     int reason = isAllowed ? read(node, verb, fields, restore) : int{nodePathNotAllowed};
     if (!reason) reason = isEnd ? end(node, restore) : run(node, restore);
     smRestoreOf(node.sess) = {};

@@ -9,18 +9,18 @@ struct RestoreLimits { // as the client wants it
     std::uint32_t txnBytes = 0;
     std::uint32_t confirmSize = 0; // from which on an object is large
     bool confirmsAll = false, describesMigrated = false;
-    std::uint8_t mountWait = 0; // as verbs have it
+    std::uint8_t mountWait = 0; // see nodeWaitsForMounts
 };
-// 0: all is sent, which the client has confirmed. Counts the objects that went out, also without data.
+// 0: all objects are sent, and the client has confirmed them. `objects`: how many were sent, also those without data.
 [[nodiscard]] int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits,
                                   std::uint32_t& objects);
 
-// Tells the client by which time it can name the restore, and how many volumes are needed that have been found since.
-// Older clients do not want to know.
+// Tells the client the time by which it can restart the restore, and how many volumes the restore needs besides those
+// reported before. Older clients are not told.
 [[nodiscard]] int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes);
 
-// What a restore brings, as clients say it.
+// The types of objects that a restore brings, as they are sent.
 std::uint8_t nodeRestoreTypeToWire(std::uint8_t objectClass);
 
-// Ends a transaction with the client, for all restores: it says whether it has everything in place, or nodeByClient.
+// Ends a transaction of a restore. nodeOk: the client has everything in place; nodeByClient: it has not.
 [[nodiscard]] int nodeEndRestored(NodeSession& node);

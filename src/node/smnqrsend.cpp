@@ -1,5 +1,5 @@
-// One object after the other. What is wrong with one of them, the client learns in its place, and it gets the others.
-// How far it is lasts only with what the client has confirmed.
+// Sends the objects of a restore one after the other. An object that cannot be read is reported to the client in its
+// place, and the restore goes on. Its progress is stored with each transaction that the client confirms.
 #include "device/pvr.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
@@ -14,7 +14,7 @@
 #include "session/signon/smsignon.h"
 #include "session/verbs/smcryptkey.h"
 
-// Clients report what they have done in between.
+// The client may report events before it answers.
 int nodeEndRestored(NodeSession& node)
 {
     static constexpr std::uint8_t committed = 1;
@@ -72,7 +72,7 @@ private:
     const ImRestoreObject* object = nullptr; // the present one, with its row
     StoredObject stored;
     std::string key;
-    std::optional<SpaceManagedObject> migrated; // its client recalls it from there
+    std::optional<SpaceManagedObject> migrated; // set: the client recalls the file from space management
     bool isWithoutData = false;                 // the client gets its data by other means
 };
 
@@ -148,7 +148,7 @@ int RestoreTransfer::sendBackupVerb()
     return SmSendVerb(node.sess, verb);
 }
 
-// One that space management no longer has is an object like others.
+// Finds the migrated file that belongs to the backup. Without one the backup is restored like any other.
 ImRc RestoreTransfer::findMigrated()
 {
     const BackupObject& backup = object->backup;
@@ -211,7 +211,7 @@ int RestoreTransfer::commit()
 
 int RestoreTransfer::endGroup()
 {
-    if (!group) { // all that it had taken is gone since
+    if (!group) { // all objects that were to be sent have been deleted meanwhile
         share.hasCommitted();
         return nodeOk;
     }
@@ -225,14 +225,15 @@ int RestoreTransfer::endGroup()
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
-// It may have been deleted, or the right to read it, since it was found.
+// The object, or the right to read it, may have been deleted since it was found.
 ImRc RestoreTransfer::isAvailable()
 {
     const ImRc rc = imGetObject(*node.txn, object->backup.id, stored);
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
-// Else the stored header describes the object, which a storage agent passes over.
+// Sends a description of the object, and may ask the client whether it wants the data. Without a question the header in
+// front of the data is enough, but a storage agent leaves that out.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;
@@ -259,7 +260,7 @@ int RestoreTransfer::endObject(int reason)
     return nodeSend(node, end);
 }
 
-// The client learns that an object is missing, and gets all others.
+// Reports an object that cannot be read. The restore goes on, if the client can do without the object.
 int RestoreTransfer::passOver(int reason)
 {
     const BackupObject& backup = object->backup;
@@ -301,7 +302,7 @@ int RestoreTransfer::send()
     return reason;
 }
 
-// A failure takes back what the client has not confirmed yet.
+// A failure undoes the transaction that the client has not confirmed yet.
 int RestoreTransfer::run()
 {
     ImRc rc;
@@ -309,7 +310,7 @@ int RestoreTransfer::run()
         if (!object) {
             const int reason = endGroup();
             if (node.storage) bfEndRtrv(*node.storage);
-            PvrKeep::giveUp(); // the others may be waiting for its drive
+            PvrKeep::giveUp(); // other sessions of the restore may wait for the drive
             if (reason) return reason;
             continue;
         }

@@ -22,7 +22,8 @@ static int deleteArchive(NodeSession& node, std::uint64_t id)
 
 static int SmDoArchDel(NodeSession& node, const Verb& verb) { return deleteArchive(node, verb[vb::ArchDel::objId]); }
 
-// A group is deleted with its leader, which needs no permission: the client gives up what it was still making.
+// Deleting the leader deletes the whole group. That needs no permission, since clients give up incomplete groups in
+// this way.
 static int deleteBackup(NodeSession& node, std::uint64_t id)
 {
     StoredObject object;

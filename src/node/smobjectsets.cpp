@@ -11,8 +11,8 @@ namespace
 struct SetsWanted {
     ImArchiveWanted sets{};
     std::uint8_t data = 1;         // see ArchiveObject::setData
-    bool onlyWithContents = false; // a table of them
-    std::string filespace{};       // that they hold; empty: any
+    bool onlyWithContents = false; // with a table of contents
+    std::string filespace{};       // in the sets; empty: any
 };
 } // namespace
 

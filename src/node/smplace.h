@@ -1,14 +1,14 @@
-// Where an object's data lies, as answers tell it. A client that wants many objects back sorts them by it first.
+// Where an object's data lies, for the answers to queries. A client that wants many objects back sorts them by it.
 #pragma once
 
 #include "bitfile/bforders.h"
 #include "node/node.h"
 
-class ObjectPlace // of one object after the other
+class ObjectPlace // finds the places of one object after the other
 {
 public:
-    // Without the order the client asks for the media alone. With places, those of a loaded table of contents, objects
-    // can also lie in sets.
+    // `hasOrder`: the client wants the order on the volumes, not only the kind of media. `inSets`: the places of a
+    // loaded table of contents, for objects that lie in backup sets.
     explicit ObjectPlace(bool hasOrder, tbHandle* inSets = nullptr) : hasOrder(hasOrder), inSets(inSets) {}
     [[nodiscard]] int find(const NodeSession& node, std::uint64_t id); // NodeReason
     std::uint64_t packedOrder() const;                                 // for older clients

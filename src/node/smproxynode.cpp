@@ -10,8 +10,7 @@
 #include "session/smaffinity.h"
 #include "session/smmounts.h"
 
-struct NodeProxy { // what belongs to the session's other node: its own, or before the begin the one that it will work
-                   // for
+struct NodeProxy { // the session's values for the node as which it does not work now
     std::string id{}, signedOnAs{};
     std::uint32_t nodeId = 0, txnGroupMax = 0;
     int maxMountPoints = 0;
@@ -67,7 +66,7 @@ static ProxyResult resultOf(AdmAnswer answer)
     case admOk:
         return proxyDone;
     case admNoNode:
-        return proxyNotAllowed; // as for one that is there: nobody finds out like this which nodes there are
+        return proxyNotAllowed; // the same as for an existing node, so that nobody can probe for names
     case admNoMemory:
         return proxyNoMemory;
     case admNodeLocked:
@@ -134,7 +133,7 @@ static int SmDoPNBegin(NodeSession& node, const Verb& verb)
     const NodeOpen* const open = result ? nullptr : &node.signOn.node;
     if (smSendProxyResp(sess, {ProxyOp::begin, result, target}, open) != 0) return nodeSessionLost;
     if (open && sess.agentName.empty())
-        sess.crcMode = static_cast<CrcMode>(open->validateProtocol); // the client knows it only now
+        sess.crcMode = static_cast<CrcMode>(open->validateProtocol); // the client knows the mode only from this answer
     return nodeOk;
 }
 

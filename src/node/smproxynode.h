@@ -1,7 +1,7 @@
-// A session can work for another node, as one that has the right to it: from then on it is that node's session in all
-// respects, until the client returns to its own node.
+// A session can work for another node, if its own node has the right to it. From then on it is the other node's session
+// in all respects, until the client returns to its own node.
 #pragma once
 
 #include "node/node.h"
 
-void nodeEndProxy(NodeSession& node); // at the end of the session, before its summary; it works for its own node again
+void nodeEndProxy(NodeSession& node); // returns to the session's own node; at the end of a session, before its summary

@@ -47,7 +47,7 @@ static int sendTargets(NodeSession& node)
     return nodeOk;
 }
 
-// Of a node that the session may work for, or of its own.
+// The agent nodes of a node that the session may work for, or of its own.
 static int sendAgents(NodeSession& node, const std::string& name)
 {
     const std::optional<std::uint32_t> target = admGetNodeId(name);
@@ -82,7 +82,7 @@ enum AcceptorResult : std::uint32_t { acceptorBadAddress = 500, acceptorLoopback
 
 static constexpr std::uint8_t overTcp = 1; // fixed: sent
 
-// A client that tells no address listens where it comes from.
+// Without an address in the verb the client listens at the one from which it has connected.
 static std::string addressOf(const SESSDESC& sess, const Verb& verb)
 {
     const std::string_view told = verb[vb::RegCadInfo::hlAddress];

@@ -1,5 +1,5 @@
-// Answers that wait for their query to give its lock back. There can be one for each file of a node, so most of them
-// lie on the disk.
+// Answers that are kept until their query has released its lock. There can be one for each file of a node, so most of
+// them lie on the disk.
 #include "node/smqueryend.h"
 
 #include "kernel/paths.h"

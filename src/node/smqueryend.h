@@ -4,7 +4,8 @@
 #include "node/node.h"
 #include "platform/file.h"
 
-// The answer with which the query had no more to give; whether it has given anything.
+// The reason for the result with which a query of the inventory has ended. `hasAnswered`: the query has found
+// something.
 inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
 {
     switch (rc) {
@@ -19,7 +20,7 @@ inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
     }
 }
 
-class NodeAnswers // that wait until nobody else waits for their query
+class NodeAnswers // a query's answers, kept until it has released its lock
 {
 public:
     void add(std::span<const std::byte> verb) { newest.insert(newest.end(), verb.begin(), verb.end()); }
@@ -29,12 +30,12 @@ public:
 
 private:
     std::vector<std::byte> newest;
-    File file;                       // with those before them
+    File file;                       // holds the answers before `newest`
     std::vector<std::size_t> pieces; // their sizes; each has whole verbs
 };
 
-// Sends all that a query finds. A client takes that as slowly as it likes, and nobody waits for it: the answers leave
-// when the query has given its lock back. One that keeps it to its end gives it all before that, if there is room.
+// Sends all that a query finds. Answers are sent only while the query holds no lock, so a slow client keeps nobody
+// waiting. For a query that can release its lock only at the end, all answers are kept until then, if there is room.
 template <typename Query, typename Send>
 int nodeAnswerAll(NodeSession& node, Query& query, bool mayBeEmpty, const Send& send)
 {

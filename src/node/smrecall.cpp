@@ -1,11 +1,12 @@
-// Recalls: the client gets the data of a migrated file back, whole or in part, when somebody opens what is left of it.
+// Recalls: the client gets the data of a migrated file back, whole or in part, when the stub that is left of it is
+// opened.
 #include "inventory/imspacemgquery.h"
 #include "messages/session.h"
 #include "node/node.h"
 
 static int findFile(const NodeSession& node, const std::string& externalId, SpaceManagedObject& file)
 {
-    if (!node.sess.owner.empty()) return nodeNotAuthorized; // it belongs to the node itself
+    if (!node.sess.owner.empty()) return nodeNotAuthorized; // migrated files belong to the node itself
     return nodeReasonOf(node, imRtrvSpaceMg(*node.txn, node.sess.nodeId, externalId, file));
 }
 

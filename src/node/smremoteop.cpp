@@ -1,9 +1,9 @@
-// A client has a file server backed up or restored:
+// A client requests the backup or the restore of a file server:
 //
-//     RemoteOpInit; in a transaction what it wants; RemoteOpEndDef, which begins a process; then RemoteOpProgress,
-//     until that has ended
+//     RemoteOpInit; a transaction with the details; RemoteOpEndDef, which begins a process; then RemoteOpProgress,
+//     until the process has ended
 //
-// The process does not need the session any more, and any other one of the node can ask for it.
+// The process goes on without the session, and every session of the node can ask for its progress.
 #include <algorithm>
 
 #include "command/actsummary.h"
@@ -141,7 +141,7 @@ static int reasonOf(BfRc result)
     return nodeInternal;
 }
 
-// What runs no longer has left its result for a while, and a row in the summary.
+// The result of a process that has ended is known for a while. After that the activity summary tells whether it failed.
 static int SmDoRemoteOpProgress(NodeSession& node, const Verb& verb)
 {
     using namespace vb::RemoteOpProgressResp;

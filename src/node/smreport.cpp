@@ -1,11 +1,11 @@
-// Which objects go back to clients, for those who want to know that of each.
+// With the option REPORTRETRIEVE: a message for each object that a client got.
 #include "inventory/imresolve.h"
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "node/node.h"
 #include "output/outmsg.h"
 
-// An administrator can have signed on as the node.
+// The message also names the administrator, if one has signed on as the node.
 static void reportBackup(const NodeSession& node, const ImObjectNames& names, const ImVersionCounts& counts)
 {
     const auto session = static_cast<int>(node.sess.sessNum);

@@ -1,4 +1,4 @@
-// What clients get back. Whoever asks for an object is checked before anything of it is read or sent.
+// Retrieving. The client's right to an object is checked before anything of the object is read or sent.
 #include "node/smretrieve.h"
 
 #include "inventory/imarchivequery.h"
@@ -49,10 +49,10 @@ static int reasonOfRetrieve(NodeSession& node, BfRc rc, std::uint64_t id)
 static int reasonOfSink(NodeSession& node, int sent)
 {
     if (smHasEnded(node.sess)) return nodeSessionLost;
-    return sent == sendDataFailed ? nodeByClient : nodeDataUnavailable; // it wants no more, or the header is wrong
+    return sent == sendDataFailed ? nodeByClient : nodeDataUnavailable; // declined, or the header is wrong
 }
 
-// None: the agent cannot do it, or must not.
+// None: the agent cannot send the object, or must not.
 static std::optional<AgentSend> orderForAgent(const NodeSession& node, const NodeRetrieve& object,
                                               std::uint16_t headerSize, std::uint32_t confirmAt)
 {
@@ -71,7 +71,7 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
     if (const ImRc rc = imGetObject(*node.txn, object.id, row)) return nodeReasonOf(node, rc);
     const std::uint16_t headerSize = row.headerSize.value_or(0xFFFF);
     BfRange range = object.range;
-    if (object.isPartial && headerSize != 0xFFFF) range.offset += headerSize; // clients do not count it
+    if (object.isPartial && headerSize != 0xFFFF) range.offset += headerSize; // clients count from behind the header
     const std::uint32_t confirmAt = node.sess.funcMap.has(canDecline) && !smRestoreOf(node.sess).isRunning ? 65528 : 0;
     SmBeginDataSend(node.sess, {object.isPartial ? 0 : static_cast<std::int16_t>(headerSize), object.sendsHeader,
                                 object.isPartial, confirmAt});
@@ -85,7 +85,7 @@ int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
                 },
                 [&](std::uint64_t size) { return SmSetRetrieveLength(node.sess, size); }};
     const std::optional<AgentSend> order = orderForAgent(node, object, headerSize, confirmAt);
-    bool isRefused = false; // by the node's path: another copy may be within the agent's reach
+    bool isRefused = false; // this server may not send the data; another copy may be within the agent's reach
     sink.fetch = [&](const BfPlace& place, std::uint64_t& taken) -> std::optional<BfRc> {
         if (order)
             if (const std::optional<BfRc> rc = smSendByAgent(node.sess, *order, place, taken)) return rc;
@@ -126,7 +126,7 @@ static int check(NodeSession& node, const NodeObjectRequest& request, std::uint6
     }
 }
 
-// Keys of clients: only a client that knows them gets the object.
+// Enciphers the object's encryption key for the client. nodeBadRequest: the client takes no keys.
 static int findKey(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id, std::vector<std::byte>& key)
 {
     std::string clear;
@@ -166,7 +166,7 @@ static void count(NodeSession& node, const NodeObjectRequest& request, bool isWh
     counts.bytesOut += bytes;
 }
 
-// Files that have migrated come without anything around them.
+// Migrated files are sent without verbs around their data.
 int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id, const BfRange& range)
 {
     std::vector<std::byte> key;
@@ -189,7 +189,7 @@ static int SmDoObjRtrv(NodeSession& node, const Verb& verb)
     const NodeObjectRequest request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial,
                                     verb[vb::ObjRtrv::mountWait]};
     const std::span<std::byte> received = verb[vb::ObjRtrv::objIds];
-    const std::vector<std::byte> list(received.begin(), received.end()); // the verb is gone when a confirmation comes
+    const std::vector<std::byte> list(received.begin(), received.end()); // a copy: confirmations use the same buffer
     const std::size_t size = request.isPartial ? 24 : 8;
     for (std::size_t at = 0; at + size <= list.size(); at += size) {
         const std::byte* const entry = &list[at];

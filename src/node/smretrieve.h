@@ -5,10 +5,10 @@
 struct NodeObjectRequest {
     std::uint8_t repository = 0; // as clients name it
     bool isPartial = false;
-    std::uint8_t mountWait = 0; // as verbs have it
-    tmTxnDesc* shown = nullptr; // sees the backups among which the client has chosen, also those about to expire
+    std::uint8_t mountWait = 0; // see nodeWaitsForMounts
+    tmTxnDesc* shown = nullptr; // of a loaded table of contents: sees backups that the inventory may no longer have
 };
-// An object in a pool, if the client may have it, with all that belongs around it. nodeOk also when it is told that it
-// does not get it.
+// Sends an object from its pool, with the verbs around its data, if the client may have it. nodeOk also when the client
+// was told that it does not get the object.
 [[nodiscard]] int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id,
                                  const BfRange& range = {});

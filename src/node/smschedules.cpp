@@ -26,7 +26,7 @@ static void describe(VerbBuilder& answer, const PendingSchedule& next)
         .set(field::options, next.schedule.options);
 }
 
-// Clients have no more room for it.
+// Whether the answer would be larger than what clients accept.
 static bool isTooLarge(const NodeSession& node, const Schedule& schedule)
 {
     static constexpr std::size_t fixedSize = 49, limit = 1168;
@@ -38,7 +38,7 @@ static bool isTooLarge(const NodeSession& node, const Schedule& schedule)
     return true;
 }
 
-// Where the client wants to be called, in which of the ways that it may use.
+// Stores the address at which the client wants to be called. Answers the scheduling mode that the client is to use.
 static SchedulingMode registerAddress(const NodeSession& node, const Verb& verb, SchedulingMode mode)
 {
     static constexpr std::uint32_t tcpIp = 1;
@@ -118,7 +118,7 @@ static bool takeResults(NodeSession& node, const Verb& verb)
                           verb[field::success] != 0, static_cast<std::int32_t>(verb[field::rc])};
     const Date now = LatestDate();
     if (name != node.sess.id) {
-        const auto agent = nodeDirectory.find(name); // for which the client has signed on
+        const auto agent = nodeDirectory.find(name); // the agent node, with which the client has signed on
         if (!agent || name != node.sess.signedOnAs) return outMsgf(CS_NODE_MISMATCH_ENDED, node.sess.id, name), false;
         result.node = agent->id;
     }
@@ -199,7 +199,7 @@ static int SmDoCSQrySchedules(NodeSession& node, const Verb& verb)
     int rc, count = 0;
     for (const PendingEntry& entry : pendingEntries.scan(*node.txn, rc, node.sess.nodeId)) {
         Schedule schedule{entry.domain, entry.schedule};
-        if (schedules.fetch(*node.txn, schedule)) continue; // somebody deletes it now
+        if (schedules.fetch(*node.txn, schedule)) continue; // deleted meanwhile
         if (const int reason = send(node, entry, schedule)) return reason;
         count++;
     }

@@ -1,5 +1,5 @@
-// Restores from backup sets, and which filespaces are in one. The client names the set and patterns for what it wants;
-// the set is read once, and what fits is sent as it lies there.
+// Restores from backup sets, and the list of the filespaces in a set. The client names the set and patterns for files.
+// The set is read once, and the objects that match are sent as they are stored.
 #include <set>
 
 #include "bitfile/bfgenset.h"
@@ -29,10 +29,9 @@ struct SetRestore {
     ImObject type = ImObject::objectSet;
     std::uint8_t data = 1; // see ArchiveObject::setData
     std::uint8_t objType = 0;
-    bool takesWay = false; // also the directories on the way to what is wanted
-    std::string owner{};   // encoded pattern; empty: any
-    std::uint32_t contents =
-        0; // the set whose table of contents is loaded under this handle; 0: the one with that name
+    bool takesWay = false;      // also the directories above the wanted objects
+    std::string owner{};        // encoded pattern; empty: any
+    std::uint32_t contents = 0; // handle of a loaded table of contents, whose set is wanted; 0: the set has that name
     std::uint32_t txnBytes = 0;
     std::vector<Wanted> wanted{};
     ArchiveObject set{};
@@ -83,7 +82,7 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
     }
 }
 
-// Whose table of contents the client works with.
+// Finds the set by its loaded table of contents.
 static int findByContents(NodeSession& node, SetRestore& restore)
 {
     TocSets sets;
@@ -96,11 +95,11 @@ static int findByContents(NodeSession& node, SetRestore& restore)
     restore.name = set.high;
     restore.type = set.type;
     restore.data = set.setData.value_or(1);
-    restore.names = sets.begin()->second; // by which the client has chosen
+    restore.names = sets.begin()->second; // as the client has seen them
     return nodeOk;
 }
 
-// Until the client's transaction ends nobody deletes the set.
+// Finds the set by its name, and locks it against deletion until the client's transaction ends.
 static int find(NodeSession& node, SetRestore& restore)
 {
     const auto owner = admGetNodeId(restore.node);
@@ -118,7 +117,7 @@ static int find(NodeSession& node, SetRestore& restore)
     return nodeNoSet;
 }
 
-// ---- What fits -----------------------------------------------------------------------------------------------------
+// ---- Choosing objects ----------------------------------------------------------------------------------------------
 
 static bool isOfType(const Verb& object, std::uint8_t wanted)
 {
@@ -158,7 +157,8 @@ static bool isWanted(const NodeSession& node, const SetRestore& restore, const V
     return false;
 }
 
-// Those of today, but whoever asks for one of then, with which the set is listed, gets it under that.
+// Filespaces are sent under their present names. A client that asks for one by its name in the set gets it under that
+// name.
 static void callAsWanted(const SetRestore& restore, ImSetNames& names)
 {
     const auto asksFor = [&restore](const std::string& name) {
@@ -189,8 +189,8 @@ static int reasonOf(SsRc rc)
     }
 }
 
-// What is damaged costs the client the objects in which it lies. It learns that some are missing, unless it has not
-// asked for them.
+// Sends the chosen objects. Damaged ones are left out, and the client learns at the end that some are missing, unless
+// it has not asked for them.
 static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& input, ObjectSetSend& send)
 {
     std::vector<std::byte> verb;

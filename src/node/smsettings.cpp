@@ -1,4 +1,4 @@
-// What people have set on this server for the clients of a node, and the key that a server agrees on with it.
+// The client options that administrators have set for a node, and the key of a server that keeps its data here.
 #include "admin/nodes/clientoptions.h" // administrators set options for clients
 #include "command/admnode.h"
 #include "kernel/strings.h"
@@ -45,7 +45,8 @@ static int SmDoOptQry(NodeSession& node, const Verb&)
 
 // ---- The key of a server that keeps its data here ------------------------------------------------------------------
 
-// Only after a sign-on that has found that a new one is needed: whoever shows a wrong key cannot make it the right one.
+// Stores the key of a server, only after a sign-on that has found that a new one is needed: a wrong key cannot replace
+// the right one.
 static int SmDoServerUpdKey(NodeSession& node, const Verb& verb)
 {
     const std::string_view key = verb[vb::ServerUpdKey::key];

@@ -1,5 +1,5 @@
-// Files that have migrated from their clients. They belong to the node itself: whoever has signed on as one of its
-// users gets at none of them.
+// Queries and changes of migrated files. They belong to the node itself: a session that works as one of the node's
+// users has no access to them.
 #include "inventory/imspacemgquery.h"
 #include "node/smplace.h"
 #include "node/smqueryend.h"

@@ -1,5 +1,4 @@
-// The data of an object on its way from the client into the storage, and what the client and people are told when that
-// fails.
+// Stores the data of an object while the client sends it. A failure gives the client a reason and the log a message.
 #include "bitfile/bfagent.h"
 #include "messages/admin.h"
 #include "messages/node.h"
@@ -12,7 +11,7 @@
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
-// Only newer clients know that their data may be kept away from the server.
+// Older clients do not know that their data must not pass through the server: the rule does not count for them.
 NodeWay nodeWayOf(const NodeSession& node, NodePath path)
 {
     const NodeOpen& rules = node.signOn.node;
@@ -30,7 +29,7 @@ bool SmIsPathAllowed(const NodeSession& node, NodePath path)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// What can be wrong with a pool; the message names it.
+// The reason for a result that a pool causes, after a message with its name. None: another result.
 static std::optional<int> reasonOfPool(const NodeSession& node, BfRc rc, std::string_view pool)
 {
     struct Answer {
@@ -85,7 +84,7 @@ BfSession& nodeStorage(NodeSession& node)
     return *node.storage;
 }
 
-// None: the data comes to the server.
+// Has the storage agent store the object. None: the client sends the data to this server.
 static std::optional<int> storeByAgent(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
 {
     BfAgent* const agent = node.signOn.agent.get();

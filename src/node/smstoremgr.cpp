@@ -1,6 +1,6 @@
-// Storage agents at work on volumes of this server. While one stores an object or ends a bitfile, it asks for volumes
-// and tells what became of them; then it reports. Whatever it tells is believed only as far as it fits to what it was
-// told before.
+// Storage agents that write to volumes of this server. While an agent stores an object or closes a bitfile, it asks for
+// volumes and reports whether it could open them; then it reports what it has written. Each report is checked against
+// the volumes that the agent got.
 #include <map>
 
 #include "bitfile/bfagent.h"
@@ -63,7 +63,7 @@ bool smAwaitsAgentOp(const Verb& insert)
 
 // ---- The agent at work ---------------------------------------------------------------------------------------------
 
-// Its next clients need not find out, too, that an agent gets to none of its volumes.
+// An agent that could open no volume gets none for five minutes, so that its next clients do not wait in vain.
 static pkMutex restMutex{"agents that rest"};
 static std::map<std::string, std::uint64_t> restsUntilNs GUARDED_BY(restMutex); // by the agents' names
 
@@ -109,12 +109,12 @@ private:
 
     static constexpr int mostUnopened = 3;
     SESSDESC& sess;
-    int unopened = 0; // volumes in a row
+    int unopened = 0; // volumes in a row that the agent could not open
     std::string lent; // the last one's name
 };
 } // namespace
 
-// The next one to which the agent has a path, under the name that it has there.
+// The next volume to which the agent has a path, with its name at the agent.
 SsRc Agent::findVolume(bool waits, AsAgentStore& store, AgentVolume& volume) const
 {
     for (;;) {
@@ -135,12 +135,13 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
         answer.set(serverId, dbGetInstallId()); // stands in the blocks of tapes
         agentPutVolume(answer, volume);
         lent = volume.isNewScratch ? "*SCRATCH*" : volume.name;
-        PvrKeep::giveUp(); // it may need the drive
+        PvrKeep::giveUp(); // the agent may need the drive
     }
     return send(sess, answer) == 0;
 }
 
-// What it writes before it has this answer could belong to somebody else: its transaction may have ended meanwhile.
+// Notes that the agent has opened a volume, or not. The agent writes nothing before this answer: its transaction may
+// have ended meanwhile, and the volume may belong to another one.
 bool Agent::noteOpened(const Verb& report, AsAgentStore& store)
 {
     AgentVolume volume;
@@ -177,7 +178,7 @@ bool Agent::answer(const Verb& verb, AsAgentStore& store)
     return false;
 }
 
-// Until the agent has done what it was told. None: the session is over.
+// Sends the order, and serves the agent until it reports the end. None: the session is over.
 Verb Agent::await(VerbBuilder& order, AsAgentStore& store)
 {
     if (send(sess, order)) return {};

@@ -1,5 +1,5 @@
-// A client tells at the end of its work in one session what all its sessions did. That session is the master, which
-// writes the summary; where no client tells anything, a session speaks for itself.
+// At the end of its work a client reports in one of its sessions what all of them did. That session, the master, writes
+// the summary. For clients that report nothing the counts of the sessions are used.
 #include "node/smsummary.h"
 
 #include "command/actsummary.h"
@@ -48,7 +48,8 @@ static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
 
 // ---- Who writes it -------------------------------------------------------------------------------------------------
 
-// Such clients tell nothing at their end, or not to this server, or have only this session in their run.
+// Whether the session's own counts are its report: such clients report nothing at their end, or not to this server, or
+// have only this session.
 static bool speaksForItself(const SESSDESC& sess)
 {
     constexpr std::uint8_t programInterface = 3; // fixed: sent
@@ -105,7 +106,7 @@ static ActivitySummary rowOf(const SESSDESC& sess, const SessionTotals& totals, 
             .schedule = sess.summarySchedule};
 }
 
-// The sessions of one client work at the same time, so their waits and counts belong together.
+// Adds a row for all sessions of the client: they work at the same time, so their waits and counts belong together.
 static void addClientWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind,
                           std::vector<ActivitySummary>& rows)
 {
@@ -172,7 +173,7 @@ static void noteAtNode(const SESSDESC& sess, const SessionTotals& totals)
                                               .mediaMs = totals.mediaWaitMs});
 }
 
-// What all sessions have done, where no client has told that.
+// Takes the counts of all sessions as the report, if the client has sent none.
 static void reportAll(SESSDESC& sess, const SessionTotals& totals)
 {
     if (isReported(sess, clientWork)) return;
@@ -189,7 +190,7 @@ void SmWriteSessionSummary(SESSDESC& sess)
     }
     SessionTotals totals;
     if (!smAwaitAffinityCluster(sess, isReported(sess, clientWork) || isReported(sess, spaceWork), totals)) return;
-    if (smHasEnded(sess)) reportAll(sess, totals); // its client had no time to
+    if (smHasEnded(sess)) reportAll(sess, totals); // the session was ended before its client could report
     if (isReported(sess, clientWork)) noteAtNode(sess, totals);
     std::vector<ActivitySummary> rows = rowsOf(sess, totals);
     if (rows.empty() && movedClientData(totals)) { // a later session of the client may tell what the data was

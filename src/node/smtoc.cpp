@@ -1,5 +1,5 @@
-// A client loads the tables of contents of its backup sets, or of a file server's images, looks there as it looks among
-// its backups, and asks for the objects of sets that it has chosen. What still is in a pool as well comes from there.
+// Clients load the tables of contents of backup sets or of a file server's images, query them like backups, and
+// retrieve chosen objects from the sets. Objects that are still in a pool are sent from there.
 #include "node/smtoc.h"
 
 #include "bitfile/bfgenset.h"
@@ -89,7 +89,7 @@ static int begin(NodeSession& node, const Verb& verb, LoadAnswer& answer)
     if (ids.size() % 8) return nodeBadRequest;
     if (ids.empty()) return nodeNoData;
     {
-        tmTxn txn(HERE); // the client can have none
+        tmTxn txn(HERE); // the client may have none open
         for (std::size_t at = 0; at < ids.size(); at += 8)
             if (const int reason = find(node, txn, be64(&ids[at]), action, request)) return reason;
         if (request.fs != imObjectSetFs)
@@ -194,7 +194,8 @@ static bool isSame(const AsSdPlace& a, const AsSdPlace& b)
     return a.volume == b.volume && a.position == b.position && a.offset == b.offset;
 }
 
-// Objects that lie one behind the other are read in one go. Until the client's transaction ends nobody deletes the set.
+// Opens the set at the place of the object, unless it has been read up to there. The set is locked against deletion
+// until the client's transaction ends.
 int ChosenObjects::openSet(const ObjectPosition& at)
 {
     const BfSetPlace place = bfTakeSetPlace(at.place);
@@ -253,7 +254,7 @@ static int SmDoObjRtrvEnhanced(NodeSession& node, const Verb& verb)
     ChosenObjects chosen(node, verb[repository], verb[mountWait]);
     if (const int reason = chosen.open(verb[tocHandle])) return reason;
     const std::span<std::byte> received = verb[objIds];
-    const std::vector<std::byte> list(received.begin(), received.end()); // the verb is gone when the client answers
+    const std::vector<std::byte> list(received.begin(), received.end()); // a copy: answers use the same buffer
     if (list.empty()) return nodeNoData;
     if (list.size() % 8) return nodeBadRequest;
     smRestoreOf(node.sess) = {};

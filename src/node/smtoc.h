@@ -6,8 +6,8 @@
 #include "movement/toc/toc.h"
 #include "node/node.h"
 
-// Queries of the session's transaction find what is loaded, from now on and nothing else. The places are for answers:
-// what stands there lies in a set and in no pool.
+// From now on, queries in the session's transaction find only the objects of the loaded table of contents. `places`
+// gets the places of those that lie in a backup set, for the answers.
 [[nodiscard]] int nodeShowContents(NodeSession& node, std::uint32_t handle,
                                    std::unique_ptr<tbHandle>* places = nullptr);
-[[nodiscard]] int nodeReasonOfToc(const NodeSession& node, TocRc rc); // which is told
+[[nodiscard]] int nodeReasonOfToc(const NodeSession& node, TocRc rc); // after a message

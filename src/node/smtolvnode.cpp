@@ -1,5 +1,5 @@
-// Clients of the former level store and delete objects. Each of their verbs says the same as a newer one, which does
-// the work; they name filespaces themselves, and tell the server what the names mean.
+// Clients of the former protocol level store and delete objects. Each of their verbs is translated into a newer one,
+// which does the work. These clients number filespaces themselves, and tell the server the names for the numbers.
 #include "command/admnode.h"
 #include "inventory/imfs.h"
 #include "inventory/imimport.h"
@@ -69,7 +69,8 @@ static ImRc defineFs(NodeSession& node, std::uint32_t id, std::string_view name,
     return imSetNextFsId(*node.txn, node.sess.nodeId, id + 1);
 }
 
-// The first two bytes are a date: that of a backup that has just ended. One user cannot tell that for the others.
+// Stores the client's information about the filespace. If it begins with a date, a backup of the whole filespace has
+// just ended. A session of one user changes nothing.
 static ImRc updateFs(NodeSession& node, std::uint32_t id, std::string_view info)
 {
     if (!node.sess.owner.empty()) return imOk;

@@ -36,7 +36,7 @@ private:
 };
 } // namespace
 
-// Both forms of both kinds have the same fields first.
+// The fields with which all forms of answers begin, for archives and backups.
 static VerbBuilder begin(VerbCode code, const Object& object)
 {
     using namespace vb::BackQryResp1;
@@ -110,7 +110,7 @@ static int sendBackup(NodeSession& node, const Object& object, ImState at, const
     return nodeSend(node, answer.set(expireDate, object.expires).set(objInfo, bytesOf(object.info)));
 }
 
-// The two kinds of notes about filespaces stand where the filespace of an object would.
+// A note about a filespace is sent as an object, with the kind of the note in place of a filespace's id.
 static int sendNote(NodeSession& node, std::string_view kind, const Object& note)
 {
     const Place place(node, false);

@@ -1,5 +1,5 @@
-// The console. Its own thread writes to the terminal, so that nobody who issues a message waits for a slow one: the
-// lines are kept for it. Only who writes the output of a command has to wait. The log file is written at once.
+// The console. A thread of its own writes to the terminal, so that threads which issue messages never wait for a slow
+// terminal. Only the output of commands waits. The log file is written by the calling thread.
 #include "output/console.h"
 
 #include <algorithm>
@@ -20,18 +20,18 @@
 #include "platform/mutex.h"
 #include "platform/terminal.h"
 
-// Whole lines. Never destroyed: threads may write until the process is gone.
+// A queue of whole lines. Never destroyed: threads may write until the process is gone.
 static HandOver<std::string>& queue = *new HandOver<std::string>;
-static ThreadIndex writer;            // only the main thread starts and ends it
-static std::atomic<unsigned> missing; // messages that the terminal was too slow for
+static ThreadIndex writer;            // started and ended by the main thread only
+static std::atomic<unsigned> missing; // messages that were dropped because the terminal was too slow
 
 struct ConsoleLog {
-    pkMutex mutex{"console log"}; // nothing else is taken under it
+    pkMutex mutex{"console log"}; // no other mutex is taken while this is held
     LogFile file GUARDED_BY(mutex);
     bool hasFailed GUARDED_BY(mutex) = false;
 
     int open(const std::string& name);
-    int write(const std::string& lines); // of failures in a row, the first one is told
+    int write(const std::string& lines); // the error, but only for the first of several failures in a row
     void close();
 };
 static ConsoleLog& consoleLog = *new ConsoleLog;
@@ -62,7 +62,7 @@ static void writeLog(const std::string& lines)
     if (const int error = consoleLog.write(lines)) outMsgf(OUT_CONSOLE_LOG_FAILED, fileErrorText(error));
 }
 
-// The lines as the terminal takes them: no longer than it is wide, and without characters that would steer it.
+// Wraps the lines to the terminal's width and replaces control characters.
 static std::string layOut(std::string_view text)
 {
     std::string lines = strWithoutControls(text, true);
@@ -138,9 +138,9 @@ int pkConsoleWidth()
 
 static bool getLine(std::string_view prompt, std::string& line, bool isSecret)
 {
-    static constexpr int look = 250; // milliseconds until the next look whether the server halts
+    static constexpr int look = 250; // milliseconds between checks for a halt
     static constexpr std::uint32_t answerTime = 1000;
-    outFlush(answerTime); // the prompt comes behind the answer to the last line
+    outFlush(answerTime); // the answer to the last line comes before the prompt
     while (!admIsHalting()) {
         const TerminalInput input = terminalReadLine(prompt, line, look, isSecret);
         if (input != TerminalInput::nothing) return input == TerminalInput::line;
@@ -153,6 +153,6 @@ bool pkConsoleGetLine(std::string_view prompt, std::string& line) { return getLi
 bool pkConsoleGetSecret(std::string_view prompt, std::string& line)
 {
     const bool isThere = getLine(prompt, line, true);
-    terminalClose(); // there need not be a console that does it in the end
+    terminalClose(); // restores the terminal, since there may be no console thread that does it later
     return isThere;
 }

@@ -1,16 +1,16 @@
-// The server's console: the terminal that it was started from, and a log file with the same lines. Every line comes out
-// whole. Its text is shown as far as the terminal is wide, with the rest on marked lines below.
+// The server's console: the terminal that it was started from, and a log file with the same lines. Long lines are
+// wrapped to the terminal's width, with a mark on each continued line.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// Whole lines, the last one with or without its end. Waits while the terminal is far behind.
+// Writes whole lines; the last one needs no line end. Waits while the terminal is far behind.
 void psConsolePuts(std::string_view text);
 
-int pkConsoleWidth(); // characters in a line, as it is now; never below 50
+int pkConsoleWidth(); // characters per line, at the moment; at least 50
 
-// Waits for the next line that is typed, with the prompt before it. False: there will be none, because the input has
-// ended or the server halts. For one thread at a time.
+// Shows the prompt and waits for the next typed line. False: the input has ended or the server halts. For one thread at
+// a time.
 [[nodiscard]] bool pkConsoleGetLine(std::string_view prompt, std::string& line);
-[[nodiscard]] bool pkConsoleGetSecret(std::string_view prompt, std::string& line); // which nobody sees
+[[nodiscard]] bool pkConsoleGetSecret(std::string_view prompt, std::string& line); // the input is not shown

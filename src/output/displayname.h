@@ -1,7 +1,7 @@
-// Stored names as people read them.
+// Stored names for people.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-std::string outDisplayName(std::string_view storedName); // "..." when it cannot be written in this machine's code page
+std::string outDisplayName(std::string_view storedName); // "..." when this machine's code page cannot show it

@@ -1,4 +1,3 @@
-// Dumps of memory.
 #include "output/dump.h"
 
 #include <cstdio>

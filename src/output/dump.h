@@ -1,4 +1,4 @@
-// Bytes as people read them.
+// Dumps of bytes for people.
 #pragma once
 
 #include <cstddef>
@@ -7,11 +7,11 @@
 
 class outStreamDesc;
 
-enum HexDumpMode { dumpHex = 2, dumpCharacters = 4 }; // "4B6F7262"; "Korb", with a point for what cannot be printed
+enum HexDumpMode { dumpHex = 2, dumpCharacters = 4 }; // "4B6F7262"; "Korb", with a point for an unprintable byte
 
 std::string hexDump(std::span<const std::byte> bytes, HexDumpMode mode);
 
-// Whole lines of 16 bytes in both modes, each with its offset. Lines that repeat the one before are left out.
+// Lines of 16 bytes in both modes, each with its offset. Lines equal to the one before are left out.
 std::string memDump(std::span<const std::byte> memory);
 void outMemDump(outStreamDesc* out, std::span<const std::byte> memory);
 inline void outDumpBuffer(outStreamDesc* out, std::span<const std::byte> buffer) { outMemDump(out, buffer); }

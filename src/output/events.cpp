@@ -1,5 +1,5 @@
-// Which receivers are active and which messages each of them gets. One mutex guards it, for a look-up or a change and
-// never around a call that could issue a message.
+// The active receivers and the messages that each of them gets. One mutex guards these rules; it is never held during a
+// call that could issue a message.
 #include "output/events.h"
 
 #include <algorithm>
@@ -27,7 +27,7 @@ struct EventRules {
 };
 } // namespace
 
-static EventRules& rules = *new EventRules; // never destroyed: messages are handed on until the process is gone
+static EventRules& rules = *new EventRules; // never destroyed: threads may issue messages until the process is gone
 
 void EventRules::setDefaults(const EventVector& errors)
 {
@@ -49,7 +49,7 @@ void admElInit() { rules.setDefaults(admElSeverityVector("ES")); }
 static bool isReceiver(int receiver) { return receiver >= 0 && receiver < receiverCount; }
 static bool isMessage(int number) { return number >= 0 && number < static_cast<int>(EventVector().size()); }
 
-// That event logging has ended is told to everybody, above all to those for whom it has.
+// The messages that event logging has ended go to all receivers, including those that are inactive since.
 static bool tellsOfEnd(int number) { return number == EVENTLOG_ENDED.number || number == EVENTLOG_ENDED_ALL.number; }
 
 bool admIsEventEnabled(int receiver, bool clientEvent, int number)
@@ -64,7 +64,7 @@ ReceiverSet admGetEventReceivers(int number)
     if (tellsOfEnd(number)) return (1 << receiverCount) - 1;
     if (!isMessage(number)) return 0;
     const Locked lock(rules.mutex);
-    ReceiverSet receivers = rules.active | 1 << receiverActlog; // the activity log never ends
+    ReceiverSet receivers = rules.active | 1 << receiverActlog; // the activity log is always active
     for (int receiver = 0; receiver < receiverCount; receiver++)
         if (!rules.vectors[receiver][static_cast<std::size_t>(number)]) receivers &= ~(1u << receiver);
     return receivers;
@@ -104,7 +104,8 @@ void admElBeginAtStart(int receiver)
     outMsgf(EVENTLOG_STARTED, admElReceiverName(receiver));
 }
 
-// "file", or "YES file", begins with the server; "NO file" waits for BEGIN EVENTLOGGING.
+// Sets the receiver up from its option. "file" and "YES file" start it with the server; "NO file" leaves it to BEGIN
+// EVENTLOGGING.
 static void setUp(int receiver, const std::string& option)
 {
     std::string_view target = option;
@@ -122,12 +123,12 @@ void admElStartReceivers()
     setUp(receiverFileText, platformOptions.fileTextExit.get());
     setUp(receiverUserExit, platformOptions.userExit.get());
     if (platformOptions.systemLogEvents) admElBeginAtStart(receiverSyslog);
-    // What happens from now on waits until this server can reach others, and knows whether one of them gets it.
+    // The event server's queue keeps events from now on, until this server can connect to it and its rules are known.
     if (platformOptions.eventServerAllowed && psStartEventReceiver(receiverEventServer, true) == 0)
         admElSetActive(receiverEventServer, true);
 }
 
-// What the commands for events use.
+// For the commands of event logging.
 
 EventVector admElSeverityVector(std::string_view letters)
 {
@@ -153,7 +154,7 @@ void admElDisableVector(int receiver, const EventVector& events)
     rules.rebuildUnion();
 }
 
-// What clients and other servers report.
+// Events of clients and other servers.
 
 std::string admElInOneLine(std::string text)
 {

@@ -1,5 +1,5 @@
-// Event receivers: who gets the server's messages and the events of clients and other servers. Each receiver that
-// writes somewhere has a thread of its own: a slow or failing one holds up nobody, and only that one misses events.
+// Event receivers: destinations for the server's messages and for events of clients and other servers. Each receiver
+// that writes somewhere has a thread of its own, so that a slow or failing receiver loses only its own events.
 #pragma once
 
 #include <bitset>
@@ -15,7 +15,7 @@ class outStreamDesc;
 
 enum EventReceiver : int { // fixed: stored in tables and known to other servers
     receiverConsole = 0,
-    receiverAdmin = 1, // consoles of administrators; commands cannot name it
+    receiverAdmin = 1, // consoles of administrators; has no name in commands
     receiverActlog = 2,
     receiverFile = 3,
     receiverSnmp = 4,
@@ -23,18 +23,18 @@ enum EventReceiver : int { // fixed: stored in tables and known to other servers
     receiverEventServer = 8,
     receiverSyslog = 9,
     receiverFileText = 10,
-    receiverAny = 11, // active when one of the others is; gets what one of them gets
+    receiverAny = 11, // active when any other receiver is; gets all that any of them gets
     receiverCount = 12,
 };
 
 using ReceiverSet = unsigned; // bit n: receiver n
 
-// The router asks these for every message. A message number is one of the server's own, 0 to 9999; all others have no
-// rules and reach nobody by them. The rules for a client's events are applied by its session: here they only ask
-// whether the receiver is active.
+// Whether a receiver gets a message. Only the server's own messages, 0 to 9999, have rules; other numbers reach no
+// receiver. The session of a client has already applied the rules for its events, so for them only the receiver's state
+// counts.
 bool admIsEventEnabled(int receiver, bool clientEvent, int number);
 ReceiverSet admGetEventReceivers(int number);
-ReceiverSet admGetActiveReceivers(); // for events that bring their set of receivers along
+ReceiverSet admGetActiveReceivers(); // for events that have their own set of receivers
 
 enum class EventOrigin : std::uint8_t { client = 0, own = 4, server = 5 }; // fixed, sent to event receivers
 
@@ -44,26 +44,25 @@ struct Event {
     EventOrigin origin = EventOrigin::own;
     Date date;
     std::uint32_t session = 0;
-    std::string text; // with its identifier
-    // Of clients and other servers only.
+    std::string text; // with the message identifier
+    // Only in events of clients and other servers.
     std::string server, node, owner, method, address, port, schedule, domain;
     std::uint16_t insertCount = 0;
-    std::string inserts; // as the event brought them
+    std::string inserts; // the event's inserts, unchanged
 };
 
-// To those of the receivers that are begun, be it by a thread here or by an open stream. Never waits.
+// Passes the event to the running receivers of the set and to the open streams that catch it. Never waits.
 void admPutEvent(ReceiverSet receivers, const Event& event);
 
-// The file of FILE and FILETEXT, the library of USEREXIT. Empty: the receiver is not set up.
+// Sets the file of FILE or FILETEXT, or the library of USEREXIT. Empty: the receiver cannot be started.
 void psSetEventReceiver(int receiver, const std::string& target);
 
-// Begins to log events to one of the receivers 3 to 10. 0; -1: it runs already, cannot begin, which is said, or is not
-// set up in the options, which is said unless quiet; 1: no such receiver. The caller marks it as active. What is wrong
-// goes to the log, and to the stream if there is one.
+// Starts one of the receivers 3 to 10. 0; 1: no such receiver; -1: it runs already, or it could not be started, after a
+// message to the log and the stream. A receiver without options is not reported when quiet. The caller sets it active.
 [[nodiscard]] int psStartEventReceiver(int receiver, bool quiet, outStreamDesc* out = nullptr);
-void psEndEventReceiver(int receiver); // for who marks it as inactive: it writes what it has, and gets no more
-bool admElIsRunning(int receiver);     // one that has been ended runs until all of its events are written
-int admEndReceiver(int receiver);      // for receivers that stop; says so. 0, or -1: there is no such receiver
+void psEndEventReceiver(int receiver); // the receiver writes its remaining events and ends; the caller sets it inactive
+bool admElIsRunning(int receiver);     // also true while an ended receiver still writes its remaining events
+int admEndReceiver(int receiver);      // for a failing receiver: ends it and logs that. 0; -1: no such receiver
 
 // What the commands for events change. Each change is complete for every message that is issued after it.
 using EventVector = std::bitset<10000>;                        // a bit for each of the server's messages
@@ -74,17 +73,17 @@ void admElEnableVector(int receiver, const EventVector& events);
 void admElDisableVector(int receiver, const EventVector& events);
 void admElSetActive(int receiver, bool active);
 
-// Which of its events the client of a node shall report: the bits that it gets when it signs on. Empty until somebody
-// who keeps rules for nodes gives the routine that knows.
+// The events that a node's client must report, as a bit vector that the client gets at sign-on. The component with the
+// rules for nodes registers the routine; until then the vector is empty.
 void admElOnClientVector(std::vector<std::byte> (*routine)(std::string_view node));
 std::vector<std::byte> admElClientVector(std::string_view node);
 
-// The defaults, as soon as the texts of the messages are loaded. Until then messages reach receivers 0, 1 and 2.
+// Sets the default rules, after the message texts are loaded. Until then messages reach only the receivers 0, 1 and 2.
 void admElInit();
-void admElStartReceivers();           // those that the options set up; what keeps one from it is said
-void admElBeginAtStart(int receiver); // one more of them
-// Writes what the receivers still hold, and ends them; a stuck one is left behind after a moment.
+void admElStartReceivers();           // those that have options; failures are reported
+void admElBeginAtStart(int receiver); // starts one more receiver
+// Lets the receivers write their remaining events, and ends them. After two seconds a stuck receiver is left behind.
 void admElHalt(ReceiverSet receivers = (1u << receiverCount) - 1);
 
-// What peers say, in one line: nobody shall be able to write lines of his own into a log.
+// Replaces line ends and other control characters in a text of a peer, so that it cannot forge lines in a log.
 [[nodiscard]] std::string admElInOneLine(std::string text);

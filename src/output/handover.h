@@ -1,5 +1,5 @@
-// Queues to a thread that hands everything on, in the order in which it came. Putting something in never waits, so it
-// may be done under any mutex.
+// A queue to one thread that processes the items in their order. Adding an item never waits, so it is allowed under any
+// mutex.
 #pragma once
 
 #include <atomic>
@@ -17,14 +17,14 @@ public:
         const Locked lock(mutex);
         isOpen = true;
     }
-    void close() // what is in it can still be taken
+    void close() // the remaining items can still be taken
     {
         const Locked lock(mutex);
         isOpen = false;
         changed.broadcast();
     }
 
-    bool put(Item& item) // false: nobody takes things now, and this one stays the caller's
+    bool put(Item& item) // false: the queue is closed, and the caller keeps the item
     {
         const Locked lock(mutex);
         if (!isOpen) return false;
@@ -34,7 +34,7 @@ public:
         return true;
     }
 
-    // For the one thread that hands on. False: there will be no more.
+    // For the processing thread. False: the queue is closed and empty.
     bool take(Item& item)
     {
         const Locked lock(mutex);
@@ -55,7 +55,7 @@ public:
         const Locked lock(mutex);
         while (isOpen && items.size() >= mostItems) changed.wait(mutex);
     }
-    bool waitUntilDone(std::uint64_t untilMonotonicNs) // false: not all is handed on by then
+    bool waitUntilDone(std::uint64_t untilMonotonicNs) // false: items are left at that time
     {
         const Locked lock(mutex);
         while (isBusy || !items.empty())
@@ -68,6 +68,6 @@ private:
     pkCondition changed;
     std::deque<Item> items GUARDED_BY(mutex);
     bool isOpen GUARDED_BY(mutex) = false;
-    bool isBusy GUARDED_BY(mutex) = false; // the last item taken is still being handed on
+    bool isBusy GUARDED_BY(mutex) = false; // the last item is still being processed
     std::atomic<std::size_t> length{0};
 };

@@ -1,5 +1,5 @@
-// Performance instrumentation. Each thread counts in figures of its own, which only it changes: an operation takes no
-// lock. The figures of threads that have ended stay for the report.
+// Performance instrumentation. Each thread has counters of its own, so that an operation takes no lock. The counters of
+// ended threads are kept for the report.
 #include "output/instrument.h"
 
 #include <cstdio>
@@ -66,7 +66,7 @@ using FiguresPointer = std::shared_ptr<ThreadFigures>;
 
 struct Collection {
     pkMutex mutex{"instrumentation"};
-    std::atomic<unsigned> run{0}; // which start the figures belong to
+    std::atomic<unsigned> run{0}; // number of the last start; threads with an older one begin new counters
     std::vector<FiguresPointer> threads GUARDED_BY(mutex);
     std::size_t maxThreads GUARDED_BY(mutex) = 0;
     unsigned leftOut GUARDED_BY(mutex) = 0;
@@ -81,7 +81,7 @@ struct ThreadPart {
     void join();
 
     unsigned run = 0;
-    FiguresPointer figures; // none: the thread is left out
+    FiguresPointer figures; // null: the thread is not counted
     std::string detail;
 };
 } // namespace

@@ -1,9 +1,9 @@
-// Where the threads spend their time: how often each does an operation, how long that takes and how much it moves.
+// Measures the operations of each thread: their number, their time and their data.
 //
 //     Instrumented timing(instrNetworkSend, bytes.size());
 //     ...                                   what is timed, until the end of the scope
 //
-// While nobody has started it, that costs one test of a flag.
+// Without a started measurement this costs the test of a flag.
 #pragma once
 
 #include <atomic>
@@ -20,7 +20,7 @@ enum InstrCategory : std::uint8_t {
     instrFileFlush = 3,
     instrTapePosition = 6,
     instrTapeFlush = 7,
-    instrTapeCopy = 8, // of buffers above 10240 bytes
+    instrTapeCopy = 8, // from buffers above 10240 bytes
     instrTapeUnload = 9,
     instrDataCopy = 10,
     instrNetworkReceive = 11,
@@ -39,7 +39,7 @@ enum InstrCategory : std::uint8_t {
 };
 
 extern std::atomic<bool> instrActive;
-std::uint64_t instrBegin(); // the time
+std::uint64_t instrBegin(); // the start time
 void instrEnd(InstrCategory category, std::uint64_t beginNs, std::uint64_t bytes);
 
 class Instrumented
@@ -57,22 +57,22 @@ public:
     Instrumented(const Instrumented&) = delete;
     Instrumented& operator=(const Instrumented&) = delete;
 
-    std::uint64_t bytes; // for operations that only know it afterwards
+    std::uint64_t bytes; // can be set later, when the size is known
 
 private:
     const InstrCategory category;
     const std::uint64_t beginNs;
 };
 
-void instrSetThreadDetail(std::string_view text); // what the calling thread works on, for the report
+void instrSetThreadDetail(std::string_view text); // the thread's current work, for the report
 
 inline constexpr unsigned instrFewestThreads = 512, instrMostThreads = 100'000, instrUsualThreads = 4096;
 
-// Forgets what was collected before. Threads beyond the maximum are left out. 0, or -1 when it is active already or
-// the maximum is out of range, which the stream is told.
+// Starts a new measurement. Threads beyond the maximum are not counted. 0, or -1 after a message to the stream: a
+// measurement runs already, or the maximum is out of range.
 int instrStart(outStreamDesc* out, unsigned maxThreads = instrUsualThreads);
 void instrStop();
 void instrClear();
 void instrReport(outStreamDesc* out);
 int instrReportFile(const std::string& fileName,
-                    outStreamDesc* out); // 0, or -1 when it cannot be written, which is said
+                    outStreamDesc* out); // 0, or -1 after a message: the file cannot be written

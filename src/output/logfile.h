@@ -1,17 +1,17 @@
-// A file that people rename while it is written, to keep it or to pack it: after outRenewLogs the next line begins a
-// new one under the old name.
+// A log file that can be renamed while the server writes it: after outRenewLogs the next line goes to a new file with
+// the old name.
 #pragma once
 
 #include "platform/file.h"
 
-void outRenewLogs(); // all of them
+void outRenewLogs(); // for all log files
 
 class LogFile
 {
 public:
     [[nodiscard]] int open(const std::string& name, unsigned howToOpen);
     bool isOpen() const { return file.isOpen(); }
-    File& current(); // for one thread at a time. A new one that cannot be opened leaves the old one in its place
+    File& current(); // for one thread at a time. While no new file can be opened, the old one is used
 
 private:
     File file;

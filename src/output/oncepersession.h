@@ -1,4 +1,4 @@
-// What many files have in common, such as a volume that cannot be read, is told once a session or process.
+// Limits repeated messages, such as one for each file on an unreadable volume, to one per session or process.
 #pragma once
 
 #include <set>
@@ -6,7 +6,7 @@
 
 #include "kernel/pkthread.h"
 
-inline bool outIsNews(const std::string& about) // for the session or process that the calling thread works for
+inline bool outIsNews(const std::string& about) // true for the first call of the thread's session or process
 {
     thread_local ThreadContext whose;
     thread_local std::set<std::string> told;

@@ -1,5 +1,4 @@
-// Between the files of the output service: a server message on its way from the thread that issues it to everybody who
-// hears it.
+// For the files of the output service: a server message on its way from the issuing thread to its receivers.
 #pragma once
 
 #include <cstdarg>
@@ -17,29 +16,29 @@ class outStreamDesc;
 struct ServerMessage {
     std::uint16_t number = 0; // 0: text without a number
     char severity = ' ';
-    std::string text; // whole lines with the identifier, the last one without its end
+    std::string text; // whole lines, with the identifier; no line end after the last one
     Date date;
     ThreadContext context;
-    bool forOperators = false; // consoles in mount mode show it too
-    bool isEvent = false;      // event receivers get it too
-    bool isShown = false;      // at the console, as the output of a command
+    bool forOperators = false; // also goes to consoles in mount mode
+    bool isEvent = false;      // also goes to event receivers
+    bool isShown = false;      // the console has already shown it as output of a command
 };
 
 ServerMessage outMakeMessage(std::uint16_t number, std::initializer_list<Insert> inserts);
 
-// To every open stream that catches it: receivers has bit n for receiver n. Never waits.
+// Adds the message to every open stream that catches it; receivers has bit n for receiver n. Never waits.
 void outCatchMessage(const ServerMessage& message, unsigned receivers);
 
-// What is written without a stream: lines for all who hear the server's own messages. A line without an end is
-// continued by the thread's next call.
+// Output without a stream: lines for all receivers of the server's own messages. The thread's next call continues a
+// line that has no line end.
 void outDefaultOutput(std::string_view text);
 void outWriteQuestion(outStreamDesc& stream, std::string_view text);
 
 // "~" in the format becomes a line end.
 std::string outFormat(const char* format, std::va_list arguments, char lineEnd = '\n');
 
-// The console's own thread. Messages never wait for it; what a slow terminal has not taken is kept for it.
+// The console's thread. Messages never wait for it; they are queued while the terminal is slow.
 int consoleStart(const std::string& logFile); // 0 or -1
 void consoleStop();
 void consoleShow(const ServerMessage& message);
-bool consoleFlush(std::uint64_t untilMonotonicNs); // false: not all is out by then
+bool consoleFlush(std::uint64_t untilMonotonicNs); // false: lines are left at that time

@@ -1,6 +1,5 @@
-// Messages. Whoever issues one only composes it and leaves it in a queue; one thread hands all of them on, in order. So
-// a message can be issued anywhere, under any mutex and by the output service itself: it waits for no reader, and it
-// never meets itself.
+// Messages. The issuing thread composes a message and puts it into a queue; one thread passes all messages on, in
+// order. So a message can be issued anywhere, under any mutex and by the output service itself.
 #include "output/outmsg.h"
 
 #include <array>
@@ -27,12 +26,12 @@
 static constexpr std::uint16_t diagnosticNumber = 9999;
 static constexpr char diagnosticSeverity = 'D';
 
-// Never destroyed: threads may say something until the process is gone.
+// Never destroyed: threads may issue messages until the process is gone.
 static HandOver<ServerMessage>& queue = *new HandOver<ServerMessage>;
-static ThreadIndex messenger; // the thread that hands on; only the main thread starts and ends it
+static ThreadIndex messenger; // the thread that passes messages on; only the main thread starts and ends it
 static thread_local bool isMessenger;
 
-// Without the service, messages go where errors go, and what somebody asked for where answers go.
+// Before the service runs, messages go to the standard error output, and requested output to the standard output.
 static void sayAtOnce(const ServerMessage& message)
 {
     if (message.number)
@@ -41,8 +40,8 @@ static void sayAtOnce(const ServerMessage& message)
         terminalWrite(message.text + '\n');
 }
 
-// A thread that says more than can be handed on is slowed down. It never waits for the others: it can hold a mutex that
-// one of them needs.
+// Queues a message. When the queue is long, the thread sleeps for a moment. It never waits for other threads, since it
+// can hold a mutex that they need.
 static void say(ServerMessage message)
 {
     static constexpr std::size_t many = 10'000;
@@ -51,7 +50,7 @@ static void say(ServerMessage message)
     if (queue.size() > many && !isMessenger) threadSleep(restMilliseconds);
 }
 
-// Only the server's own numbers have rules; whatever else is said, consoles and the log show it.
+// Only the server's own numbers have rules; all other output goes to consoles and the activity log.
 static ReceiverSet receiversOf(const ServerMessage& message)
 {
     static constexpr unsigned numbersWithRules = 10'000;
@@ -80,7 +79,7 @@ static int handOnAll()
     for (ServerMessage message; queue.take(message);) {
         try {
             handOn(message);
-        } catch (const std::exception&) { // has been reported, or there is no memory
+        } catch (const std::exception&) { // was reported, or the memory is exhausted
             sayAtOnce(message);
         }
     }
@@ -167,7 +166,7 @@ static void complain(int number)
     terminalWriteError(text);
 }
 
-// Reports that go with chosen messages.
+// Stack traces and core files for selected messages.
 
 enum Report : std::uint8_t { reportStack = 1, reportCore = 2 };
 static std::array<std::atomic<std::uint8_t>, 65536> reports; // by message number
@@ -200,7 +199,7 @@ static void report(std::uint16_t number)
     }
 }
 
-// The ways to say something.
+// Issuing messages.
 
 static void issue(std::uint16_t number, std::initializer_list<Insert> inserts, bool forOperators, bool isShown = false)
 {
@@ -208,7 +207,7 @@ static void issue(std::uint16_t number, std::initializer_list<Insert> inserts, b
         ServerMessage message = outMakeMessage(number, inserts);
         message.forOperators = forOperators;
         message.isShown = isShown;
-        message.isEvent = !isMessenger; // an event receiver's own trouble would come back to it
+        message.isEvent = !isMessenger; // an event receiver's own messages would come back to it
         say(std::move(message));
         if (reports[number]) [[unlikely]]
             report(number);
@@ -235,7 +234,7 @@ void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_li
 
 void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
-    outStreamDesc* const console = stream ? outReaderAtConsole(*stream) : nullptr; // who watches need not await a block
+    outStreamDesc* const console = stream ? outReaderAtConsole(*stream) : nullptr; // shown before a block ends
     if (stream) show(console ? *console : *stream, *stream, outMakeMessage(number, inserts));
     issue(number, inserts, false, console);
 }
@@ -280,8 +279,8 @@ void outDiagf(SourceLine place, const char* format, ...)
     va_end(arguments);
 }
 
-// What is said this way can be the last thing before the process ends, so it is out when this returns. A terminal that
-// takes nothing is waited for once, not for every line.
+// Waits until the line is written, since it can be the last one before the process ends. When the terminal is stuck,
+// only the first line waits.
 void outConsolef(const char* format, ...)
 {
     static std::atomic<bool> isStuck;
@@ -308,7 +307,7 @@ static const bool isReporter =
                     }}),
      true);
 
-// A line that is not finished waits for the rest; what its thread leaves unfinished is a line too.
+// A thread's unfinished line. It waits for its rest, and is issued as it is when the thread ends.
 struct UnfinishedLine {
     ~UnfinishedLine()
     {

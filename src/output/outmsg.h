@@ -1,6 +1,6 @@
-// Saying something: to everybody (outMsgf), to whoever gave a command (outTextf), or about ourselves (outDiagf).
-// All of these work from the first line of the main on: before the output service stands they write to the standard
-// error output.
+// Messages: for the server's log and consoles (outMsgf), for the issuer of a command (outTextf), and diagnostics for
+// developers (outDiagf). All of these work from the start of main() on: before the output service runs they write to
+// the standard error output.
 #pragma once
 
 #include <initializer_list>
@@ -12,7 +12,7 @@
 class outStreamDesc;
 
 void outPutMsg(std::uint16_t number, std::initializer_list<Insert> inserts);      // console, log, event receivers
-void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts); // and consoles in mount mode
+void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts); // also to consoles in mount mode
 void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
 void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
 void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
@@ -24,7 +24,7 @@ template <typename... I> void outMsgf(Message<I...> message, const std::type_ide
     outPutMsg(message.number, {inserts...});
 }
 
-// The same, for operators at a mount console too.
+// A server message that also goes to consoles in mount mode.
 template <typename... I> void outMountMsgf(Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
     outPutMountMsg(message.number, {inserts...});
@@ -37,14 +37,14 @@ void outTextf(outStreamDesc* stream, Message<I...> message, const std::type_iden
     outPutText(stream, message.number, {inserts...});
 }
 
-// To the stream, if there is one, and to the server's log; at the console it is shown once.
+// To the stream, if there is one, and to the server's log. The console shows it only once.
 template <typename... I>
 void outTextLogf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
     outPutTextLog(stream, message.number, {inserts...});
 }
 
-// A question that the session's person must confirm; the command then ends without doing its work.
+// A question that the user must confirm. The command ends without doing its work.
 template <typename... I>
 void outConfirmf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
@@ -56,8 +56,8 @@ template <typename... I> std::string outGetMsgText(Message<I...> message, const 
     return outComposeMsg(message.number, {inserts...});
 }
 
-// An internal diagnostic with its place; written for the system's own developers, so it has no number of its own.
+// An internal diagnostic for developers, with its place in the source instead of a number.
 void outDiagf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// A line on the console only, for places where the message service cannot be used.
+// A line on the console only, for code that cannot use the message service.
 void outConsolef(const char* format, ...) __attribute__((format(printf, 1, 2)));

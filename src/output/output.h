@@ -1,20 +1,20 @@
-// The output service as a whole: its start and end, and reports that go with chosen messages.
+// Start and end of the output service, and reports for selected messages.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-// Everything may be said before the start and after the end too; it then goes straight to the standard error output.
-int outStart(const std::string& consoleLogFile); // empty: there is none. 0, or -1 when its threads cannot be had
-void outStop(); // what was said before comes out first; a terminal that takes nothing is waited for two seconds
+// Messages may be issued before the start and after the end, too; they then go to the standard error output.
+int outStart(const std::string& consoleLogFile); // empty: no log file. 0, or -1 when no thread can be started
+void outStop(); // writes all earlier messages first; waits at most two seconds for a stuck terminal
 
-// Waits until all that was said so far is out; false: not within this time.
+// Waits until all messages so far are written; false: not within this time.
 bool outFlush(std::uint32_t milliseconds);
 
-void outTellContext(bool on); // diagnostics are followed by a line that says for whom their thread works
+void outTellContext(bool on); // adds a line with thread, session and process to each diagnostic
 
-// Whenever the message is issued, the stack of the thread that does it is shown, or the server's memory is written to a
-// core file. Other numbers than those of messages are ignored.
+// Selects a message: whenever it is issued, the log shows the stack of the issuing thread, or a core file of the server
+// is written. Unknown numbers are ignored.
 void outMsgStackTraceEnable(std::uint32_t number);
 void outMsgStackTraceDisable(std::uint32_t number);
 void outMsgCoreEnable(std::uint32_t number);

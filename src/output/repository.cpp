@@ -1,6 +1,6 @@
 // The message repository. Its file has a line with the number of messages, then a row for each, sorted by number:
 // number, severity, a letter for each insert, and the text, in which @1 stands for the first insert and "~" for a line
-// end. The rows are kept as they lie in the file.
+// end. The rows are views into the file's content.
 #include "output/repository.h"
 
 #include <algorithm>
@@ -14,7 +14,7 @@
 #include "platform/file.h"
 
 struct MessageRow {
-    char severity = ' '; // blank: there is no message of this number
+    char severity = ' '; // blank: no such message
     std::string_view insertKinds;
     std::string_view text;
 };
@@ -22,7 +22,7 @@ struct MessageRow {
 struct Repository {
     std::string fileName;
     std::string content;
-    std::vector<MessageRow> rows; // by number
+    std::vector<MessageRow> rows; // indexed by message number
     std::size_t count = 0;
 };
 
@@ -34,7 +34,7 @@ static const MessageRow* findRow(std::uint16_t number)
     return &repository.rows[number];
 }
 
-// The field up to the next tab; the rest stays.
+// Removes the field before the next tab.
 static std::string_view takeField(std::string_view& line)
 {
     const std::size_t length = std::min(line.find('\t'), line.size());
@@ -56,7 +56,7 @@ static bool addRow(std::vector<MessageRow>& rows, std::string_view line)
     return true;
 }
 
-// Answers the number of the first line that is wrong, 0 when all are well.
+// Returns the number of the first invalid line, 0 when all are valid.
 static std::size_t readRows(Repository& from)
 {
     std::string& content = from.content;
@@ -91,7 +91,7 @@ std::string outLoadMessages(const std::string& fileName)
 
 static bool insertsFit(std::string_view wantedKinds, std::span<const Insert> inserts)
 {
-    static constexpr std::string_view kinds[] = {"s", "d", "u", "x", "s", "sd"}; // by Insert::Kind
+    static constexpr std::string_view kinds[] = {"s", "d", "u", "x", "s", "sd"}; // indexed by Insert::Kind
     for (const Insert& insert : inserts) {
         if (!wantedKinds.starts_with(kinds[insert.kind])) return false;
         wantedKinds.remove_prefix(kinds[insert.kind].size());
@@ -129,7 +129,7 @@ static void appendInsert(std::string& to, const Insert& insert)
     }
 }
 
-// A source place counts as two inserts, its file and its line.
+// A source place counts as two inserts: the file and the line.
 static void appendInsert(std::string& to, std::span<const Insert> inserts, std::size_t position)
 {
     for (const Insert& insert : inserts) {

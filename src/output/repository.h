@@ -1,5 +1,5 @@
-// The texts of all messages, loaded once when the server starts and never changed after that: any thread composes
-// messages from them without a lock.
+// The texts of all messages. They are loaded once, when the server starts, and never change after that: any thread
+// composes messages from them without a lock.
 #pragma once
 
 #include <span>
@@ -9,23 +9,23 @@
 
 class outStreamDesc;
 
-// Takes the texts from a repository file, in place of those loaded before; no other thread may run yet. Answers an
-// empty text, or what is wrong with the file, written for the console: without its texts the server must not start.
+// Loads the texts from a repository file, instead of those loaded before; no other thread may run yet. The result is
+// empty, or an error text for the console: the server must then not start.
 [[nodiscard]] std::string outLoadMessages(const std::string& fileName);
 
 // As in outmsg.h, for inserts that are only known at run time. An unknown number gives "<<message 123>>"; inserts that
-// do not fit the message are reported as a diagnostic and left out. Lines within the text end with '\n'.
+// do not fit the message are left out, with a diagnostic. Lines within the text end with '\n'.
 std::string outComposeMsg(std::uint16_t number, std::span<const Insert> inserts);
 
-// "KVQ0123E", as it stands before the text; empty for unknown numbers, pieces of text and headings, which have none.
+// "KVQ0123E", the prefix of the text; empty for unknown numbers, parts of texts and headings.
 std::string outMsgIdentifier(std::uint16_t number);
-std::string outMsgIdentifier(std::uint16_t number, char severity); // of an event whose text came with it
+std::string outMsgIdentifier(std::uint16_t number, char severity); // for an event that came with its own text
 
-// I, W, E or S; R asks for a confirmation; T is a piece of text, L a heading; a blank for an unknown number.
+// I, W, E or S; R: a question to confirm; T: a part of a text; L: a heading; blank: an unknown number.
 char outMsgSeverity(std::uint16_t number);
 
 int outGetMsgInsertCount(std::uint16_t number); // -1 for an unknown number
 
-constexpr char outGetNewlineChar() { return '\n'; } // what ends the lines of a text with several
+constexpr char outGetNewlineChar() { return '\n'; } // separates the lines of a text
 
 void outShowLanguages(outStreamDesc* out);

@@ -1,5 +1,4 @@
-// Running figures of samples. Mean and variance are carried on from sample to sample, which stays exact where a sum of
-// squares would not.
+// Running statistics. Mean and variance are updated with each sample, which is more exact than a sum of squares.
 #include "output/statistics.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Running figures of samples that are not kept themselves.
+// Running statistics; the samples are not kept.
 #pragma once
 
 #include <cstdint>

@@ -1,6 +1,5 @@
-// Output streams. A stream is a row of bytes between its writers and its reader. Records are added whole, under the
-// stream's mutex, so that they never mix; while a table goes out piece by piece, all others are held back until it
-// ends.
+// Output streams: bytes from several writers to one reader. Whole records are added under the stream's mutex, so that
+// they never mix. While a table is written in parts, other records are held back until it ends.
 #include "output/stream.h"
 
 #include <algorithm>
@@ -20,9 +19,9 @@
 #include "output/tableformat.h"
 #include "platform/mutex.h"
 
-static constexpr std::size_t fullAt = 64 * 1024;                    // who writes waits from here on
-static constexpr std::size_t keptForSlowReaders = 16 * 1024 * 1024; // of the server's own messages
-static constexpr std::size_t longestText = 65535;                   // its length has 16 bits
+static constexpr std::size_t fullAt = 64 * 1024;                    // writers wait from here on
+static constexpr std::size_t keptForSlowReaders = 16 * 1024 * 1024; // limit for the server's own messages
+static constexpr std::size_t longestText = 65535;                   // the length field has 16 bits
 
 class outStreamDesc
 {
@@ -39,7 +38,7 @@ public:
     int read(std::span<std::byte> buffer);
     void cancel();
 
-    bool beginRecord(); // false: another one is open
+    bool beginRecord(); // false: another record is open
     void putRecordPart(std::string_view bytes);
     void endRecord();
 
@@ -47,11 +46,10 @@ public:
     bool isCancelled() const { return cancelled || (target && target->isCancelled()); }
     std::string describe();
 
-    // Fixed after creation.
     const std::string language;
     const unsigned catches;
     const StreamType type;
-    outStreamDesc* const target; // gets all of it when it is complete; null: somebody reads this one
+    outStreamDesc* const target; // gets the whole output at the end, for an OutputBlock; null: the stream has a reader
 
     std::atomic<bool> hasError{false};
 
@@ -65,11 +63,11 @@ private:
     pkMutex mutex{"output stream", LockRank::stream};
     pkCondition notEmpty, notFull;
     std::string bytes GUARDED_BY(mutex);
-    std::size_t taken GUARDED_BY(mutex) = 0; // of the bytes, by the reader
+    std::size_t taken GUARDED_BY(mutex) = 0; // the part of `bytes` that has been read
     bool recordIsOpen GUARDED_BY(mutex) = false;
-    std::string heldBack GUARDED_BY(mutex); // whole records, while one is open
+    std::string heldBack GUARDED_BY(mutex); // whole records that wait for the end of the open one
     std::string unfinishedLine GUARDED_BY(mutex);
-    unsigned missing GUARDED_BY(mutex) = 0; // messages that the reader was too slow for
+    unsigned missing GUARDED_BY(mutex) = 0; // messages that were dropped because the reader was too slow
 };
 
 struct StreamRegistry {
@@ -107,7 +105,7 @@ static std::string textRecord(RecordKind kind, std::string_view text)
     return record += text;
 }
 
-// As much of the text as a record can hold, up to the end of a line where there is one.
+// Removes as much text as fits into a record, up to the end of a line if possible.
 static std::string_view takeForRecord(std::string_view& text)
 {
     std::size_t length = text.size();
@@ -190,7 +188,7 @@ void outStreamDesc::keep(std::string_view record)
     add(record);
 }
 
-// Text whose last line may go on with the next piece.
+// Text whose last line may be continued by the next piece.
 void outStreamDesc::putPiece(std::string_view text)
 {
     const Locked lock(mutex);
@@ -204,7 +202,7 @@ void outStreamDesc::putPiece(std::string_view text)
     unfinishedLine = rest;
 }
 
-// Takes what is there at once, so that a writer who waits for room goes on.
+// Takes available bytes at once, even if more are wanted, so that waiting writers can go on.
 int outStreamDesc::read(std::span<std::byte> buffer)
 {
     const Locked lock(mutex);
@@ -331,8 +329,8 @@ void outWriteQuestion(outStreamDesc& stream, std::string_view text)
     stream.put(textRecords(RecordKind::question, wholeLines(text)));
 }
 
-// Lines end only where the format says so: a line end in a name would forge one. Those of the format are where the two
-// texts differ.
+// Only the format can end a line: line ends in inserts become blanks, so that a name cannot forge a line. The text is
+// formatted twice, with different line ends, to find those of the format.
 static std::string formatLines(const char* format, std::va_list arguments)
 {
     std::va_list again;
@@ -372,7 +370,7 @@ void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value)
     stream.put(record);
 }
 
-// A record of unknown length.
+// Records of unknown length.
 
 StreamWriter::StreamWriter(outStreamDesc* stream, RecordKind kind)
     : stream(stream), collects(!stream || !stream->beginRecord())
@@ -391,7 +389,7 @@ void StreamWriter::append(std::span<const std::byte> bytes)
 
 bool StreamWriter::isCancelled() const { return stream && stream->isCancelled(); }
 
-// The server's own output is read by people only, so a table becomes text here.
+// The server's own output is for people only, so a table is shown as text.
 static void showAtConsole(std::string_view tableRecord)
 {
     std::string_view rest = tableRecord.substr(1);
@@ -414,7 +412,7 @@ void StreamWriter::finish()
         showAtConsole(collected);
 }
 
-// A record that cannot be completed for lack of memory would mislead its reader: the stream ends there.
+// When the memory for the rest of the record is missing, the stream is cancelled, since the reader would wait for it.
 StreamWriter::~StreamWriter()
 {
     try {
@@ -424,7 +422,7 @@ StreamWriter::~StreamWriter()
     }
 }
 
-// One of several outputs.
+// Output of one of several simultaneous commands.
 
 static OutStream openFor(outStreamDesc& stream)
 {
@@ -445,7 +443,7 @@ OutputBlock::~OutputBlock()
     outCloseStream(gathered);
 }
 
-// What the server says by itself.
+// The server's own messages.
 
 static bool isFor(const outStreamDesc& stream, ReceiverSet receivers)
 {
@@ -455,13 +453,13 @@ static bool isFor(const outStreamDesc& stream, ReceiverSet receivers)
 
 static bool isCaught(const outStreamDesc& stream, const ServerMessage& message, ReceiverSet receivers)
 {
-    if (stream.type == StreamType::eventServer) return false; // gets the events instead
+    if (stream.type == StreamType::eventServer) return false; // that stream gets events instead
     if (message.forOperators && stream.catches & catchMounts) return true;
     if (stream.type == StreamType::console && stream.catches & catchEverything) return true;
     return stream.catches & catchConsole && isFor(stream, receivers);
 }
 
-// Stands before the record that it belongs to.
+// The session and process of the record that follows.
 static std::string markRecord(ThreadContext context)
 {
     if (!context.session && !context.process) return {};

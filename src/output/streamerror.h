@@ -1,4 +1,4 @@
-// Whether a stream was told a message of severity E.
+// Whether a stream has got a message of severity E or S.
 #pragma once
 
 class outStreamDesc;

@@ -1,4 +1,4 @@
-// Takes the records of a stream apart, for readers that show them. Who sends them on reads their bytes instead.
+// Parses the records of a stream, for readers that show them. To pass records on, read their bytes instead.
 #include <array>
 
 #include "kernel/bytes.h"
@@ -6,7 +6,7 @@
 
 struct RecordReader {
     outStreamDesc& stream;
-    int rc = 0; // of the first read that failed
+    int rc = 0; // the result of the first failed read
 
     void read(void* to, std::size_t size)
     {
@@ -35,7 +35,7 @@ struct RecordReader {
     std::vector<std::byte> takeEvent();
 };
 
-// A head that ends with the places of eleven parts, then the parts.
+// A head with the offsets and lengths of eleven parts, followed by the parts.
 std::vector<std::byte> RecordReader::takeEvent()
 {
     static constexpr std::size_t headSize = 73, places = 17, parts = 11;

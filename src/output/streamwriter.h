@@ -1,5 +1,5 @@
-// Writes one record whose length nobody knows when it begins, such as a table. It goes out while it is written. What
-// anybody else, or the same thread, writes to the stream meanwhile is held back and comes after the record.
+// Writes a record whose length is not known at its start, such as a table. The record goes out while it is written.
+// Other output for the stream, also from the same thread, is held back until the record ends.
 //
 //     StreamWriter writer(out, RecordKind::table);
 //     writer.append(bytes);    as often as needed
@@ -10,7 +10,7 @@
 class StreamWriter
 {
 public:
-    // No stream: the record is shown at the console when it ends.
+    // Without a stream the console shows the record when it ends.
     StreamWriter(outStreamDesc* stream, RecordKind kind);
     ~StreamWriter();
     StreamWriter(const StreamWriter&) = delete;
@@ -19,17 +19,17 @@ public:
     // Waits while the stream is full. Bytes for a cancelled stream are dropped.
     void append(std::span<const std::byte> bytes);
     void append(std::string_view bytes) { append(std::as_bytes(std::span(bytes))); }
-    bool isCancelled() const; // nobody reads the rest: a long query can stop here
+    bool isCancelled() const; // no reader is left: a long query can stop
 
 private:
     void finish();
 
     outStreamDesc* const stream;
-    const bool collects; // the record is kept here until it ends
+    const bool collects; // the record is collected here until it ends
     std::string collected;
 };
 
-// For events: a whole event record, its kind first, goes to every open stream that catches events and belongs to one
-// of these receivers (bit n: receiver n; consoles are 0, the activity log 2, the event server 8). Never waits: what a
-// slow reader has not taken is kept for it.
+// Adds a whole event record, beginning with its kind, to every open stream that catches events and belongs to one of
+// these receivers (bit n: receiver n; consoles are 0, the activity log 2, the event server 8). Never waits: the event
+// is kept for slow readers.
 void outCatchEvent(unsigned receivers, std::span<const std::byte> record);

@@ -1,5 +1,5 @@
-// Tables as they stand in a stream. Peers take these bytes apart: a head with the columns, then the values row by row,
-// each behind six bytes that tell its kind, its column's tag and its length.
+// The form of tables in a stream, which peers parse: a head with the columns, then the values row by row. Six bytes
+// before each value have its kind, its column's tag and its length.
 #include "output/table.h"
 
 #include <limits>
@@ -25,7 +25,7 @@ static std::string number32(std::uint32_t value)
     return bytes;
 }
 
-// As much of the text as a length of 16 bits can tell, in whole characters.
+// As much of the text as fits a length of 16 bits, in whole characters.
 static std::string_view fitting(std::string_view text)
 {
     std::size_t size = std::numeric_limits<std::uint16_t>::max();
@@ -122,7 +122,8 @@ void OutputTable::putRow(std::span<const Cell> cells)
     writer.append(row);
 }
 
-// Readers would wait for the end of a table that lacks it: without the memory for it the stream ends.
+// Without its end record a table's reader would wait for ever, so the stream is cancelled when memory for it is
+// missing.
 OutputTable::~OutputTable()
 {
     try {

@@ -1,5 +1,5 @@
-// The tables that queries answer with. A query declares its columns once and gives its rows; whether they are shown
-// in columns, as a list or in a form for programs is the reader's choice.
+// The tables that queries answer with. A query declares its columns once and adds its rows. The reader decides whether
+// to show them in columns, as a list or in a form for programs.
 //
 //     static constexpr Column columns[] = {{HD_NODE_NAME, 20}, {HD_DAYS, 8, alignRight}, {HD_LOCKED, 6}};
 //     OutputTable table(cmd.out, columns);
@@ -20,7 +20,7 @@
 
 enum Alignment : std::uint8_t { alignLeft, alignRight, alignCentre };
 
-enum TableItem : std::uint8_t { // what the rows of a table consist of in the stream; fixed
+enum TableItem : std::uint8_t { // the parts of a row in the stream; fixed
     itemListBegins = 0,
     itemText = 1,
     itemUnsigned = 2,
@@ -38,7 +38,7 @@ struct Column {
         : heading(heading), width(width), alignment(alignment), tag(tag)
     {
     }
-    // With a heading that no message holds, such as the column of a SELECT.
+    // With a heading that is not in the message file, such as a column of a SELECT.
     constexpr Column(std::string_view text, std::uint16_t width, Alignment alignment = alignLeft, std::uint16_t tag = 0)
         : text(text), width(width), alignment(alignment), tag(tag)
     {
@@ -54,7 +54,7 @@ struct Column {
 class Cell
 {
 public:
-    Cell() = default; // an empty cell
+    Cell() = default;
     Cell(const char* value);
     Cell(std::string_view value);
     Cell(const std::string& value);
@@ -62,7 +62,7 @@ public:
     Cell(bool value) = delete;
     Cell(int value);
     Cell(unsigned value);
-    Cell(long value); // beyond 32 bits as text, like numbers with decimals
+    Cell(long value); // values beyond 32 bits are sent as text, like decimal numbers
     Cell(unsigned long value);
     Cell(double value, int decimals);
     Cell(Date value); // date and time; an empty cell for none and forever
@@ -75,11 +75,11 @@ private:
     Cell(TableItem kind, std::string bytes) : kind(kind), bytes(std::move(bytes)) {}
 
     TableItem kind = itemEmpty;
-    std::string bytes;       // the value as it stands in the stream
+    std::string bytes;       // the value in its stream form
     std::vector<Cell> parts; // of a list
 };
 
-// A table on a stream, from its heading to its end. Other writers of the stream wait until it ends.
+// A table on a stream, from its heading to its end. Other output for the stream waits until the table ends.
 class OutputTable
 {
 public:
@@ -89,10 +89,10 @@ public:
     OutputTable& operator=(const OutputTable&) = delete;
 
     template <typename... Values> void row(const Values&... values) { putRow({Cell(values)...}); }
-    void putRow(std::span<const Cell> cells); // one for each column
+    void putRow(std::span<const Cell> cells); // one cell for each column
     void putRow(std::initializer_list<Cell> cells) { putRow(std::span(cells.begin(), cells.size())); }
 
-    bool isCancelled() const { return writer.isCancelled(); } // nobody reads the rest: a long query can stop here
+    bool isCancelled() const { return writer.isCancelled(); } // no reader is left: a long query can stop
 
 private:
     outStreamDesc* const out;

@@ -1,5 +1,5 @@
-// Lays tables and long texts out for the width of whoever reads them. Columns are laid out from what the table's head
-// says, never from its rows: of those only one at a time is here.
+// Fits tables and long texts to the reader's width. The columns are laid out from the table's head alone, since only
+// one row at a time is in memory.
 #include "output/tableformat.h"
 
 #include <algorithm>
@@ -30,7 +30,7 @@ static std::string_view takeLine(std::string_view& text)
     return line;
 }
 
-// Takes as much off a line as the width allows, up to a blank if there is one behind a word.
+// Removes as much of the line as the width allows, up to the last blank after a word if there is one.
 static std::string_view takePiece(std::string_view& line, std::size_t width)
 {
     std::size_t end = 0, wordEnd = 0;
@@ -57,7 +57,7 @@ std::vector<std::string> FormatWrapText(std::string_view text, int width)
     return lines;
 }
 
-// Columns on the screen.
+// Tables in columns.
 
 struct ScreenColumn {
     std::string heading;
@@ -65,7 +65,8 @@ struct ScreenColumn {
     Alignment alignment = alignLeft;
 };
 
-// A value of one word that stands at the right is a number: it is never cut in two, but may stand out of its column.
+// Splits a value into lines. A single word in a right-aligned column is a number: it is never split, but may extend
+// beyond its column.
 static Lines linesOf(std::string_view text, const ScreenColumn& column)
 {
     if (column.alignment == alignRight && text.find_first_of(" \n") == std::string_view::npos) return {text};
@@ -78,7 +79,7 @@ static Lines linesOf(std::string_view text, const ScreenColumn& column)
     return lines;
 }
 
-// Where a text begins that belongs to a column; before the column if it is longer than that and stands at the right.
+// The start of a text in its column. A text that is longer than a right-aligned column begins before the column.
 static std::size_t placeIn(std::size_t begin, const ScreenColumn& column, std::size_t length)
 {
     const std::size_t end = begin + column.width;
@@ -102,7 +103,7 @@ static std::string layOutLine(const std::vector<ScreenColumn>& columns, std::siz
     return line += '\n';
 }
 
-enum class Stand { above, below }; // where texts of few lines stand beside one of many
+enum class Stand { above, below }; // the position of short cells in a row with a longer one
 
 static std::string layOutRow(const std::vector<ScreenColumn>& columns, std::size_t gap,
                              const std::vector<std::string>& texts, Stand stand = Stand::above)
@@ -127,13 +128,13 @@ static std::string layOutRow(const std::vector<ScreenColumn>& columns, std::size
 
 namespace
 {
-// Without its rows, as its head tells.
+// A table's head, without its rows.
 struct Table {
     std::string title;
     std::vector<ScreenColumn> columns;
 };
 
-// Takes the bytes of a table apart. After the first thing that goes wrong it gives zeros.
+// Parses the bytes of a table. After the first error it returns zeros.
 struct TableReader {
     const TableSource& source;
     int rc = 0;
@@ -192,7 +193,7 @@ std::string TableReader::takeValue(TableItem& kind)
     kind = static_cast<TableItem>(head[0]);
     std::string value = takeBytes(be16(&head[4]));
     if (kind == itemText || kind == otherText) return value;
-    value.append(longestNumber, '\0'); // whatever its length says, it can be read
+    value.append(longestNumber, '\0'); // so that a value that is too short can be read, too
     switch (kind) {
     case itemUnsigned:
         return outFmtNumber(be32(value.data()));
@@ -247,8 +248,8 @@ static std::size_t longestWord(std::string_view text)
     return longest;
 }
 
-// Gives the columns the width that their headings need, as far as there is room. The blanks between them, or 0 when
-// they do not fit.
+// Widens the columns for their headings, as far as there is room. Returns the number of blanks between columns, or 0
+// when the columns do not fit.
 static std::size_t fitColumns(std::vector<ScreenColumn>& columns, std::size_t width)
 {
     const std::size_t gaps = columns.size() - 1;
@@ -274,7 +275,7 @@ static std::string headingOf(const std::vector<ScreenColumn>& columns, std::size
     return layOutRow(columns, gap, headings, Stand::below) + layOutRow(columns, gap, rules);
 }
 
-// A line a value, with the headings at the left.
+// One line per value, with the heading at the left.
 static std::string listOf(const std::vector<ScreenColumn>& columns, const std::vector<std::string>& values,
                           std::size_t width)
 {

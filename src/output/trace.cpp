@@ -1,5 +1,5 @@
-// Trace records: what a thread has to tell, on its way to the file or to the console. A record is written before the
-// call that issues it returns, one after the other, so that the trace has the order of the events and survives a crash.
+// Trace records. A record is written to the file before the call that issues it returns, so that the trace has the
+// order of the events and survives a crash.
 #include "output/trace.h"
 
 #include <cstdarg>
@@ -20,7 +20,7 @@ std::atomic<bool> traceFlags[static_cast<std::size_t>(TraceClass::count)];
 
 Trace& trace = *new Trace; // never destroyed: threads may trace until the process is gone
 
-// What the thread works for. Plain memory: a thread can trace until its very end.
+// Node and process that the thread works for. Plain memory, so that a thread can trace until its very end.
 using WorkName = char[65];
 static thread_local WorkName threadNode, threadProcess;
 
@@ -47,7 +47,7 @@ static bool isWanted()
     return std::any_of(trace.focuses.begin(), trace.focuses.end(), isMine);
 }
 
-// The local time is worked out once a second.
+// The local time is computed once per second.
 std::string Trace::timeText()
 {
     const std::int64_t now = clockMilliseconds();

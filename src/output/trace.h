@@ -32,9 +32,9 @@ inline bool isTraced(TraceClass traceClass)
     } while (0)
 
 void TrPrintf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
-void TrDumpMem(const char* title, SourceLine place, std::span<const std::byte> memory); // 16 bytes a line
+void TrDumpMem(const char* title, SourceLine place, std::span<const std::byte> memory); // 16 bytes per line
 
-// One record of several pieces. It is written when it ends, whole; until then it holds up nobody.
+// One record that is composed in several calls. It is written as a whole when the object is destroyed.
 class TraceRecord
 {
 public:
@@ -47,11 +47,11 @@ public:
 
 private:
     const SourceLine place;
-    const bool isWanted; // false: the trace is off, or focused on others
+    const bool isWanted; // false: the trace is off, or limited to other work
     std::string text;
 };
 
-// For which node and which background process the calling thread works from now on; an empty name: for none. The trace
-// can be focused on them, and on the session of the thread's context.
+// Sets the node and the background process that the calling thread works for; empty: none. The trace can be limited to
+// them, and to the session of the thread's context.
 void TrSetThreadNode(std::string_view name);
 void TrSetThreadProcess(std::string_view name);

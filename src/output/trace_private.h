@@ -1,4 +1,4 @@
-// Between the records of the trace and the commands that steer it.
+// Shared by the trace records and the TRACE commands.
 #pragma once
 
 #include <atomic>
@@ -18,19 +18,19 @@ struct Focus {
 
 struct Trace {
     std::string timeText() REQUIRES(mutex);
-    int writeToFile(std::string record) REQUIRES(mutex); // 0, or the error of the first of several failures
+    int writeToFile(std::string record) REQUIRES(mutex); // 0, or the error of the first of several failures in a row
 
-    std::atomic<bool> isBegun{false}; // from the moment on at which somebody begins it until its file is closed
+    std::atomic<bool> isBegun{false}; // from the begin of a trace until its file is closed
     std::atomic<bool> isActive{false};
     std::atomic<bool> isFocused{false};
 
     pkMutex mutex{"trace", LockRank::trace};
-    std::shared_ptr<TraceFile> file GUARDED_BY(mutex); // none: the trace goes to the console
+    std::shared_ptr<TraceFile> file GUARDED_BY(mutex); // null: the trace goes to the console
     TraceForm form GUARDED_BY(mutex) = TraceForm::plain;
-    std::uint64_t missing GUARDED_BY(mutex) = 0; // records that could not be written since the last one that was
+    std::uint64_t missing GUARDED_BY(mutex) = 0; // records that could not be written since the last written one
     std::vector<Focus> focuses GUARDED_BY(mutex);
 
-    std::int64_t second GUARDED_BY(mutex) = 0; // the one that secondText shows
+    std::int64_t second GUARDED_BY(mutex) = 0; // the second that secondText shows
     std::string secondText GUARDED_BY(mutex);
 };
 

@@ -1,4 +1,4 @@
-// The trace as people steer it.
+// The TRACE commands.
 #include "output/tracecontrol.h"
 
 #include <algorithm>
@@ -12,7 +12,7 @@
 #include "output/trace.h"
 #include "output/trace_private.h"
 
-// The file with its first line.
+// Opens the file and writes its first line.
 static std::shared_ptr<TraceFile> openFile(outStreamDesc* out, const std::string& name, unsigned maxMegabytes)
 {
     auto file = std::make_shared<TraceFile>();

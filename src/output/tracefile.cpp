@@ -1,4 +1,4 @@
-// Files of the trace. Nothing is buffered here: what a process has traced before it crashes is in the file.
+// Files of the trace. Lines are not buffered, so that a crash of the process loses none.
 #include "output/tracefile.h"
 
 #include "kernel/listfile.h"
@@ -18,7 +18,7 @@ int TraceFile::open(const std::string& path, std::uint64_t maxBytes)
 
 int TraceFile::startOver()
 {
-    if (const int error = file.resize(position)) return error; // takes the end mark and rests of lines away
+    if (const int error = file.resize(position)) return error; // removes the end mark and partial lines
     position = startSize;
     isOver = true;
     return 0;

@@ -1,19 +1,19 @@
-// The file that a trace is written to. When it is full, it goes on behind its first 64 KB, over its oldest lines; what
-// was written last then ends with a marked line. Every line is with the system when append() returns.
+// The file of a trace. When it is full, writing continues after its first 64 KB and replaces the oldest lines; a marked
+// line follows the newest one. When append() returns, the operating system has the line.
 #pragma once
 
 #include <string_view>
 
 #include "platform/file.h"
 
-inline constexpr std::string_view traceTitle = "This trace begins on"; // stands in the first line of every trace
+inline constexpr std::string_view traceTitle = "This trace begins on"; // part of every trace's first line
 
 class TraceFile
 {
 public:
-    [[nodiscard]] int open(const std::string& path, std::uint64_t maxBytes); // 0: no limit; EEXIST: this is no trace
+    [[nodiscard]] int open(const std::string& path, std::uint64_t maxBytes); // 0: no limit; EEXIST: it is no trace
     [[nodiscard]] int append(std::string lines);
-    [[nodiscard]] int sync() { return file.sync(); } // may run beside append()
+    [[nodiscard]] int sync() { return file.sync(); } // may run at the same time as append()
     const std::string& path() const { return file.path(); }
 
 private:
@@ -21,7 +21,7 @@ private:
 
     File file;
     std::uint64_t limit = 0;
-    std::uint64_t position = 0;  // where the next line goes
-    std::uint64_t startSize = 0; // of the lines that stay
-    bool isOver = false;         // older lines stand behind the position
+    std::uint64_t position = 0;  // the end of the newest line
+    std::uint64_t startSize = 0; // size of the lines that are never replaced
+    bool isOver = false;         // older lines follow the position
 };

@@ -1,4 +1,4 @@
-// Accounts and groups as the system knows them, whether they stand in its files or come from a directory.
+// Accounts and groups, from the system's own files or from a directory service.
 #include "platform/account.h"
 
 #include <grp.h>
@@ -8,7 +8,7 @@
 #include <cerrno>
 #include <vector>
 
-// The system tells only whether the memory for its texts was enough.
+// The system's lookup only says that the buffer for its texts was too small, so it is repeated with a larger one.
 template <typename Record, typename Find> static bool find(Record& record, std::vector<char>& texts, Find find)
 {
     Record* found = nullptr;

@@ -5,6 +5,6 @@
 #include <optional>
 #include <string>
 
-std::string accountName(std::uint32_t account);                    // empty: it has none
-std::string accountOwnName();                                      // of the one for which this process runs
-std::optional<std::uint32_t> groupNumber(const std::string& name); // nothing: there is no such group
+std::string accountName(std::uint32_t account);                    // empty: no such account
+std::string accountOwnName();                                      // the account that this process runs as
+std::optional<std::uint32_t> groupNumber(const std::string& name); // nothing: no such group

@@ -1,5 +1,5 @@
-// Page transfers: the elements of a batch are sorted by page, and each row of neighbours is one transfer. A page that
-// does not come whole is an error.
+// Page transfers: the elements of a batch are sorted by page, and each run of consecutive pages is one transfer. A page
+// that is not transferred whole is an error.
 #include "platform/blkdisk.h"
 
 #include <algorithm>
@@ -21,7 +21,7 @@ int blkDiskClose(blkDisk& disk) { return disk.file.close(); }
 
 static int wholePages(int error, std::size_t got, std::size_t wanted) { return error || got == wanted ? error : EIO; }
 
-// How many elements at the front have pages that follow one another.
+// The number of elements at the front whose pages are consecutive.
 static std::size_t neighbours(std::span<const blkDiskElement> elements)
 {
     std::size_t count = 1;
@@ -29,7 +29,7 @@ static std::size_t neighbours(std::span<const blkDiskElement> elements)
     return count;
 }
 
-// What lies side by side in memory, too, is one buffer.
+// Buffers for the elements; pages that are adjacent in memory share one.
 template <typename Byte> static std::vector<std::span<Byte>> buffersOf(std::span<const blkDiskElement> row)
 {
     std::vector<std::span<Byte>> buffers;
@@ -51,7 +51,7 @@ static int transferRow(blkDisk& disk, BlkOperation operation, std::span<const bl
     return wholePages(error, got, row.size() * blkPageSize);
 }
 
-// Of two elements with the same page the later one is written last.
+// When two elements have the same page, the later one is written last.
 int blkDiskIo(blkDisk& disk, BlkOperation operation, std::span<const blkDiskElement> elements)
 {
     std::vector<blkDiskElement> sorted(elements.begin(), elements.end());

@@ -1,4 +1,4 @@
-// Volumes as rows of pages: files and block devices alike. Database, recovery log and disk pools stand on this. Results
+// Volumes as rows of pages, in files and on block devices, for the database, the recovery log and disk pools. Results
 // are 0 or the system's error number. Any number of threads may use a volume at once.
 #pragma once
 
@@ -10,15 +10,15 @@
 #include "platform/file.h"
 
 inline constexpr std::size_t blkPageSize = 4096;
-inline constexpr std::size_t blkSectorSize = 512; // a page can be torn between these when the power fails
+inline constexpr std::size_t blkSectorSize = 512; // when the power fails, a page can be torn between sectors
 
 struct blkDisk {
-    std::uint64_t pages = 0; // how many the volume holds
+    std::uint64_t pages = 0; // size of the volume
     File file;
 };
 
 enum class BlkCache {
-    use,  // the machine's memory keeps pages for the next reader
+    use,  // through the operating system's page cache
     pass, // pages go straight between the disk and buffers, which must begin at multiples of a page's size
 };
 
@@ -33,11 +33,11 @@ struct blkDiskElement {
 };
 enum class BlkOperation { read = 1, write = 2 };
 
-// Runs all of the elements, in any order, as few transfers. With an error it is unknown which of them were done.
+// Transfers all elements, in any order. After an error it is unknown which of them were transferred.
 [[nodiscard]] int blkDiskIo(blkDisk& disk, BlkOperation operation, std::span<const blkDiskElement> elements);
 [[nodiscard]] int blkDiskRead(blkDisk& disk, std::uint64_t page, std::byte* buffer);
 [[nodiscard]] int blkDiskWrite(blkDisk& disk, std::uint64_t page, const std::byte* buffer);
 
-// All pages that were written before the call are on the disk when this returns 0. Until then a power failure may undo
-// any of them. Once it has failed, it fails for as long as the volume is open.
+// When this returns 0, all pages that were written before the call are on the disk. Until then a power failure can undo
+// any of them. After one failure, every later call fails until the volume is closed.
 [[nodiscard]] int blkDiskSync(blkDisk& disk);

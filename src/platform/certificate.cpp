@@ -1,5 +1,4 @@
-// Makes certificates. The key is written before the certificate, so that whatever interrupts this, the next try can go
-// on from there.
+// Makes certificates. The key is written before the certificate, so that an interrupted run can be repeated.
 #include "platform/certificate.h"
 
 #include <ifaddrs.h>
@@ -57,7 +56,7 @@ static std::string hostName()
     return gethostname(name, sizeof name) == 0 && name[0] ? name : "localhost";
 }
 
-// Everything by which clients may call this machine.
+// All names and addresses under which clients can reach this machine.
 static std::string allNames(const std::string& host)
 {
     std::string names = "DNS:" + host + ",DNS:localhost";
@@ -71,7 +70,7 @@ static std::string allNames(const std::string& host)
         char text[NI_MAXHOST];
         if (family != AF_INET && family != AF_INET6) continue;
         if (getnameinfo(one->ifa_addr, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST)) continue;
-        if (!std::strchr(text, '%')) names += std::string(",IP:") + text; // else it means something only here
+        if (!std::strchr(text, '%')) names += std::string(",IP:") + text; // link-local: only valid here
     }
     return names;
 }
@@ -88,7 +87,7 @@ static bool addName(X509* certificate, const std::string& host)
 
 static bool addTimes(X509* certificate)
 {
-    static constexpr int days = 3650, daysBefore = -days; // this clock may be ahead, or those of others behind
+    static constexpr int days = 3650, daysBefore = -days; // the clocks of this machine and its clients may differ
     std::time_t now = clockSeconds();
     return X509_time_adj_ex(X509_getm_notBefore(certificate), daysBefore, 0, &now) &&
            X509_time_adj_ex(X509_getm_notAfter(certificate), days, 0, &now);

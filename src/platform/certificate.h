@@ -1,8 +1,8 @@
-// Certificates that this machine makes for itself, for servers that were given none.
+// Self-signed certificates, for servers that have no other certificate.
 #pragma once
 
 #include <string>
 
-// Writes a self-signed certificate for this machine, good for ten years, and its key, which only the owner can read. A
-// key that exists is used and stays. An empty text, or what went wrong, written for the console.
+// Writes a self-signed certificate for this machine, valid for ten years, and its key, which only the owner can read.
+// An existing key is used and not changed. The result is empty, or an error text for the console.
 [[nodiscard]] std::string certificateMake(const std::string& certificateFile, const std::string& keyFile);

@@ -1,4 +1,4 @@
-// The clocks over those of the system, with what tests have added.
+// The system's clocks, plus the time that tests have added.
 #include "platform/clock.h"
 
 #include <atomic>
@@ -28,7 +28,7 @@ std::int64_t clockMilliseconds() { return readMs(CLOCK_REALTIME) + (jumpedSecond
 std::int64_t clockSeconds() { return clockMilliseconds() / secondMs; }
 void clockJump(std::int64_t seconds) { jumpedSeconds += seconds; }
 
-// ---- What has passed -----------------------------------------------------------------------------------------------
+// ---- Uptime --------------------------------------------------------------------------------------------------------
 
 std::int64_t clockPassedSeconds() { return readMs(CLOCK_BOOTTIME) / secondMs + addedSeconds; }
 void clockPass(std::int64_t seconds) { addedSeconds += seconds; }

@@ -1,4 +1,4 @@
-// The clocks. Everything that asks for the time asks here, so that a test can jump a month ahead.
+// The clocks. All code reads the time here, so that a test can move it.
 #pragma once
 
 #include <cstdint>
@@ -6,6 +6,6 @@
 std::int64_t clockSeconds();          // wall clock, seconds since 1970
 std::int64_t clockMilliseconds();     // wall clock
 std::uint64_t clockMonotonicNs();     // never goes back; for intervals
-std::int64_t clockPassedSeconds();    // since the machine was started, its sleep included, whatever the wall clock says
-void clockPass(std::int64_t seconds); // for tests: so much time passes in this process, added up over calls
-void clockJump(std::int64_t seconds); // for tests: the wall clock of this process is set ahead, added up over calls
+std::int64_t clockPassedSeconds();    // uptime of the machine with its sleep; changes of the wall clock do not matter
+void clockPass(std::int64_t seconds); // for tests: adds to this process's wall clock and uptime; calls add up
+void clockJump(std::int64_t seconds); // for tests: sets this process's wall clock ahead; calls add up

@@ -29,7 +29,7 @@ private:
 };
 } // namespace
 
-// Once it is loaded, it stays.
+// Loads the module once; it stays loaded.
 static int load(Routines& routines)
 {
     static pkMutex mutex("LIBQUENBY");

@@ -1,6 +1,6 @@
-// Automated libraries with a manager of their own: it holds the list of their cartridges and moves them. It is reached
-// by the module that comes with the library. A request is a record that the manager fills with its answer; what the
-// server writes there is little-endian, what the manager tells of its library big-endian.
+// Automated libraries with a manager of their own, which holds the list of their cartridges and moves them. The manager
+// is reached through the module that comes with the library. A request is a record that the manager fills with its
+// answer. Fields that the server writes are little-endian; the manager's data about its library is big-endian.
 #pragma once
 
 #include <cstddef>
@@ -30,5 +30,5 @@ public:
 };
 
 inline constexpr const char* controlPointModule = "libquenby.so";
-// 0 or the system's error number; ELIBACC: the module is not there, ELIBBAD: it is one of another version.
+// 0 or the system's error number; ELIBACC: the module is missing, ELIBBAD: the module has another version.
 [[nodiscard]] int controlPointOpen(const std::string& name, std::unique_ptr<ControlPoint>& point);

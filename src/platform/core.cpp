@@ -8,7 +8,7 @@
 
 #include <cerrno>
 
-// Nothing here may take a lock: another thread can have held it when the copy was made.
+// The copied process must take no lock: another thread can have held it when the copy was made.
 [[noreturn]] static void endWithCore()
 {
     rlimit limit{};

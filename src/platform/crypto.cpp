@@ -102,8 +102,8 @@ bool aesDecrypt(const SecretKey& key, const AesVector& vector, std::span<const s
            runCipher(decrypting, aesFor(key), true, key, vector, data, result.data(), resultSize);
 }
 
-// The library offers DES only where its old ciphers are installed, but triple DES always. With the same key three times
-// that is DES.
+// The library offers DES only where its legacy ciphers are installed, but triple DES always. With the same key three
+// times, triple DES is DES.
 static bool runDes(Way way, const SecretKey& key, const DesBlock& vector, std::span<std::byte> blocks)
 {
     static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "DES-EDE3-CBC", nullptr);

@@ -1,5 +1,5 @@
-// Ciphers, checksums and random bytes, from the machine's crypto library. The result false means that it refused: what
-// was written until then is of no use.
+// Ciphers, checksums and random bytes, from the machine's crypto library. The result false means that the library has
+// refused; the output is then undefined.
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 #include <span>
 #include <string>
 
-// A key of up to 32 bytes. They are wiped when it goes. A longer one is no key: it has no bytes.
+// A key of up to 32 bytes, which are wiped when the object is destroyed. A longer key is taken as no key, with size 0.
 class SecretKey
 {
 public:
@@ -30,24 +30,24 @@ private:
 };
 
 void wipeMemory(std::span<std::byte> memory); // for passwords; the compiler does not leave it out
-// Takes the same time wherever they differ.
+// Compares in the same time wherever the first difference is.
 bool equalSecrets(std::span<const std::byte> one, std::span<const std::byte> other);
 [[nodiscard]] bool randomBytes(std::span<std::byte> buffer);
 
 using Sha256 = std::array<std::byte, 32>;
 [[nodiscard]] bool sha256(std::span<const std::byte> data, Sha256& digest);
 [[nodiscard]] bool hmacSha256(std::span<const std::byte> key, std::span<const std::byte> data, Sha256& digest);
-// Derives as many bytes from a password as the result holds. The rounds make it slow to try passwords.
+// Derives a key of the result's size from a password. The rounds make it slow to try passwords.
 [[nodiscard]] bool pbkdf2Sha256(std::span<const std::byte> password, std::span<const std::byte> salt, unsigned rounds,
                                 std::span<std::byte> result);
 
-// AES in CBC mode with block padding, by a key of 16, 24 or 32 bytes. The result may lie in the place of the data. It
-// needs room for aesSize(data.size()) bytes when data is encrypted, else for as many as the data has.
+// AES in CBC mode with block padding, by a key of 16, 24 or 32 bytes. The result may overlay the data. It needs room
+// for aesSize(data.size()) bytes to encrypt, and for data.size() bytes to decrypt.
 using AesVector = std::array<std::byte, 16>;
 constexpr std::size_t aesSize(std::size_t dataSize) { return dataSize / 16 * 16 + 16; }
 [[nodiscard]] bool aesEncrypt(const SecretKey& key, const AesVector& vector, std::span<const std::byte> data,
                               std::span<std::byte> result, std::size_t& resultSize);
-// With a wrong key this nearly always fails, as the padding is wrong then; one time in 256 it gives nonsense.
+// False with a wrong key, except in one of 256 cases, when the result is garbage.
 [[nodiscard]] bool aesDecrypt(const SecretKey& key, const AesVector& vector, std::span<const std::byte> data,
                               std::span<std::byte> result, std::size_t& resultSize);
 

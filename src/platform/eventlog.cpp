@@ -1,4 +1,4 @@
-// The machine's log is syslog. Its entries carry the name of the program.
+// The machine's log is syslog. Its entries have the name of the program.
 #include "platform/eventlog.h"
 
 #include <syslog.h>

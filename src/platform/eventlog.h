@@ -1,4 +1,4 @@
-// The machine's own log, for what its administrator must see even when nobody looks at this system.
+// The machine's own log, for events that its administrator must see without looking at this server.
 #pragma once
 
 #include <string_view>

@@ -1,5 +1,5 @@
-// Files over the system's calls. Each transfer goes on until it is whole, and whatever the header says to last is
-// forced to the disk.
+// Files over the system's calls. Partial transfers are continued until all bytes are moved, and changes that the header
+// calls lasting are forced to the disk.
 #include "platform/file.h"
 
 #include <dirent.h>
@@ -51,7 +51,7 @@ static int folderSync(const std::string& path)
     if (folder < 0) return errno;
     const int error = resultOf(fsync(folder));
     ::close(folder);
-    return error == EINVAL ? 0 : error; // this kind of folder needs none
+    return error == EINVAL ? 0 : error; // file systems that answer EINVAL need no sync of folders
 }
 
 File::~File()
@@ -79,7 +79,7 @@ static int openFlags(unsigned mode)
     int result = O_CLOEXEC | (!(mode & fileWrite) ? O_RDONLY : mode & fileRead ? O_RDWR : O_WRONLY);
     for (const auto& [ours, systems] : flags)
         if (mode & ours) result |= systems;
-    if (mode & filePrivate) result |= O_NONBLOCK; // a pipe is refused, and not waited for
+    if (mode & filePrivate) result |= O_NONBLOCK; // a pipe is refused at once, without waiting for its other end
     return result;
 }
 
@@ -91,7 +91,8 @@ static int openWhole(const std::string& path, int flags, mode_t permissions)
     return handle;
 }
 
-// Where everybody may make files, the owner of the folder is the machine's administrator.
+// Whether the file belongs to the owner of its folder. In a folder that everybody may write to, that is the machine's
+// administrator.
 static bool isOfFolder(const struct stat& file, const std::string& path)
 {
     struct stat folder;
@@ -108,19 +109,19 @@ static bool isForSecrets(int handle, const std::string& path)
 int File::open(const std::string& path, unsigned mode)
 {
     if (isOpen()) return EBUSY;
-    if (mode & filePrivate && mode & fileCreate && !(mode & fileExclusive)) // a new one is fit, whoever gets it there
+    if (mode & filePrivate && mode & fileCreate && !(mode & fileExclusive)) // a new file is always allowed
         if (const int error = open(path, mode | fileExclusive); error != EEXIST) return error;
     const int flags = openFlags(mode);
     const mode_t permissions = mode & fileShared ? 0666 : 0600;
     if (mode & fileUnnamed) handle = openWhole(folderOf(path), (flags & ~(O_CREAT | O_EXCL)) | O_TMPFILE, permissions);
-    isUnnamed = isOpen(); // else it has its name from the beginning
+    isUnnamed = isOpen(); // otherwise the file has its name from the start
     if (!isUnnamed) handle = openWhole(path, flags, permissions);
     if (handle < 0) return errno;
     if (mode & filePrivate && !(mode & fileExclusive) && !isForSecrets(handle, path)) {
         (void)close();
         return EPERM;
     }
-    // Set afterwards: a file system without direct transfers would refuse the open, yet leave a new file behind.
+    // Set after the open: a file system without direct transfers would refuse the open, yet leave a new file behind.
     if (mode & fileDirect) setDirect(true);
     itsPath = path;
     syncError = 0;
@@ -134,7 +135,7 @@ void File::setDirect(bool isDirect)
     (void)fcntl(handle, F_SETFL, isDirect ? flags | O_DIRECT : flags & ~O_DIRECT);
 }
 
-// Some file systems take the flag, and then refuse all work with it.
+// Some file systems accept direct transfers when the file is opened, and then refuse every read and write.
 static bool stopDirect(int handle)
 {
     const int flags = fcntl(handle, F_GETFL);
@@ -248,7 +249,7 @@ int File::makePrivate()
 {
     struct stat status;
     if (fstat(handle, &status) != 0) return errno;
-    return S_ISREG(status.st_mode) ? resultOf(::fchmod(handle, 0600)) : 0; // a device serves others, too
+    return S_ISREG(status.st_mode) ? resultOf(::fchmod(handle, 0600)) : 0; // other programs need a device
 }
 
 bool File::isOfFolder() const
@@ -257,7 +258,7 @@ bool File::isOfFolder() const
     return fstat(handle, &status) == 0 && ::isOfFolder(status, itsPath);
 }
 
-// A disk that is too small is not filled up before that shows: others need it.
+// Fails before it takes any space when the disk is too small, since other programs need the rest.
 int File::allocate(std::uint64_t bytes)
 {
     struct stat status;
@@ -283,7 +284,7 @@ void File::punch(std::uint64_t from, std::uint64_t to)
 
 void File::beginSync(std::uint64_t waitsUpTo)
 {
-    // All of it; what fails now, sync() tells.
+    // Both calls cover the whole file; their errors are found by sync().
     if (waitsUpTo) (void)sync_file_range(handle, 0, static_cast<off_t>(waitsUpTo), SYNC_FILE_RANGE_WAIT_BEFORE);
     (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
@@ -319,7 +320,8 @@ int fileReadAll(const std::string& path, std::string& content)
     if (const int error = file.open(path, fileRead)) return error;
     std::uint64_t size = 0;
     if (const int error = file.size(size)) return error;
-    // One byte more shows the end at once; files of the system's own claim to be empty and must be read on.
+    // One byte more than the size shows the end of the file at once. Files in /proc have the size 0 and are read on to
+    // their end.
     for (std::size_t got = 0, length = 0, room = size + 1;; room = std::max<std::size_t>(length, 4096)) {
         content.resize(length + room);
         const int error = file.read(std::as_writable_bytes(std::span(content).subspan(length)), got);
@@ -343,8 +345,8 @@ int fileReadStart(const std::string& path, std::string& start)
     return error;
 }
 
-// A replaced file keeps who may do what with it. Where others may write in the folder, the new name can have become a
-// way to some other file since it was made.
+// Gives the new file the owner and permissions of the replaced one. EPERM when the new name has been exchanged for a
+// link or for another user's file, which is possible in a folder that others may write to.
 static int keepPermissions(const std::string& from, const std::string& to, bool isPrivate)
 {
     struct stat status, made;
@@ -360,8 +362,8 @@ static int keepPermissions(const std::string& from, const std::string& to, bool 
     return error;
 }
 
-// The permissions come first: what only the owner may read never lies open. In a folder where others may write, the
-// name can be a file of theirs, or a link to one of ours: neither is written to.
+// The permissions are set before the content is written, so that a private file is never open to others. The name is
+// created anew: a file or link that another user has put there is never written to.
 static int writeInstead(const std::string& path, const std::string& replaced, std::string_view content, unsigned mode)
 {
     File file;
@@ -404,9 +406,9 @@ int fileReplace(const std::string& path, std::string_view content, unsigned mode
 {
     const std::string target = fileResolve(path);
     if (isSpecial(target)) return writeInto(target, content, mode);
-    std::string other = target + "." + std::to_string(threadNumber()); // nobody else writes to this one
+    std::string other = target + "." + std::to_string(threadNumber()); // unique to this thread
     other += unfinished;
-    int error = writeInstead(other, path, content, mode); // a link counts by where it lies
+    int error = writeInstead(other, path, content, mode); // the owner is checked at the link, not at its target
     if (!error) error = fileRename(other, target);
     if (error) (void)fileRemove(other);
     return error;
@@ -440,7 +442,7 @@ int folderMake(const std::string& path)
     const std::string parent = folderOf(path);
     if (const int error = parent == path ? 0 : folderMake(parent)) return error;
     if (mkdir(path.c_str(), 0711) == 0) return folderSync(parent);
-    return errno == EEXIST && folderExists(path) ? 0 : errno; // someone else was faster
+    return errno == EEXIST && folderExists(path) ? 0 : errno; // another thread or process was faster
 }
 
 struct FolderClose {
@@ -491,7 +493,7 @@ std::string folderCurrent()
 
 std::string folderOfProgram()
 {
-    char path[PATH_MAX]; // as it was at the start: an upgrade can have replaced the file
+    char path[PATH_MAX]; // the path at the start, even after an upgrade has replaced the file
     const ssize_t size = readlink("/proc/self/exe", path, sizeof path);
     return folderOf(std::string(path, size > 0 ? static_cast<std::size_t>(size) : 0));
 }

@@ -1,4 +1,4 @@
-// The system's calls behind files, as a table that a test can exchange for one whose calls fail. Each answers and sets
+// The system's calls for files, as a table that tests can replace by one whose calls fail. Each call returns and sets
 // errno as the system's own does.
 #pragma once
 

@@ -1,5 +1,4 @@
-// Calls that fail as tests want it, in the place of the system's own. They stand there only while a test asks for
-// something.
+// File calls that fail as tests want it. They replace the system's calls only while a test asks for a fault.
 #include "platform/filefaults.h"
 
 #ifdef KORB_POINTS
@@ -31,7 +30,7 @@ struct FaultState {
     std::vector<FileFault> faults GUARDED_BY(mutex);
     std::uint64_t space GUARDED_BY(mutex) = unlimited;
 
-    // Fixed while files are in use.
+    // Not changed while files are in use.
     std::unique_ptr<UnsyncedJournal> journal;
     std::string journalPath;
     std::atomic<bool> powerIsCut{false};
@@ -57,7 +56,7 @@ static std::string fullPath(const char* path)
     return realpath(path, full) ? full : path;
 }
 
-// The error of the fault whose turn it is, else 0. A fault that comes in the middle first makes the transfer shorter.
+// The error of the fault that is due now, else 0. A fault in the middle of a transfer shortens the transfer first.
 static int errorFor(FileOperation operation, const std::string& path, std::size_t& bytes)
 {
     FaultState& all = state();
@@ -94,7 +93,7 @@ static off_t sizeOf(int handle)
     return fstat(handle, &status) == 0 ? status.st_size : 0;
 }
 
-// How many of the bytes the disk still takes, when only those count that lie behind the end of the file.
+// The number of bytes that still fit on the simulated disk. Only bytes behind the end of the file take space.
 static std::size_t takeSpace(int handle, off_t offset, std::size_t bytes, std::size_t least)
 {
     FaultState& all = state();
@@ -115,7 +114,7 @@ static int resizeFaulty(int handle, off_t bytes)
     return systemFileCalls.resize(handle, bytes);
 }
 
-// Tells for certain whether this call has made the file.
+// Opens or creates the file; `isNew` says for certain whether this call has created it.
 static int openOrMake(const char* path, int flags, mode_t permissions, bool& isNew)
 {
     const int handle = systemFileCalls.open(path, flags | (flags & O_CREAT ? O_EXCL : 0), permissions);
@@ -124,7 +123,7 @@ static int openOrMake(const char* path, int flags, mode_t permissions, bool& isN
     return systemFileCalls.open(path, flags & ~O_CREAT, permissions);
 }
 
-// A file that is to be emptied is so only after its content was kept.
+// A file that is opened to be emptied is emptied only after the journal has its content.
 static int openFaulty(const char* path, int flags, mode_t permissions)
 {
     if (const int error = errorFor(FileOperation::open, path)) return failWith(error);
@@ -142,7 +141,7 @@ static std::size_t totalOf(const iovec* buffers, int count)
     return total;
 }
 
-// As many of the buffers as hold the bytes.
+// The first buffers that hold so many bytes.
 static std::vector<iovec> firstOf(const iovec* buffers, std::size_t bytes)
 {
     std::vector<iovec> first;
@@ -283,7 +282,7 @@ void filesLoseUnsynced(const std::string& journal, unsigned seed)
     unlink(journal.c_str());
 }
 
-// What the environment asks for. Numbers that are not given are 0 in the words and 1 for a pass.
+// The settings in KORB_FAULTS. A missing number is 0, a missing pass is 1.
 using Words = std::vector<std::string>;
 
 static unsigned numberIn(const Words& words, std::size_t place, unsigned otherwise)

@@ -1,16 +1,16 @@
-// What a test can do to the files of this process: let single operations fail, fill the disk, cut the power. Only
-// builds with KORB_POINTS know this; as long as no test uses it, each operation costs the test of a flag.
+// Faults that a test can cause in the files of this process: failing operations, a full disk, a power failure. Only
+// builds with KORB_POINTS have this; without a fault an operation costs the test of a flag.
 //
-// A real process takes the same from outside, by the environment variable KORB_FAULTS: words, separated by ";".
+// A separate process takes its faults from the environment variable KORB_FAULTS: words, separated by ";".
 //
 //     KORB_FAULTS="unsynced /tmp/x/journal; end log.force.beforeSync 3"
 //
 //     end POINT [PASS]            the process ends there as if the power had failed
 //     fail POINT ERROR [PASS]     the point answers that error number
-//     open|read|write|sync NAME ERROR [PASS]    so does that operation on files with NAME in their path
-//     space BYTES                 the disk takes only so much more
-//     unsynced JOURNAL            what the process before this one had not synced is lost; this one keeps a journal too
-//     clock SECONDS               the wall clock jumps
+//     open|read|write|sync NAME ERROR [PASS]    the operation fails on files with NAME in their path
+//     space BYTES                 so many bytes are free on the disk
+//     unsynced JOURNAL            undoes what the process before this one had not synced, and keeps a journal, too
+//     clock SECONDS               the wall clock is set ahead
 #pragma once
 
 #include <cerrno>
@@ -23,20 +23,20 @@ enum class FileOperation { open, read, write, sync };
 struct FileFault {
     FileOperation operation;
     std::string name;            // in the path of the file
-    int error = EIO;             // 0: only a short transfer, which no caller may notice
-    unsigned pass = 1;           // which of these operations from now on
+    int error = EIO;             // 0: only a short transfer, which callers must not notice
+    unsigned pass = 1;           // counts these operations from now on
     bool lasts = false;          // all later ones fail too
-    std::size_t bytesBefore = 0; // so much of a transfer is done before it fails
+    std::size_t bytesBefore = 0; // so many bytes are transferred before the failure
 };
 void fileFail(const FileFault& fault);
-void filesSetSpace(std::uint64_t bytes); // by which files may still grow; counts down
-void filesForgetFaults();                // of both kinds
+void filesSetSpace(std::uint64_t bytes); // free space for files that grow; counts down
+void filesForgetFaults();                // the failing operations and the limit of space
 
-// A power failure: files go back to what was synced last. What was not is kept in a journal, so that it can be lost by
-// this process, or by the next one if this one was killed. A process that ends normally removes the journal.
+// Simulates a power failure: files go back to their last synced state. Unsynced changes are kept in a journal, so that
+// this process can undo them, or the next one if this one was killed. A process that ends normally removes the journal.
 void filesKeepUnsynced(const std::string& journal);
-// From here on nothing reaches the disk, though the process is told so: whatever a test still has to end may end.
+// From here on writes succeed but do not reach the disk, so that a test can end its work after the power failure.
 void filesCutPower();
-// Puts the files back and ends the journal. With a seed some pages that were not synced have reached the disk after
-// all.
+// Undoes the unsynced changes and ends the journal. With a seed, some unsynced pages stay as if they had reached the
+// disk.
 void filesLoseUnsynced(const std::string& journal, unsigned seed = 0);

@@ -10,7 +10,7 @@
 #include "platform/file.h"
 #include "platform/filecalls.h"
 
-// The highest folder above that lies on the same device.
+// The mount point: the highest parent folder on the same device.
 static std::string beginOf(std::string folder)
 {
     struct stat inside, above;
@@ -32,7 +32,7 @@ int fileSystemOf(const std::string& folder, FileSystem& system)
     return 0;
 }
 
-// It has no other name, and nobody else has it open: only then a lease can be had.
+// Whether the file has no name left and no other process has it open; only then the system grants a lease.
 static bool isForgotten(int handle)
 {
     struct stat status;

@@ -22,7 +22,7 @@ const LineEditor::Key LineEditor::keys[] = {
     {"\x1bOB", &LineEditor::next},      {"\x0e", &LineEditor::next},
 };
 
-static bool isInside(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; } // of a character
+static bool isInside(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; } // not the first byte
 
 static std::size_t countCharacters(std::string_view text)
 {
@@ -36,7 +36,7 @@ static std::string_view firstCharacters(std::string_view text, std::size_t count
     return text.substr(0, end);
 }
 
-// Bytes of the first key; 0: its last ones are still to come. Keys without a character begin with an escape.
+// Size of the first key in bytes; 0: the rest of the key is still to come. Special keys begin with an escape.
 static std::size_t keySize(std::string_view typed)
 {
     const unsigned char first = static_cast<unsigned char>(typed[0]);
@@ -145,7 +145,7 @@ std::string LineEditor::show(std::string_view prompt, std::size_t width) const
     const std::string_view shown = firstCharacters(line.substr(firstCharacters(line, hidden).size()), room);
 
     std::string drawing = "\r";
-    drawing.append(prompt).append(shown).append("\x1b[K"); // and nothing behind it
+    drawing.append(prompt).append(shown).append("\x1b[K"); // erases the rest of the row
     if (const std::size_t back = countCharacters(shown) - (beforeCursor - hidden))
         drawing.append("\x1b[").append(std::to_string(back)).append("D");
     return drawing;

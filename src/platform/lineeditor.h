@@ -1,5 +1,5 @@
-// A line while a person types it: cursor keys, deleting, and the lines typed before. It works on bytes as a terminal
-// sends and takes them, and never touches the terminal itself.
+// Edits a line while a person types it: cursor keys, deletion and the history. It works on the bytes that a terminal
+// sends and takes, and never accesses the terminal itself.
 #pragma once
 
 #include <cstddef>
@@ -10,11 +10,11 @@
 class LineEditor
 {
 public:
-    // Takes keys off the typed bytes. True: a line is complete, and what was typed after it is still there.
+    // Takes keys off the typed bytes. True: `line` is complete, and later input is still in `typed`.
     bool type(std::string& typed, std::string& line);
 
-    // Draws the prompt and the line over whatever stands in the cursor's row. A line longer than the row shows the part
-    // around the cursor.
+    // The bytes that draw the prompt and the line in the cursor's row. Of a line that is longer than the row they show
+    // the part around the cursor.
     std::string show(std::string_view prompt, std::size_t width) const;
 
 private:
@@ -39,8 +39,8 @@ private:
     std::string finish();
 
     std::string text;
-    std::size_t cursor = 0; // a byte of the text; its size: behind it
+    std::size_t cursor = 0; // byte offset in the text
     std::vector<std::string> history;
-    std::size_t recalled = 0; // the line of the history that is shown; its size: the new one
-    std::string newLine;      // while an old one is shown
+    std::size_t recalled = 0; // the shown line of the history; its size: the new line
+    std::string newLine;      // the unfinished line, while an older one is shown
 };

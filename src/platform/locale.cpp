@@ -1,5 +1,5 @@
-// What the machine's settings say about texts. The process itself stays in the "C" locale, so that numbers in files
-// and protocols look the same everywhere; only what people read follows the settings.
+// The machine's language settings. The process itself stays in the "C" locale, so that numbers in files and protocols
+// do not depend on them; only texts for people do.
 #include "platform/locale.h"
 
 #include <cerrno>
@@ -10,7 +10,7 @@
 static SystemLocale readSystemLocale()
 {
     locale_t settings = newlocale(LC_ALL_MASK, "", nullptr);
-    if (!settings) settings = newlocale(LC_ALL_MASK, "C", nullptr); // they name a language that is not installed
+    if (!settings) settings = newlocale(LC_ALL_MASK, "C", nullptr); // the language is not installed
     const auto text = [&](nl_item item) { return std::string(nl_langinfo_l(item, settings)); };
     SystemLocale result{text(CODESET), text(D_FMT), text(T_FMT), text(THOUSEP), text(RADIXCHAR)};
     if (result.codePage == "ANSI_X3.4-1968") result.codePage = "UTF-8";
@@ -28,7 +28,7 @@ int convertCodePage(std::string_view text, const std::string& from, const std::s
 {
     const iconv_t converter = iconv_open(to.c_str(), from.c_str());
     if (converter == reinterpret_cast<iconv_t>(-1)) return errno;
-    result.assign(text.size() * 4, '\0'); // no character of a code page is longer in another one than this
+    result.assign(text.size() * 4, '\0'); // a character has at most four bytes in any code page
     char* source = const_cast<char*>(text.data());
     char* target = result.data();
     std::size_t sourceLeft = text.size(), targetLeft = result.size();

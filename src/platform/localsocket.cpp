@@ -1,5 +1,5 @@
-// Sockets within this machine. One that has a file keeps it after a kill, so what stands in the way is asked first
-// whether somebody still listens there.
+// Sockets within this machine. A killed process leaves the file of its socket behind, so an existing file is replaced
+// when no process listens there.
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/time.h>
@@ -34,7 +34,7 @@ struct LocalAddress {
 };
 } // namespace
 
-// A datagram reaches no listener, but the answer tells whether there is one.
+// Whether a process listens at the address. Connecting with a datagram socket shows that without making a connection.
 static bool isUsed(const LocalAddress& address)
 {
     const int asking = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -43,8 +43,8 @@ static bool isUsed(const LocalAddress& address)
     return !isRefused;
 }
 
-// Of two servers that start at once, only one may find the file of a killed one: the other would remove the new one.
-// Whoever keeps the folder for longer than a moment is no server, and not waited for.
+// Locks the folder, so that of two servers that start at once only one replaces the file of a killed server. The wait
+// ends after a second: a program that holds the lock for longer is no server.
 static void lockFolder(const std::string& name, File& folder)
 {
     static constexpr int tries = 100;
@@ -59,7 +59,7 @@ static int setAccess(const std::string& name, const LocalAccess& access)
     return chmod(name.c_str(), access.mode) == 0 ? 0 : errno;
 }
 
-// Nobody can connect before the socket listens, so the file may get its permissions late.
+// Nobody can connect before listen(), so the permissions can be set after bind().
 static int listenAtFile(int socket, const std::string& name, const LocalAddress& address, const LocalAccess& access)
 {
     File folder;

@@ -1,15 +1,15 @@
-// The order in which mutexes may be taken, once for the whole system: a thread that holds a mutex takes only
-// mutexes of a higher rank. The debug build ends a thread that breaks this.
+// The order of mutexes for the whole system: a thread that holds a mutex takes only mutexes of a higher rank. The debug
+// build ends a thread that breaks this.
 //
-// Nobody waits for a lock of a transaction while he holds a mutex. Of these locks, too, some have an order: the
-// inventory, its nodes, their filespaces by their numbers, then names of virtual filespaces and the attributes of the
-// inventory. Known restores are locked last, by transactions that lock nothing behind them.
+// A thread that holds a mutex never waits for a transaction's lock. Some of these locks have an order, too: the
+// inventory, its nodes, their filespaces by number, then names of virtual filespaces and the attributes of the
+// inventory. Restores are locked last.
 #pragma once
 
 enum class LockRank : unsigned char {
     unranked,  // not checked: mutexes of single objects that are never held around another component's calls
     restores,  // the running restores without a query
-    restore,   // one of them, whose work several sessions share
+    restore,   // one restore, whose work several sessions share
     inventory, // which ids are free, which filespaces are being deleted
     txns,      // the transaction manager with its lock table
     database,  // the engine's shared state, under which transactions, objects and space maps are found
@@ -23,7 +23,7 @@ enum class LockRank : unsigned char {
     libraries, // with their drives
     deviceClasses,
     sessions, // the table of sessions
-    session,  // who one session is
+    session,  // the identity of one session
     availability,
     processes, // the process table
     options,
@@ -33,5 +33,5 @@ enum class LockRank : unsigned char {
     threads, // the thread table
     trace,
     memory,  // the list of checked blocks
-    console, // the last one: everybody may write a line
+    console, // the last rank: any thread may write a line
 };

@@ -1,4 +1,4 @@
-// A checksum only for what was agreed when it was still thought to be safe.
+// MD5, only for protocols and formats that prescribe it.
 #pragma once
 
 #include <array>

@@ -7,7 +7,7 @@
 
 #include "platform/file.h"
 
-// As udev writes it, with "\x20" for a blank.
+// Decodes a label from a link of udev, which writes a blank as "\x20".
 static std::string decode(const std::string& link)
 {
     std::string label;

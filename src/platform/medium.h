@@ -1,9 +1,10 @@
-// Removable media with a file system, such as disk cartridges: each is mounted at the folder that stands for its drive,
-// by whoever puts it in.
+// Removable media with a file system, such as disk cartridges. Each drive is a folder, at which the operator mounts the
+// medium.
 #pragma once
 
 #include <string>
 
-// The label of the file system that begins at the folder. A folder of another one can be used like a drive, too, and
-// has then the label that stands in its file "korb.label". ENOMEDIUM: there is no medium; ENODATA: it has no label.
+// The label of the file system that is mounted at the folder. A folder without a mounted medium can be used as a drive,
+// too; its label is the first line of its file "korb.label". ENOMEDIUM: there is no medium; ENODATA: the medium has no
+// label.
 [[nodiscard]] int mediumLabel(const std::string& folder, std::string& label);

@@ -19,7 +19,7 @@ MemPiece memTake(std::size_t bytes)
     if (bytes < memFromSystem) return {static_cast<char*>(::operator new(bytes)), {bytes}};
     void* const start = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (start == MAP_FAILED) throw std::bad_alloc();
-    if (bytes >= largePage) memPreferLargePages(start, bytes); // the system hands these out much faster
+    if (bytes >= largePage) memPreferLargePages(start, bytes); // large pages are allocated much faster
     return {static_cast<char*>(start), {bytes}};
 }
 
@@ -31,8 +31,8 @@ void MemFree::operator()(char* start) const
         munmap(start, bytes);
 }
 
-// A group of processes, such as a service, can have a limit of its own, and so can those above it. The line "0::/path"
-// of this process names its group; a container sees only what is in it.
+// The lowest memory limit of this process's control group and of the groups above it. The line "0::/path" of
+// /proc/self/cgroup names the group; a container sees only the groups within it.
 static std::uint64_t limitOfGroups()
 {
     std::string text, group;

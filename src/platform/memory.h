@@ -1,25 +1,24 @@
-// Memory as the system gives it.
+// Memory directly from the system.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 
-// For much memory that is read here and there: the processor finds a place in it faster when it lies in large pages.
-// The system may ignore that.
+// Asks the system to back a large block with large pages, which makes random access faster. The system may ignore that.
 void memPreferLargePages(void* start, std::size_t bytes);
 
-// For much memory that is needed for a short time. The system has a large piece back as soon as it is given back, where
-// the heap of each thread would keep it. Exhausted memory is std::bad_alloc.
+// Large memory that is needed for a short time. It goes back to the system as soon as it is freed, where a thread's
+// heap would keep it. Exhausted memory is std::bad_alloc.
 struct MemFree {
     std::size_t bytes = 0;
     void operator()(char* start) const;
 };
 using MemPiece = std::unique_ptr<char[], MemFree>;
-inline constexpr std::size_t memFromSystem = 132 << 10; // from this size on it is cleared, and begins a page
+inline constexpr std::size_t memFromSystem = 132 << 10; // blocks of at least this size are zeroed and start at a page
 [[nodiscard]] MemPiece memTake(std::size_t bytes);
 
-template <typename T> struct MemAllocator { // the same for a container
+template <typename T> struct MemAllocator { // the same for containers
     using value_type = T;
     MemAllocator() = default;
     template <typename U> MemAllocator(const MemAllocator<U>&) {}
@@ -28,5 +27,5 @@ template <typename T> struct MemAllocator { // the same for a container
     friend bool operator==(const MemAllocator&, const MemAllocator&) { return true; }
 };
 
-std::uint64_t memAvailable(); // bytes that can still be had, as the system estimates it; UINT64_MAX: it does not tell
-std::size_t memOfProcess();   // bytes that this process holds in real memory; 0: the system does not tell
+std::uint64_t memAvailable(); // free memory, or a lower limit of the control group; UINT64_MAX: unknown
+std::size_t memOfProcess();   // resident memory of this process; 0: unknown

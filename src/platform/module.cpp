@@ -1,4 +1,3 @@
-// Modules over the dynamic linker.
 #include "platform/module.h"
 
 #include <dlfcn.h>

@@ -1,7 +1,6 @@
 // Mutexes and conditions over pthreads. Every mutex knows its holder. Test builds also keep, for each thread, the chain
-// of ranked mutexes that it holds, and end a thread that takes one against the order before it waits.
-// Nothing here is destroyed for pthreads: it needs that for nothing, and at the end of the process threads may still
-// wait on global objects.
+// of ranked mutexes that it holds, and end a thread that breaks the order before it waits. The pthread objects are
+// never destroyed: at the end of the process threads may still wait on global ones.
 #include "platform/mutex.h"
 
 #include <cerrno>
@@ -72,7 +71,7 @@ int conditionCount() { return conditions; }
 
 void mutexOnFault(void (*endThread)(const char* text)) { onFault = endThread; }
 
-// While a thread is being ended for a fault, a second one ends the process: the report itself has met it.
+// Set while a thread is being ended for a fault. A second fault, in the report itself, ends the process.
 static thread_local bool endingThread;
 
 [[noreturn]] static void fault(const char* format, const char* held, const char* wanted)
@@ -120,7 +119,8 @@ bool pkMutex::heldByMe() const { return holder.load(std::memory_order_relaxed) =
 void pkMutex::waitForHolder()
 {
     if (heldByMe()) fault("A thread that holds mutex %s takes %s again.", itsName, itsName);
-    // Most mutexes are held for less time than it takes to sleep and wake, which these looks take half of.
+    // Most mutexes are held for a shorter time than a thread needs to sleep and wake. These looks take half of that
+    // time.
     static constexpr int looksBeforeSleep = 500;
     for (int looks = 0; looks < looksBeforeSleep; looks++) {
         relaxThread();
@@ -132,7 +132,7 @@ void pkMutex::waitForHolder()
 }
 
 #ifdef KORB_POINTS
-static thread_local pkMutex* lastTaken; // of the ranked ones
+static thread_local pkMutex* lastTaken; // the last ranked mutex that this thread has taken
 
 void pkMutex::checkOrder() const
 {
@@ -178,7 +178,7 @@ pkCondition::pkCondition()
 
 pkCondition::~pkCondition() { conditions.fetch_sub(1, std::memory_order_relaxed); }
 
-// Waiting takes the mutex anew, so it has its place in the order too.
+// A wait takes the mutex again, so the lock order is checked here, too.
 void pkCondition::wait(pkMutex& mutex)
 {
     mutex.checkOrder();

@@ -1,5 +1,5 @@
-// Mutual exclusion: named mutexes and conditions with scoped locks. They lie over <pthread.h>, since <mutex>
-// costs every file that includes it half a second.
+// Mutual exclusion: named mutexes and conditions with scoped locks. They use <pthread.h>, since <mutex> adds half a
+// second to the compilation of each file.
 #pragma once
 
 #include <pthread.h>
@@ -11,12 +11,12 @@
 #include "platform/annotations.h"
 #include "platform/lockorder.h"
 
-// A mutex that knows its rank, its holder, and its name for the displays: what it guards.
-// A thread must not take a mutex that it already holds: it is ended as one that breaks the lock order.
+// A mutex with a rank, its holder, and a name for the displays. A thread must not take a mutex that it already holds:
+// the thread is then ended, as for a break of the lock order.
 class CAPABILITY("mutex") pkMutex
 {
 public:
-    explicit pkMutex(const char* name, LockRank rank = LockRank::unranked); // the name must live as long
+    explicit pkMutex(const char* name, LockRank rank = LockRank::unranked); // the name must outlive the mutex
     ~pkMutex();
     pkMutex(const pkMutex&) = delete;
     pkMutex& operator=(const pkMutex&) = delete;
@@ -35,21 +35,20 @@ private:
     void noteTaken();
     void noteReleased();
 
-    // Fixed after creation.
     const char* const itsName;
     [[maybe_unused]] const LockRank rank;
 
     pthread_mutex_t handle = PTHREAD_MUTEX_INITIALIZER;
-    std::atomic<int> holder{0}; // the system's number of the thread; 0: free
+    std::atomic<int> holder{0}; // thread number of the system; 0: free
     std::atomic<int> waiting{0};
-    [[maybe_unused]] pkMutex* takenBefore = nullptr; // by the same thread; belongs to the holder
+    [[maybe_unused]] pkMutex* takenBefore = nullptr; // the holder's previous ranked mutex; for the holder only
 
     // The list of all mutexes, for the displays.
     pkMutex* previous = nullptr;
     pkMutex* next = nullptr;
 };
 
-// A condition variable. Callers test what they wait for in a loop. Nobody may wait on it any more when it is destroyed.
+// A condition variable. Callers test their condition in a loop. No thread may wait on it when it is destroyed.
 class pkCondition
 {
 public:
@@ -61,7 +60,7 @@ public:
     void wait(pkMutex& mutex) REQUIRES(mutex);
     // False: the time is over.
     [[nodiscard]] bool waitFor(pkMutex& mutex, std::uint32_t milliseconds) REQUIRES(mutex);
-    [[nodiscard]] bool waitUntil(pkMutex& mutex, std::uint64_t monotonicNs) REQUIRES(mutex); // for loops with one limit
+    [[nodiscard]] bool waitUntil(pkMutex& mutex, std::uint64_t monotonicNs) REQUIRES(mutex); // the same for loops
     void signal();                                                                           // wakes one waiter
     void broadcast();                                                                        // wakes all of them
 
@@ -82,7 +81,7 @@ private:
     pkMutex& mutex;
 };
 
-// The same, for routines that are called with and without the mutex held.
+// Holds a mutex for a scope, unless the calling thread holds it already.
 class SCOPED_CAPABILITY LockedUnlessHeld
 {
 public:
@@ -103,7 +102,7 @@ private:
     const bool taken;
 };
 
-// Gives a held mutex back for a scope, for the call of something that may wait or that takes it itself.
+// Releases a held mutex for a scope, for calls that may wait or that take the mutex themselves.
 class Unlocked
 {
 public:
@@ -116,14 +115,14 @@ private:
     pkMutex& mutex;
 };
 
-// What a thread that breaks the lock order is ended with. The routine gets what happened and must not return; without
-// one the process ends.
+// Sets the routine that ends a thread which breaks the lock order. It gets a description and must not return; without a
+// routine the process ends.
 void mutexOnFault(void (*endThread)(const char* text));
 
 struct MutexInfo {
     const char* name;
-    int holder; // the system's number of the thread; 0: free
+    int holder; // thread number of the system; 0: free
     int waiting;
 };
-std::vector<MutexInfo> mutexList(); // all that exist now
+std::vector<MutexInfo> mutexList();
 int conditionCount();

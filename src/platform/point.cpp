@@ -1,5 +1,5 @@
-// The named points. As long as no test has asked for one, a pass costs the test of a flag; then it costs a look into
-// the table of those that were asked for.
+// The named points. Without any request of a test, passing a point costs the test of a flag; otherwise a search in the
+// table of requested points.
 #include "platform/point.h"
 
 #ifdef KORB_POINTS
@@ -44,7 +44,7 @@ static constexpr std::uint64_t patienceNs = 60'000'000'000;
     for (;;) pause();
 }
 
-// The entry is looked up anew after each wait: the test may have forgotten it meanwhile.
+// The entry is looked up again after each wait: the test may have removed it meanwhile.
 static void waitForRelease(PointTable& table, const char* name) REQUIRES(table.mutex)
 {
     const std::uint64_t limit = clockMonotonicNs() + patienceNs;

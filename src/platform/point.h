@@ -5,7 +5,7 @@
 #pragma once
 
 #ifdef KORB_POINTS
-int pointReached(const char* name); // the error that a test has asked for here, else 0
+int pointReached(const char* name); // the error that a test has set for this pass, else 0
 #define POINT(name) pointReached(name)
 #else
 #define POINT(name) 0

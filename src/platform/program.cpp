@@ -16,7 +16,7 @@
 
 extern char** environ;
 
-// ---- Programs that have not ended when nobody needed them any more -------------------------------------------------
+// ---- Programs that were given up but still run ---------------------------------------------------------------------
 
 static pkMutex mutex("ending programs");
 static std::vector<int> ending GUARDED_BY(mutex);
@@ -44,7 +44,7 @@ struct Pipe {
     int take(int which) { return std::exchange(ends[which], -1); }
 };
 
-struct Attributes { // of the new process: signals as any program has them, and the console's do not reach it
+struct Attributes { // of the new process: default signals, and a process group that the console's signals do not reach
     posix_spawnattr_t value{};
     posix_spawn_file_actions_t files{};
     Attributes(int input, int output)

@@ -1,5 +1,5 @@
-// Another program that this process starts and talks with by lines: its standard input and output are pipes to here. It
-// is started as the file that it is, without a shell.
+// Another program that this process starts and talks to by lines, through pipes to its standard input and output. The
+// file is started directly, without a shell.
 #pragma once
 
 #include <cstddef>
@@ -15,18 +15,18 @@ public:
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
 
-    // Each 0 or the system's error number.
+    // Results are 0 or the system's error number.
     [[nodiscard]] int start(const std::string& path);
-    // What the program has said and nobody has read is forgotten: the next line answers this. EPIPE: it has ended.
+    // Discards unread output of the program, so that the next line answers this text. EPIPE: the program has ended.
     [[nodiscard]] int write(std::string_view text);
-    // One line, without its end, and cut where it is too long. ETIMEDOUT: not yet; EPIPE: it has ended. A program that
-    // leaves out the end of a line is understood when it says nothing more for that time.
+    // One line without its line end, cut to `longest`. ETIMEDOUT: nothing has come in time; EPIPE: the program has
+    // ended. Text without a line end counts as a line when nothing more comes in that time.
     [[nodiscard]] int readLine(std::string& line, std::size_t longest, std::uint32_t milliseconds);
-    // Its input ends, and it has so long to end, too; it is never killed.
+    // Closes the program's input and waits so long for its end. The program is never killed.
     void end(std::uint32_t milliseconds);
     bool isRunning() const { return process > 0; }
 
 private:
-    int process = 0, input = -1, output = -1; // as the program sees them
+    int process = 0, input = -1, output = -1; // the program's process id and standard files
     std::string said{};
 };

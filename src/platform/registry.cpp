@@ -1,5 +1,4 @@
-// The registry file as its lines: only the line that is set changes. Keys and names are found in any case, since people
-// type them.
+// The registry file, kept as lines: a change of a value changes only its line. Keys and names are found in any case.
 #include "platform/registry.h"
 
 #include <strings.h>
@@ -19,7 +18,7 @@ static bool isSame(std::string_view a, std::string_view b)
     return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
 }
 
-// The key that a line begins; empty for all other lines.
+// The key in the line "[key]"; empty for all other lines.
 static std::string_view keyOf(std::string_view line)
 {
     line = trimmed(line);
@@ -53,7 +52,7 @@ std::size_t Registry::findKey(std::string_view key) const
     return line;
 }
 
-// The line of the name below a key, or where a new one goes: behind the last line of the key that is not empty.
+// The line of the name under the key, or the place for a new one: behind the key's last line that is not empty.
 std::size_t Registry::findName(std::size_t keyLine, std::string_view name) const
 {
     std::size_t end = keyLine + 1;

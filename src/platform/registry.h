@@ -1,5 +1,5 @@
-// The registry: one small text file per machine that tells where each instance of the system lives. It is made to be
-// read and edited by hand:
+// The registry: one small text file per machine with the place of each instance of the system. People can read and edit
+// it:
 //
 //     [Server/server1]
 //     Path = /var/lib/korb/server1
@@ -12,7 +12,7 @@
 class Registry
 {
 public:
-    // 0 or the system's error number. A file that does not exist is an empty registry.
+    // 0 or the system's error number. A missing file is an empty registry.
     [[nodiscard]] int open(const std::string& name);
     std::string value(std::string_view key, std::string_view name, std::string_view otherwise = {}) const;
     bool has(std::string_view key) const;

@@ -1,4 +1,4 @@
-// A moment's rest for a thread that looks again and again at something that is about to change.
+// A short pause for a thread that polls a value which is about to change.
 #pragma once
 
 inline void relaxThread()

@@ -1,4 +1,4 @@
-// The marks of files under retention, over the system's calls.
+// Retention of files, over the system's calls.
 #include "platform/retention.h"
 
 #include <fcntl.h>
@@ -42,7 +42,7 @@ int psFileSetRO(const std::string& path)
     return resultOf(chmod(path.c_str(), status.st_mode & permissions & ~writing));
 }
 
-// It lets nobody rename a folder.
+// Such a file system refuses to rename folders, so a test folder is made and renamed.
 int psIsSLDir(const std::string& folder, bool& isWriteOnce)
 {
     isWriteOnce = false;

@@ -1,12 +1,12 @@
-// What threads do that find a latch taken: look again for some microseconds, as long as most latches are held, then
-// sleep until it is given back.
+// Waits for a taken latch: a thread polls for some microseconds, as long as most latches are held, then sleeps until
+// the latch is released.
 #include "platform/rwlatch.h"
 
 #include "platform/relax.h"
 
 void pkRwLatch::rest(std::uint32_t seen, unsigned& looks)
 {
-    static constexpr unsigned looksBeforeSleep = 1000; // they take about as long as falling asleep and waking
+    static constexpr unsigned looksBeforeSleep = 1000; // they take about as long as it takes to fall asleep and wake up
     if (++looks < looksBeforeSleep) return relaxThread();
     sleepers.fetch_add(1);
     state.wait(seen); // returns at once when the state has changed meanwhile

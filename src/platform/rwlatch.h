@@ -1,6 +1,6 @@
-// A latch for single objects that many threads read and few change, such as pages: cheap when it is free, and held for
-// moments, so that who finds it taken looks again before it sleeps. Whoever must wait for long, or be seen while
-// waiting, takes a Latch of the kernel instead.
+// A latch for single objects that many threads read and few change, such as pages. It is cheap when it is free and held
+// only for moments, so that a waiting thread polls before it sleeps. For long waits, or waits that the displays show,
+// use the Latch of the kernel.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 #include "platform/annotations.h"
 #include "platform/thread.h"
 
-// As soon as somebody waits to hold it alone, no more sharers get it; so a thread must not ask twice.
+// While a thread waits for exclusive access, new sharers wait. So a thread must not take the latch twice.
 class CAPABILITY("latch") pkRwLatch
 {
 public:
@@ -46,7 +46,7 @@ public:
     void releaseShared() RELEASE_SHARED()
     {
         const std::uint32_t before = state.fetch_sub(1);
-        if (before > waiter && (before & sharers) == 1) wake(); // nobody else waits for sharers
+        if (before > waiter && (before & sharers) == 1) wake(); // was the last sharer, and a thread waits for it
     }
 
 private:
@@ -58,14 +58,14 @@ private:
         if (sleepers.load() != 0) state.notify_all();
     }
 
-    // How many share it, how many wait to hold it alone, whether somebody does.
+    // The parts of the state: number of sharers, number of threads that wait for exclusive access, exclusive access.
     static constexpr std::uint32_t sharers = 0xFFFF, waiter = 0x10000, alone = 0x80000000;
     std::atomic<std::uint32_t> state{0};
     std::atomic<std::uint32_t> sleepers{0};
 };
 
-// For what is shared by every operation and hardly ever held alone: threads that share it don't pass the same memory
-// from one processor to the next. Who shares it gives it back in the same thread.
+// A latch for data that every operation shares and that is rarely changed: sharers on different processors do not write
+// to the same memory. The thread that takes a share must also give it back.
 class CAPABILITY("latch") pkCommonLatch
 {
 public:

@@ -1,4 +1,4 @@
-// The system hands SCSI commands through to a device by one call for all its drivers.
+// SCSI commands through the system's one call for all its drivers.
 #include "platform/scsi.h"
 
 #include <fcntl.h>
@@ -37,19 +37,19 @@ public:
 private:
     int send(sg_io_hdr& request);
     const int handle;
-    int generic = -1; // the same device by another driver
+    int generic = -1; // the same device through the generic driver
 };
 } // namespace
 
-// What went wrong between the system and the device, by the numbers of its drivers.
+// The system's error for a host status: a failure between the system and the device.
 static int errorOfHost(unsigned status)
 {
     static constexpr std::array errors = {0, /* not connected */ ENXIO, EBUSY, ETIMEDOUT, /* no such device */ ENXIO};
     return status < errors.size() ? errors[status] : EIO;
 }
 
-// Drivers of tapes and disks let only privileged programs send what they like; the general one asks who may open the
-// device. The first one stays open, too: it keeps others out.
+// The drivers of tapes and disks let only privileged programs send any command; the generic driver lets every program
+// that may open the device. The first handle stays open, since it keeps other programs out.
 int SystemLink::send(sg_io_hdr& request)
 {
     int to = generic >= 0 ? generic : handle;
@@ -79,7 +79,7 @@ int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
     request.mx_sb_len = static_cast<unsigned char>(sense.size());
     request.sbp = sense.data();
     request.dxfer_len = static_cast<unsigned>(isIn ? command.in.size() : command.out.size());
-    request.dxferp = isIn ? command.in.data() : const_cast<std::byte*>(command.out.data()); // it is only read
+    request.dxferp = isIn ? command.in.data() : const_cast<std::byte*>(command.out.data()); // the system only reads it
     request.timeout = command.seconds * 1000;
     reply = {};
     if (const int error = send(request)) return error;
@@ -93,7 +93,7 @@ int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
     return 0;
 }
 
-// When the system has reset a drive that is empty now, the tape driver refuses everything but to rewind it.
+// After a reset of a drive that is now empty, the tape driver refuses all requests until a rewind.
 static int askDriver(int handle)
 {
     int version = 0;
@@ -104,13 +104,13 @@ static int askDriver(int handle)
     return ioctl(handle, SG_GET_VERSION_NUM, &version) < 0 ? errno : 0;
 }
 
-// The tape driver lets only one program have a drive. Other drivers let everybody in, so that programs of this system
-// keep each other out.
+// The tape driver lets only one program open a drive. Other drivers let several, so a file lock keeps other processes
+// of this system out.
 int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link)
 {
-    constexpr int flags = O_NONBLOCK | O_CLOEXEC; // also while there is no cartridge in the drive
+    constexpr int flags = O_NONBLOCK | O_CLOEXEC; // O_NONBLOCK: opens an empty drive, too
     int handle = open(name.c_str(), O_RDWR | flags);
-    if (handle < 0 && errno == EROFS) handle = open(name.c_str(), O_RDONLY | flags); // or a write-protected one
+    if (handle < 0 && errno == EROFS) handle = open(name.c_str(), O_RDONLY | flags); // a write-protected cartridge
     if (handle < 0) return errno;
     const int error = flock(handle, LOCK_EX | LOCK_NB) ? EBUSY : askDriver(handle);
     if (error)

@@ -1,4 +1,4 @@
-// The system shows each device as a folder, with a small file for each of its properties.
+// The system shows each device as a folder with a small file for each property.
 #include "platform/scsidevices.h"
 
 #include <algorithm>
@@ -14,13 +14,13 @@ std::string scsiText(std::string_view field)
     return std::string(field.substr(0, field.find_last_not_of(blanks) + 1));
 }
 
-static std::string property(const std::string& file) // empty: it has none
+static std::string property(const std::string& file) // empty: no such property
 {
     std::string text;
     return fileReadAll(file, text) ? "" : scsiText(text);
 }
 
-// As the device answers it: four bytes in front, of which the last two are the length.
+// The page with the serial number has a head of four bytes; the last two are the length.
 static std::string serialOf(const std::string& folder)
 {
     std::string page;

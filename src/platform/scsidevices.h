@@ -15,17 +15,17 @@ enum ScsiDeviceType { // fixed: as devices tell it
 };
 
 struct ScsiDevice {
-    int type = 31; // not known
+    int type = 31; // unknown
     std::string vendor{}, product{}, serial{};
-    std::string name{}; // under which programs open it; empty: it has no driver
+    std::string name{}; // the device file for programs; empty: no driver
     unsigned port = 0, bus = 0, target = 0, lun = 0;
-    std::string nodeWwn{}, portWwn{}; // 16 hexadecimal digits; empty: it is not in a storage network
+    std::string nodeWwn{}, portWwn{}; // 16 hexadecimal digits; empty: not in a storage network
     std::uint32_t portId = 0;
-    std::string library{}; // the name of the changer that has this drive; empty: not known
+    std::string library{}; // the name of the changer with this drive; empty: unknown
     std::uint16_t element = 0;
 };
-// What a device says of itself, without the blanks around it.
+// A text field of the device's answer, without the blanks around it.
 std::string scsiText(std::string_view field);
-// Of a device that a special driver has, the name by which programs can send it any command; empty: it has none.
+// The device file of the generic driver, which takes any command, for a device of a special driver; empty: none.
 std::string scsiGenericName(unsigned major, unsigned minor, const std::string& systemFolder = "/sys");
 std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder = "/sys/class"); // by their addresses

@@ -1,4 +1,4 @@
-// Shared memory as a file without a name. Its size is sealed: whoever could cut it would end the other process.
+// Shared memory as a file without a name. Its size is sealed: a process that cut the file would crash the other one.
 #include "platform/sharedmemory.h"
 
 #include <fcntl.h>
@@ -30,13 +30,13 @@ int SharedMemory::map(int file, std::size_t bytes)
 
 namespace
 {
-struct FileMessage { // a byte, and the file that goes with it
+struct FileMessage { // one byte and the file's handle
     explicit FileMessage(std::byte mark) : mark(mark)
     {
         message.msg_iov = &area;
         message.msg_iovlen = 1;
         message.msg_control = control;
-        message.msg_controllen = CMSG_LEN(sizeof(int)); // no room for a second one
+        message.msg_controllen = CMSG_LEN(sizeof(int)); // room for one handle only
     }
 
     std::byte mark;

@@ -1,5 +1,5 @@
-// Memory that two processes share. It has no name: it goes to the other one through a local connection, and the system
-// takes it back when both have let go, however they end. What lies in it, the other process can change at any moment.
+// Memory that two processes share. One process makes it and sends it through a local connection; the system frees it
+// when both processes have released it or ended. The other process can change the content at any moment.
 #pragma once
 
 #include <cstddef>
@@ -14,9 +14,9 @@ public:
     SharedMemory(const SharedMemory&) = delete;
     SharedMemory& operator=(const SharedMemory&) = delete;
 
-    // Makes it, full of zeros, and hands it over; the mark tells the other side what to expect in it.
+    // Makes zeroed memory and sends it to the other process. The mark tells the other side what the memory is for.
     [[nodiscard]] int share(const Socket& connection, std::size_t bytes, std::byte mark);
-    // EPROTO: what has come is something else.
+    // EPROTO: the other side has sent something else.
     [[nodiscard]] int accept(const Socket& connection, std::size_t bytes, std::byte mark);
 
     std::byte* data() const { return memory; }

@@ -1,5 +1,5 @@
-// One thread waits for the signals that ask the process to end; all others have them blocked. A write to a closed
-// connection is an error of that write, never a signal.
+// One thread waits for the signals that ask the process to end; all other threads have them blocked. SIGPIPE is
+// ignored, so writing to a closed connection is an error of the write.
 #include "platform/signals.h"
 
 #include <pthread.h>

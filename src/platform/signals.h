@@ -1,12 +1,12 @@
-// Requests from outside to end: Ctrl-C, SIGTERM and the end of the login session. They are taken by one thread, so
-// that what they start may do everything that a thread may.
+// Signals that ask the process to end: Ctrl-C, SIGTERM and SIGHUP. One thread takes them, so that their handlers may do
+// whatever a thread may.
 #pragma once
 
 #include <functional>
 
-void signalsHold(); // before the first thread starts: from now on the requests wait
+void signalsHold(); // call it before the first thread starts: from now on the signals wait
 void signalsServe(
-    const std::function<void()>& onRequest); // runs until signalsRelease; onRequest is called once a request
+    const std::function<void()>& onRequest); // runs until signalsRelease; onRequest is called for each signal
 void signalsRelease();
 
-void signalsOnHangup(void (*work)()); // from now on SIGHUP asks for this, not for the end
+void signalsOnHangup(void (*work)()); // from now on SIGHUP starts this work and no longer ends the process

@@ -1,4 +1,3 @@
-// Sockets of the operating system.
 #include "platform/socket.h"
 
 #include <arpa/inet.h>
@@ -47,11 +46,11 @@ static int set(int socket, int level, int option, int value)
 
 static int bindTo(int socket, const sockaddr* address, socklen_t size)
 {
-    set(socket, SOL_SOCKET, SO_REUSEADDR, 1); // the port may still have connections of the process before this one
+    set(socket, SOL_SOCKET, SO_REUSEADDR, 1); // connections of the previous process can still use the port
     return bind(socket, address, size) == 0 && ::listen(socket, SOMAXCONN) == 0 ? 0 : errno;
 }
 
-// One socket serves both versions.
+// Opens one socket for both IPv4 and IPv6.
 static int listenVersion6(int socket, std::uint16_t port)
 {
     sockaddr_in6 any{};
@@ -101,7 +100,7 @@ std::uint16_t Socket::port() const
 {
     Address own;
     if (getsockname(handle, own.get(), &own.size) != 0) return 0;
-    return ntohs(reinterpret_cast<const sockaddr_in*>(&own.storage)->sin_port); // at the same place in both versions
+    return ntohs(reinterpret_cast<const sockaddr_in*>(&own.storage)->sin_port); // the same place in both versions
 }
 
 int Socket::accept(Socket& connection)
@@ -282,7 +281,7 @@ std::uint64_t socketAllowMany()
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-// An address of IPv4 that comes in the clothes of IPv6 is undressed.
+// Gets the address of an end of a connection. An IPv4 address in IPv6 form is converted back.
 static bool findEnd(int socket, Address& peer, decltype(getpeername)& ask)
 {
     if (ask(socket, peer.get(), &peer.size) != 0) return false;
@@ -319,21 +318,21 @@ std::string socketNetworkOf(const std::string& address)
 
 std::string socketOwnAddress(const Socket& connection) { return describe(connection, getsockname).address; }
 
-// For the calling thread: one question, and a second for the answer.
+// Limits the calling thread's name service requests: one try, with a second for the answer.
 static void limitNameService()
 {
-    static pkMutex mutex{"name service"}; // the library has a lock of its own here that thread checkers don't see
+    static pkMutex mutex{"name service"}; // the library's own lock here is unknown to thread checkers
     const Locked locked(mutex);
     res_init();
     _res.retrans = 1;
     _res.retry = 1;
-    _res.options |= RES_NORELOAD; // else it forgets both at times
+    _res.options |= RES_NORELOAD; // otherwise the library sometimes resets both
 }
 
 std::string socketPeerName(const Socket& connection)
 {
     static constexpr std::uint64_t minute = 60'000'000'000;
-    static std::atomic<std::uint64_t> silentUntilNs{0}; // who does not answer is left alone for a while
+    static std::atomic<std::uint64_t> silentUntilNs{0}; // no requests for a minute after a timeout
     Address peer;
     char name[NI_MAXHOST];
     if (clockMonotonicNs() < silentUntilNs || !findEnd(connection.number(), peer, getpeername)) return {};

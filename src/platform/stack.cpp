@@ -1,5 +1,5 @@
-// Stack traces. The names of exported routines come from the dynamic linker. Those that only their own file sees are
-// looked up in the program file's table of symbols, which is read anew for each trace: traces are rare.
+// Stack traces. Names of exported routines come from the dynamic linker. Names of static routines come from the program
+// file's symbol table, which is read again for each trace, since traces are rare.
 #include "platform/stack.h"
 
 #include <cxxabi.h>
@@ -21,10 +21,10 @@
 
 struct Function {
     const char* name = nullptr;
-    std::uintptr_t offset = 0; // of the address in it
+    std::uintptr_t offset = 0; // offset of the address in the routine
 };
 
-// The running program's file with its table of symbols; no symbols when the file has none or cannot be read.
+// The symbol table of the running program's file; empty when the file has none or cannot be read.
 class ProgramSymbols
 {
 public:
@@ -126,7 +126,7 @@ static std::string describe(void* returnAddress, const ProgramSymbols& program)
     return line + "(" + path.substr(path.rfind('/') + 1) + text;
 }
 
-// What stands between the caller of a std::function and its target tells nobody anything.
+// Frames between the caller of a std::function and its target are left out.
 static bool isPlumbing(const std::string& line)
 {
     return line.starts_with("std::function<") || line.starts_with("std::_Function_handler<") ||

@@ -1,18 +1,18 @@
-// The calling thread's stack in a readable form, for reports of internal errors, and the program's routines.
+// The calling thread's stack in readable form, for reports of internal errors, and the routines of the program.
 #pragma once
 
 #include <cstdint>
 #include <string>
 #include <vector>
 
-// One line a call, the innermost first: the routine with the offset in it, and the program file with the address in
-// it, which addr2line turns into source file and line.
+// One line per call, the innermost first: the routine with the offset in it, and the program file with the address in
+// it, for addr2line.
 std::vector<std::string> stackLines();
 std::string stackText(); // the same lines, each with a line break and two blanks before it
 
 struct ProgramRoutine {
-    std::uintptr_t address; // in the program file, as the lines above tell it
+    std::uintptr_t address; // in the program file, as in the lines above
     std::size_t size;
     std::string name;
 };
-std::vector<ProgramRoutine> programRoutines(); // by address; empty: the file has no symbols or cannot be read
+std::vector<ProgramRoutine> programRoutines(); // sorted by address; empty: the file has no symbols or cannot be read

@@ -1,5 +1,5 @@
-// The terminal. While lines are edited, it hands over each key at once and shows nothing by itself; it must never stay
-// like that when the process is gone.
+// The terminal. While a line is edited, each key is read at once and not echoed. These settings must be restored
+// however the process ends.
 #include "platform/terminal.h"
 
 #include <fcntl.h>
@@ -26,21 +26,21 @@ struct Terminal {
     pkMutex mutex{"terminal"};
     LineEditor editor GUARDED_BY(mutex);
     std::string prompt GUARDED_BY(mutex);
-    bool isTyping GUARDED_BY(mutex) = false; // prompt and line stand in the cursor's row
-    bool isSecret GUARDED_BY(mutex) = false; // the prompt alone does
+    bool isTyping GUARDED_BY(mutex) = false; // prompt and line are in the cursor's row
+    bool isSecret GUARDED_BY(mutex) = false; // only the prompt is shown
 
-    std::string typed; // not yet read as lines; belongs to the reading thread
+    std::string typed; // input that was not read as a line yet; for the reading thread only
 };
 } // namespace
 
 static Terminal& terminal = *new Terminal;      // never destroyed: threads may write until the process is gone
-static std::atomic<std::uint64_t> patienceEnds; // monotonic nanoseconds; 0: never
+static std::atomic<std::uint64_t> patienceEnds; // end of all waits, in monotonic nanoseconds; 0: none
 
-static std::atomic<bool> isEditing; // the settings are not those that were found
-static termios settingsFound;       // fixed once isEditing was set
+static std::atomic<bool> isEditing; // the terminal's settings are changed
+static termios settingsFound;       // the original settings; not changed once isEditing is set
 
-// A program started with a closed standard file would give its number to the next file that it opens, and messages
-// would be written into a database. This runs before anything is opened.
+// Opens missing standard files before any other file. Otherwise the next opened file would get the number of a standard
+// file, and messages would be written into a database.
 [[maybe_unused]] static const bool standardFilesAreOpen = [] {
     int file = open("/dev/null", O_RDWR);
     while (file >= 0 && file <= STDERR_FILENO) file = dup(file);
@@ -60,8 +60,8 @@ static bool patienceIsOver()
     return end && clockMonotonicNs() >= end;
 }
 
-// A write to a terminal that is held up would block in the middle, so terminals are opened once more without blocking.
-// The flag cannot be set for the file itself: the shell uses it too.
+// A terminal's output can be stopped, and a write would then block. So the terminal is opened again in non-blocking
+// mode; the mode of the standard file itself is shared with the shell.
 struct OutputFile {
     explicit OutputFile(int standardFile) : number(standardFile)
     {
@@ -79,10 +79,10 @@ struct OutputFile {
     int number;
 };
 
-// False: nobody takes it any more, or not before the patience is over.
+// False: the reader is gone, or does not read within the time limit.
 static bool writeAll(int standardFile, std::string_view text)
 {
-    static constexpr std::size_t longestPiece = 4096; // a pipe that is ready takes it without waiting
+    static constexpr std::size_t longestPiece = 4096; // a ready pipe takes this without waiting
     const OutputFile file(standardFile);
     while (!text.empty()) {
         const bool isLast = patienceIsOver();
@@ -147,7 +147,7 @@ static void restoreAtTheEnd()
     for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGQUIT}) sigaction(signal, &action, nullptr);
 }
 
-// Ctrl-C still asks the server to end; Ctrl-Z must not put a server to sleep.
+// Ctrl-C still asks the server to end. Ctrl-Z is disabled, since it would stop the server.
 static void beginEditing()
 {
     if (isEditing || tcgetattr(STDIN_FILENO, &settingsFound) != 0) return;
@@ -161,7 +161,7 @@ static void beginEditing()
     tcsetattr(STDIN_FILENO, TCSADRAIN, &settings);
 }
 
-// False when a shell runs the program in the background: the terminal is then used by somebody else.
+// False: a shell runs the program in the background and uses the terminal itself.
 static bool isForeground()
 {
     const pid_t group = tcgetpgrp(STDIN_FILENO);
@@ -179,7 +179,7 @@ static TerminalInput readMore(int milliseconds)
     return TerminalInput::line;
 }
 
-// Draws what has changed. True: a line is complete; it stays where it was typed, whole.
+// Reads available input and shows the changed line. True: the line is complete, and stays visible as a whole.
 static bool typeLine(std::string_view prompt, std::string& line, bool isSecret)
 {
     const Locked lock(terminal.mutex);
@@ -190,7 +190,7 @@ static bool typeLine(std::string_view prompt, std::string& line, bool isSecret)
     terminal.isTyping = !terminal.editor.type(terminal.typed, line);
     const std::string shown = terminal.prompt + (isSecret ? "" : line);
     writeAll(STDOUT_FILENO, terminal.isTyping ? drawLine() : "\r" + shown + "\x1b[K\n");
-    if (isSecret && !terminal.isTyping) terminal.editor = {}; // no key brings it back
+    if (isSecret && !terminal.isTyping) terminal.editor = {}; // secrets are not kept in the history
     return !terminal.isTyping;
 }
 
@@ -220,7 +220,7 @@ static TerminalInput readPlainLine(std::string& line, int milliseconds)
 {
     if (takeLine(line)) return TerminalInput::line;
     const TerminalInput more = readMore(milliseconds);
-    if (more == TerminalInput::ended && !terminal.typed.empty()) terminal.typed += '\n'; // the last line needs no end
+    if (more == TerminalInput::ended && !terminal.typed.empty()) terminal.typed += '\n'; // the last line may end so
     if (takeLine(line)) return TerminalInput::line;
     return more == TerminalInput::ended ? more : TerminalInput::nothing;
 }

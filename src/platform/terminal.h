@@ -1,24 +1,22 @@
-// The terminal at which the program was started, or whatever its standard input and output are instead: files, pipes or
-// nothing at all. While a person types a line, it stays below everything that is written.
+// The terminal from which the program was started, or the files or pipes that replace its standard input and output.
+// While a person types a line, it stays below all output.
 #pragma once
 
 #include <cstdint>
 #include <string>
 #include <string_view>
 
-int terminalWidth(); // in characters, as it is now; 0: the output is no terminal
+int terminalWidth(); // current width in characters; 0: the output is no terminal
 
-// Writes whole lines. False: nobody takes them any more. Waits for a slow reader, until the patience with it is over.
+// Writes whole lines. Waits for a slow reader, up to the limit of terminalSetPatience. False: the output has no reader.
 bool terminalWrite(std::string_view lines);
-void terminalWriteError(std::string_view lines); // to the standard error output, whatever the other one does
+void terminalWriteError(std::string_view lines); // to the standard error output; does not wait for the other output
 
-// How long all writing may still wait altogether, for the end of the process. 0: without limit again.
+// Limits the total time of all further waits for output, for the end of the process. 0: no limit.
 void terminalSetPatience(std::uint32_t milliseconds);
 
 enum class TerminalInput { line, nothing, ended };
-// The next line that is typed, for one thread at a time; nothing: none came within the time, and what is typed so far
-// is kept for the next call. A person sees the prompt and edits the line, which is not shown when it is secret; other
-// input is just read.
+// Reads the next line, for one thread at a time. `nothing`: no complete line within the time; the typed part is kept
+// for the next call. On a terminal the prompt is shown and the line can be edited; a secret line is not shown.
 TerminalInput terminalReadLine(std::string_view prompt, std::string& line, int milliseconds, bool isSecret = false);
-void terminalClose(); // gives the terminal back as it was found; the end of the process does that too, whatever its
-                      // cause
+void terminalClose(); // restores the terminal's settings; also done at any end of the process

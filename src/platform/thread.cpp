@@ -1,4 +1,3 @@
-// Threads over pthreads.
 #include "platform/thread.h"
 
 #include <sched.h>

@@ -1,4 +1,4 @@
-// Looks again and again, since a mutex that hangs never wakes anybody.
+// Polls the mutex, since a mutex that is never released wakes no thread.
 #include "platform/timedlock.h"
 
 #include "platform/thread.h"

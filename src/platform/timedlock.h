@@ -1,12 +1,12 @@
-// A mutex for reports about a thread that has failed: it may hold any mutex, and others may wait for that. So the
-// report goes on without one that its holder does not give back within some seconds.
+// A lock for reports about a failed thread, which may hold any mutex or wait for one. After some seconds the report
+// continues without the lock.
 //
 //     if (const TimedLock lock(mutex); lock) ...
 #pragma once
 
 #include "platform/mutex.h"
 
-class SCOPED_CAPABILITY TimedLock // takes it unless the calling thread holds it already
+class SCOPED_CAPABILITY TimedLock // takes the mutex unless the calling thread holds it
 {
 public:
     explicit TimedLock(pkMutex& mutex) ACQUIRE(mutex);

@@ -1,5 +1,5 @@
-// TLS from the crypto library. Its calls never wait, so they are made under the connection's mutex; whoever has to wait
-// for the socket does that without it, and then tries again.
+// TLS with the crypto library. Its calls never wait, so they are made under the connection's mutex. Waits for the
+// socket happen without the mutex; then the call is repeated.
 #include "platform/tls.h"
 
 #include <fcntl.h>
@@ -37,7 +37,7 @@ static constexpr Reason reasons[] = {
     {SSL_R_SSLV3_ALERT_BAD_CERTIFICATE, "the other side does not trust our certificate"},
 };
 
-// The oldest error of the library's queue is the one that caused the others.
+// The oldest error in the library's queue is the cause of the others.
 static std::string libraryError()
 {
     const unsigned long code = ERR_peek_error();
@@ -48,7 +48,7 @@ static std::string libraryError()
     return text ? text : "error " + std::to_string(code);
 }
 
-// Only the versions for which the list has ciphers are spoken.
+// Allows only TLS versions for which the list has ciphers.
 static bool setCiphers(SSL_CTX* context, const std::string& ciphers)
 {
     static constexpr const char* safe = "ECDHE+AESGCM:ECDHE+CHACHA20";
@@ -68,7 +68,7 @@ static bool setCiphers(SSL_CTX* context, const std::string& ciphers)
 
 static bool setCertificate(SSL_CTX* context, const TlsSettings& settings)
 {
-    const auto givePassword = [](char* to, int room, int, void* from) { // without this the library asks at the terminal
+    const auto givePassword = [](char* to, int room, int, void* from) { // otherwise the library asks at the terminal
         const std::string& password = *static_cast<const std::string*>(from);
         if (password.empty() || password.size() > static_cast<std::size_t>(room)) return -1;
         std::copy(password.begin(), password.end(), to);
@@ -93,7 +93,7 @@ static bool setTrusted(SSL_CTX* context, const std::string& file)
 
 std::string TlsContext::open(const TlsSettings& settings)
 {
-    static constexpr int securityLevel = 2; // keys and checksums that cannot be broken by force
+    static constexpr int securityLevel = 2; // excludes weak keys and checksums
     ERR_clear_error();
     context.reset(SSL_CTX_new(isServer ? TLS_server_method() : TLS_client_method()));
     SSL_CTX* const made = context.get();
@@ -149,7 +149,7 @@ TlsConnection::TlsConnection(const TlsContext& context, int socket)
 
 TlsConnection::~TlsConnection() = default;
 
-// False: the time is over. Whatever else happens to the socket, the next call finds out.
+// False: the time is over. Any other event is found by the next call.
 static bool waitForSocket(int socket, short events, std::uint64_t untilMonotonicNs)
 {
     static constexpr std::uint64_t millisecond = 1'000'000;
@@ -169,7 +169,7 @@ static std::string errorText(const SSL* connection, int reason, int systemError)
     return systemError ? fileErrorText(systemError) : "the connection broke off";
 }
 
-// Makes a call until it succeeds or fails for good.
+// Repeats a call until it succeeds or finally fails.
 template <typename Call> std::string TlsConnection::repeat(const Call& call, std::uint64_t untilMonotonicNs)
 {
     for (;;) {
@@ -193,7 +193,7 @@ template <typename Call> std::string TlsConnection::repeat(const Call& call, std
     }
 }
 
-// A chain of one is a certificate that is trusted itself.
+// Checks the host's name in its certificate. A chain with one certificate means that this one is trusted itself.
 std::string TlsConnection::checkHost(const std::string& host)
 {
     const Locked lock(mutex);

@@ -1,4 +1,4 @@
-// TLS over a connected socket. Each call answers an empty text, or what went wrong, written for the console.
+// TLS over a connected socket. Results are empty texts, or error texts for the console.
 #pragma once
 
 #include <cstddef>
@@ -13,22 +13,23 @@ struct ssl_ctx_st;
 struct ssl_st;
 
 struct TlsSettings { // all files in PEM form
-    // What this side shows of itself. A server needs both. Where there is no certificate yet, it makes one of its own.
+    // This side's own certificate and key. A server needs both, and makes a self-signed certificate if there is none
+    // yet.
     std::string certificateFile, keyFile;
-    // Certificates that the other side must show, or that must vouch for the one that it shows. A client needs them; a
-    // server that has them lets nobody else in.
+    // Trusted certificates: the other side must show one of them, or one that they have signed. A client needs them; a
+    // server with this file refuses all other clients.
     std::string trustedFile;
-    std::string ciphers;       // names with ":" between them; empty: all that are safe today
-    std::string keyPassword{}; // of an enciphered key
+    std::string ciphers;       // separated by ":"; empty: all ciphers that are considered safe
+    std::string keyPassword{}; // for an encrypted key
 };
 
-// What many connections have in common. Any thread may make connections of it.
+// Settings that many connections share. Any thread may make connections with it.
 class TlsContext
 {
 public:
     [[nodiscard]] std::string openServer(const TlsSettings& settings);
     [[nodiscard]] std::string openClient(const TlsSettings& settings);
-    int daysLeft() const; // until a server's certificate ends; negative: it has ended
+    int daysLeft() const; // remaining validity of a server's certificate; negative: expired
 
 private:
     friend class TlsConnection;
@@ -41,10 +42,11 @@ private:
     bool isServer = false;
 };
 
-inline constexpr const char* tlsPlainHttp = "the other side speaks HTTP without TLS"; // what a handshake can answer
+inline constexpr const char* tlsPlainHttp = "the other side speaks HTTP without TLS"; // a result of the handshake
 
-// One thread may read while another one writes. The socket stays the caller's, who closes it after this is gone; it no
-// longer blocks. To wake the threads that wait here, shut the socket down. The process must ignore SIGPIPE.
+// One thread may read while another one writes. The caller still owns the socket, which becomes non-blocking, and
+// closes it after this object is destroyed. Shutting the socket down wakes waiting threads. The process must ignore
+// SIGPIPE.
 class TlsConnection
 {
 public:
@@ -53,15 +55,15 @@ public:
     TlsConnection(const TlsConnection&) = delete;
     TlsConnection& operator=(const TlsConnection&) = delete;
 
-    // Before anything else. A client names the host that it wants to reach: a certificate that stands in the trusted
-    // file itself is good for any host, all others must be made for this one.
+    // Must be the first call. A client gives the name of the host. A certificate that is itself in the trusted file is
+    // valid for any host; all others must be issued for this one.
     [[nodiscard]] std::string handshake(std::uint32_t milliseconds, const std::string& host = {});
 
-    // Waits until some bytes are there; 0: the other side has said that no more will come.
+    // Waits until some bytes arrive; 0: the other side has ended its data.
     [[nodiscard]] std::string read(std::span<std::byte> buffer, std::size_t& got);
-    std::size_t readNow(std::span<std::byte> buffer); // what has come already; 0: nothing, or the next read tells more
-    [[nodiscard]] std::string write(std::span<const std::byte> data); // all of it
-    void shutdown();                                                  // says that no more will come; never waits
+    std::size_t readNow(std::span<std::byte> buffer); // bytes that have come; 0: none, or an error for the next read
+    [[nodiscard]] std::string write(std::span<const std::byte> data); // writes all bytes
+    void shutdown(); // tells the other side that no more data will come; never waits
 
     std::string protocol(); // "TLSv1.3"
     std::string cipher();   // "TLS_AES_256_GCM_SHA384"

@@ -1,5 +1,5 @@
-// The journal's records stand in the order of the writes. What a sync has made safe is struck out by a record too; when
-// nothing else is left, the journal begins anew.
+// The journal has a record for each change, in the order of the writes. After a sync, another record marks the older
+// ones as safe. When no unsynced change is left, the journal is emptied.
 #include "platform/unsynced.h"
 
 #ifdef KORB_POINTS
@@ -21,12 +21,12 @@ struct UnsyncedRecord {
     enum Kind : std::uint32_t { isNew, changed, dropped, renamed, removed };
     Kind kind = changed;
     std::uint32_t pathLength = 0;
-    std::uint64_t number = 0; // dropped: up to which one
+    std::uint64_t number = 0; // of `dropped`: the last record that is safe
     std::uint64_t offset = 0;
-    std::uint64_t length = 0; // of the bytes behind the path; renamed: of the new path
+    std::uint64_t length = 0; // of the data after the path; of `renamed`: length of the new path
     std::uint64_t fileSize = 0;
 };
-static constexpr std::uint64_t ofDevice = ~std::uint64_t{0}; // in place of a file's size
+static constexpr std::uint64_t ofDevice = ~std::uint64_t{0}; // a device, which has no file size
 
 [[noreturn]] static void fail(const std::string& path)
 {
@@ -60,7 +60,7 @@ void UnsyncedJournal::keepNew(const std::string& file)
     lastOf[file] = number;
 }
 
-// The handle may be for writing only, or past the page cache; this one is neither.
+// Reads through a handle of its own, since the given one may be write-only or bypass the page cache.
 static std::string readBefore(int handle, off_t offset, std::size_t bytes)
 {
     const std::string same = "/proc/self/fd/" + std::to_string(handle);
@@ -79,8 +79,8 @@ void UnsyncedJournal::keep(int handle, const std::string& file, off_t offset, of
     const Locked lock(mutex);
     struct stat status;
     if (fstat(handle, &status) != 0) fail(file);
-    if (!S_ISREG(status.st_mode) && !S_ISBLK(status.st_mode)) return; // a pipe or terminal keeps nothing
-    if (status.st_nlink == 0) return;                                 // nor does what has no name
+    if (!S_ISREG(status.st_mode) && !S_ISBLK(status.st_mode)) return; // pipes and terminals keep no content
+    if (status.st_nlink == 0) return;                                 // nor do files without a name
     const std::uint64_t size = S_ISREG(status.st_mode) ? static_cast<std::uint64_t>(status.st_size) : ofDevice;
     do {
         const off_t piece = std::min(bytes, most);
@@ -128,7 +128,7 @@ void UnsyncedJournal::forget(const std::string& file)
     lastOf.erase(file);
 }
 
-// What is to be undone in one file, in the order in which it was done.
+// One change of a file, in the order of the journal.
 struct Undo {
     bool isNew;
     std::uint64_t number, offset, fileSize;
@@ -136,7 +136,7 @@ struct Undo {
 };
 using UndoList = std::vector<Undo>;
 
-// A last record that is not whole belongs to a write that never began.
+// An incomplete last record is ignored, since its write did not begin.
 static std::map<std::string, UndoList> readJournal(std::string_view journal)
 {
     std::map<std::string, UndoList> files;
@@ -157,7 +157,7 @@ static std::map<std::string, UndoList> readJournal(std::string_view journal)
         case UnsyncedRecord::dropped:
             std::erase_if(list, [&](const Undo& undo) { return undo.number <= record.number; });
             break;
-        case UnsyncedRecord::renamed: // which also makes the name last, though not what is in the file
+        case UnsyncedRecord::renamed: // the name is permanent then, the content is not
             std::erase_if(list, [&](const Undo& undo) { return undo.isNew; });
             files[bytes] = std::move(list);
             [[fallthrough]];

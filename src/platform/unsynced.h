@@ -1,5 +1,5 @@
-// For tests of power failures: a journal of what files held before the writes that are not synced yet. It is a file
-// itself, so that it outlives a process that is killed.
+// For tests of power failures: a journal with the old content of files, for all writes that are not synced yet. The
+// journal is a file, so that it survives the end of a killed process.
 #pragma once
 
 #include <sys/types.h>
@@ -16,20 +16,19 @@ struct UnsyncedRecord;
 class UnsyncedJournal
 {
 public:
-    explicit UnsyncedJournal(const std::string& path); // an old one is overwritten
+    explicit UnsyncedJournal(const std::string& path); // overwrites an old journal
     ~UnsyncedJournal();                                // the file stays
     UnsyncedJournal(const UnsyncedJournal&) = delete;
     UnsyncedJournal& operator=(const UnsyncedJournal&) = delete;
 
     void keepNew(const std::string& file);
-    void keep(int handle, const std::string& file, off_t offset, off_t bytes); // before they change, or its size does
-    std::uint64_t mark();                                                      // before a sync
-    void drop(const std::string& file, std::uint64_t mark); // after it: what was kept before the mark is safe now
+    void keep(int handle, const std::string& file, off_t offset, off_t bytes); // before a write or a change of size
+    std::uint64_t mark();                                                      // call it before a sync
+    void drop(const std::string& file, std::uint64_t mark); // call it after the sync: changes up to the mark are safe
     void rename(const std::string& from, const std::string& to);
-    void forget(const std::string& file); // it is removed
+    void forget(const std::string& file); // for a removed file
 
-    // Puts all files back to what was synced. With a seed, about half of the pages that were not synced stay as they
-    // are.
+    // Restores all files to their last synced state. With a seed, about half of the unsynced pages stay as they are.
     static void undo(const std::string& path, unsigned seed);
 
 private:
@@ -37,6 +36,6 @@ private:
 
     const int journal;
     pkMutex mutex{"unsynced files"};
-    std::uint64_t number GUARDED_BY(mutex) = 0;                    // of the last record
-    std::map<std::string, std::uint64_t> lastOf GUARDED_BY(mutex); // by file, for those that have something unsynced
+    std::uint64_t number GUARDED_BY(mutex) = 0;                    // number of the last record
+    std::map<std::string, std::uint64_t> lastOf GUARDED_BY(mutex); // last record of each file with unsynced changes
 };

@@ -1,5 +1,5 @@
-// Policy is small: it is read whole, and each row is corrected and written again where it is wrong. First comes what
-// other rows rely on, so that a check finds in order what it builds on, or made in order.
+// Policy is small: it is read whole, and each row is corrected and written again where it is wrong. Rows on which
+// others rely are checked first.
 #include "policy/pmaudit.h"
 
 #include <tuple>
@@ -273,7 +273,8 @@ static bool hasGoodName(const CopyGroup& group)
     return group.name == CopyGroup().name && (group.type == CopyType::backup || group.type == CopyType::archive);
 }
 
-// The name and the type belong to the key, so the row moves. False: there is one in its new place, and it is gone.
+// Corrects the name and the type. They belong to the key, so the row moves. False: another row has that key already,
+// and this one is deleted.
 bool PolicyAudit::correctName(CopyGroup& group)
 {
     const std::string name = group.name;

@@ -17,16 +17,17 @@ void pmHalt();
 
 // ---- The domains of nodes ------------------------------------------------------------------------------------------
 
-// Whoever registers, changes or removes a node does it with the node locked, calls one of these in the same transaction
-// and then tells that the node has changed. Everybody sees the new domain when that commits; sessions that are open
-// keep the policy with which they began. admNoDomain, admNoPolicySet: it was never activated; admLockConflict, ...
+// Called in the transaction that registers, changes or removes a node, with the node locked; the caller then reports
+// that the node has changed. The new domain counts from the commit on, but open sessions keep their policy.
+// admNoDomain; admNoPolicySet: the domain was never activated; admLockConflict, ...
 [[nodiscard]] AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
 [[nodiscard]] AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
 [[nodiscard]] AdmAnswer pmRemoveNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId); // admNoNode: it is in none
 
 std::string pmDomainNameForNode(std::uint32_t nodeId); // empty: there is no such node
 
-// What lies above policy and belongs to a domain, or to a node as its member, goes in the same transaction.
+// Deletes what components above policy keep for a domain, or for a node as its member, in the transaction that removes
+// the domain or the member.
 struct PmBelongings {
     AdmAnswer (*removeOfMember)(tmTxnDesc* txn, std::uint32_t nodeId, const std::string& domain);
     AdmAnswer (*removeOfDomain)(tmTxnDesc* txn, const std::string& domain);

@@ -8,8 +8,8 @@
 #include "policy/policy.h"
 
 struct PoolPath {              // what the client learns of a storage pool
-    bool isLanFree = false;    // it can reach the pool without this server
-    bool hasOwnFormat = false; // it is kept in a form that only some clients write
+    bool isLanFree = false;    // the client can reach the pool without this server
+    bool hasOwnFormat = false; // only some clients can write the format of its data
 };
 using PoolPaths = std::function<PoolPath(const std::string& pool)>;
 

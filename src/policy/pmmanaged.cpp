@@ -1,5 +1,4 @@
-// A managed domain is never without what its nodes work with: its row is replaced, but its activation and the set that
-// is in force stay as they were.
+// When a managed domain is replaced by a new version, it stays activated, and the set that is in force stays as it is.
 #include "policy/pmmanaged.h"
 
 #include "command/operands.h"
@@ -32,7 +31,7 @@ AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain)
 {
     PolicyRows rows;
     {
-        tmTxn txn(HERE); // ends before the peer can make it wait
+        tmTxn txn(HERE); // ended before anything is sent: the peer may be slow
         if (!txn) return admNoMemory;
         PolicyDomain locked;
         if (const AdmAnswer answer = pmLockDomain(txn, domain, locked)) return answer;

@@ -1,5 +1,5 @@
 // Domains that a configuration manager hands out. The managed server takes them over as drafts with all their sets, and
-// its nodes keep the rules that are in force there until somebody activates one of the sets.
+// its nodes keep the rules that are in force there until one of the sets is activated.
 #pragma once
 
 #include "command/admmanaged.h"
@@ -17,8 +17,8 @@
 [[nodiscard]] AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& domain, CcDeletion reason,
                                               CcFate& fate);
 
-// Puts a received domain in the place of the managed one with its name. All that follows of it is added in the same
-// transaction; admNoRow: to something that has not come.
+// Puts a received domain in the place of the managed one with its name. Its sets, classes and copy groups are added in
+// the same transaction. admNoRow: what they belong to has not come.
 [[nodiscard]] AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received);
 [[nodiscard]] AdmAnswer pmAddManagedPolicySet(tmTxnDesc* txn, PolicySet set);
 [[nodiscard]] AdmAnswer pmAddManagedMgmtClass(tmTxnDesc* txn, ManagementClass one);

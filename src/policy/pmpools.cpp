@@ -82,7 +82,7 @@ AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool)
     return withAllDomains(txn, [=](PolicyDomain& domain) { return deleteFrom(txn, domain, pool); });
 }
 
-// In all rows of the domain.
+// Replaces the text in these fields, in all rows of the domain.
 template <typename Row, typename... Field>
 static int replaceText(tmTxnDesc* txn, const Table<Row>& table, const std::string& domain, const std::string& from,
                        const std::string& to, Field... fields)

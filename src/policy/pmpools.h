@@ -22,5 +22,5 @@ bool pmTestActiveDataPool(std::int32_t pool);                                   
 std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool);             // the nodes of those domains, by id
 [[nodiscard]] AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool); // from all lists
 
-// Classes and copy groups of all domains, whose files go to the pool, name it as it is called now.
+// Classes and copy groups of all domains get the pool's new name.
 [[nodiscard]] AdmAnswer pmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to);

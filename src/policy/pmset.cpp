@@ -19,7 +19,8 @@ AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change)
     return admAnswerOfTable(policyDomains.update(txn, domain, &PolicyDomain::pending));
 }
 
-// Objects are bound to classes by these ids, so a name that another transaction may still take back must not be used.
+// Objects are bound to classes by these ids. The name is locked until the transaction ends, since the id of a new name
+// is void when that is undone.
 AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id)
 {
     if (const AdmAnswer answer = pmLock(txn, PmLock::className, className)) return answer;
@@ -135,7 +136,8 @@ template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&...
     return rc ? rc : removeAll(txn, managementClasses, key...);
 }
 
-// A domain of the same name, made later, must not be in the hands of those who had this one.
+// Takes the domain from the administrators who have rights over it. They must not have them over a later domain of the
+// same name.
 static AdmAnswer revokeRights(tmTxnDesc* txn, const std::string& domain)
 {
     for (const auto& admin : adminDirectory.all()) {

@@ -7,31 +7,31 @@
 #include "command/admanswer.h"
 #include "policy/pmtables.h"
 
-// An import puts what is to become the active set into this one first.
+// An import first fills this set with what is to become the active one.
 inline constexpr const char* pmImportedSet = "$$ACTIVE$$";
 
-// Keeps everybody else from changing the domain, its sets and its nodes until the transaction ends, and reads its row.
-// admNoDomain. Several are locked in the order of their names.
+// Locks the domain with its sets and nodes until the transaction ends, and reads its row. admNoDomain. Several domains
+// are locked in the order of their names.
 [[nodiscard]] AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
 
 // Notes that something below the domain waits for an activation.
 [[nodiscard]] AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change);
 
 [[nodiscard]] AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id); // or makes one
-// Also of a class that is gone: objects still have its id. Empty: there was none. Reads a whole table.
+// The name of a class, also of one that is gone: objects still have its id. Empty: there was none. Reads a whole table.
 std::string pmGetMcName(tmTxnDesc* txn, std::uint32_t classId);
 
 struct PmStamp { // who changes a row, and when
     std::string by{};
     Date date = LocalDate();
 };
-// What belongs to it, not its own row.
+// Copies what belongs to the row, not the row itself.
 [[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicyDomain& from, const PolicyDomain& to,
                                      const PmStamp& stamp);
 [[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicySet& from, const PolicySet& to, const PmStamp& stamp);
 [[nodiscard]] AdmAnswer pmCopyInside(tmTxnDesc* txn, const ManagementClass& from, const ManagementClass& to,
                                      const PmStamp& stamp);
-// With everything that belongs to it.
+// Deletes the row with everything that belongs to it.
 [[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const PolicyDomain& domain);
 [[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const PolicySet& set);
 [[nodiscard]] AdmAnswer pmDelete(tmTxnDesc* txn, const ManagementClass& one);

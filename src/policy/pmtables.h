@@ -27,7 +27,7 @@ struct PolicyDomain {
     Date changed{};
     std::string changedBy{};
     std::optional<std::uint16_t> pending{}; // what was changed since the activation, as PmChange
-    std::string activePools{};              // see PmEncodePools
+    std::string activePools{};              // see pmEncodePools
 };
 extern const Table<PolicyDomain> policyDomains;
 

@@ -1,5 +1,5 @@
-// Definitions that older peers cannot take as they are go to them in a form that keeps files longer, never shorter;
-// when there is none, that is told.
+// Older peers get definitions that they do not know in a form that keeps files longer, never shorter. When there is no
+// such form, that is logged.
 #include "policy/pmverbs.h"
 
 #include "messages/server.h"
@@ -291,7 +291,7 @@ bool pmTakePolicy(const SmServSess& from, const Verb& verb, Policy& policy)
         CopyGroup group = pmReadGroup(from, verb);
         group.classId = verb[vb::CopyGroupDefEx::mgmtClassId];
         group.id = verb[vb::CopyGroupDefEx::copyGroupId];
-        if (group.classId == pmDefaultClass) return true; // again those of the default class
+        if (group.classId == pmDefaultClass) return true; // the default class's groups come twice
         return takeGroup(std::move(group), policy);
     }
     default:

@@ -1,12 +1,12 @@
-// The policy that is in force, as objects meet it. Whoever stores or expires objects of a node takes the policy of its
-// domain once, and asks it for each object without a lock:
+// The policy that is in force. Code that stores or expires objects of a node takes the policy of its domain once, and
+// asks it for each object without a lock:
 //
 //     const PolicyPointer policy = pmOpenDomain(node.id);
 //     if (!policy) ...                                        // the node is gone, or its domain has no active set
 //     const CopyGroup* const group = policy->group(object.classId, CopyType::backup);
 //     if (group) ... group->pool ... group->versionsExisting ...
 //
-// A policy never changes. Who has one keeps it while another is activated, and sees that when he asks again.
+// A Policy never changes. An activation makes a new one, which pmOpenDomain gives from then on.
 #pragma once
 
 #include <map>
@@ -42,7 +42,7 @@ class Policy // of one domain
 {
 public:
     std::string name{};   // of the domain
-    std::uint32_t id = 0; // of this very state of it, never used again while the server runs
+    std::uint32_t id = 0; // of this state of the domain, never used again while the server runs
     std::string activatedSet{};
     Date activated{};
     std::uint32_t defaultClassId = 0;

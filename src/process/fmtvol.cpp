@@ -1,5 +1,5 @@
-// A new volume file is filled with zeros to its end: a page that was only allocated costs twice the time when it is
-// first forced to the disk, and that time would be paid by commits.
+// A new volume file is filled with zeros to its end. The first sync of a page that was only allocated takes twice the
+// time, and commits would have to wait for that.
 #include "process/fmtvol.h"
 
 #include <cerrno>
@@ -51,14 +51,14 @@ bool psVolumeFormat::advance(FormatState to)
 static FmtRc writeResult(int error)
 {
     if (!error) return FMT_OK;
-    if (error == EEXIST) return FMT_EXISTS; // somebody else has made it meanwhile
+    if (error == EEXIST) return FMT_EXISTS; // another process has made the file meanwhile
     return error == ENOSPC || error == EDQUOT || error == EFBIG ? FMT_NO_SPACE : FMT_WRITE_FAILED;
 }
 
 static FmtRc fill(File& file, psVolumeFormat& volume)
 {
     const CheckedBuffer megabyte(HERE, 1 << 20);
-    // The space first: a disk that is too small shows at once. EINVAL comes from file systems that cannot tell.
+    // Allocate first: this fails at once when the disk is too small. File systems without allocation answer EINVAL.
     if (const int error = file.allocate(volume.sizeBytes); error && error != EINVAL) return writeResult(error);
     for (; volume.bytes < volume.sizeBytes; volume.bytes += megabyte.size()) {
         if (admIsHalting() || !volume.advance(FormatState::allocating)) return FMT_CANCELLED;
@@ -73,7 +73,7 @@ FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
 {
     const std::string& path = volume.path;
     if (!volume.isNew()) return FMT_EXISTS;
-    // A device that is not there: a file in its place would lie in the machine's memory.
+    // The device is missing: a file with its name would be stored in the machine's memory.
     if (path.starts_with("/dev/") && !path.starts_with("/dev/shm/")) return FMT_CREATE_FAILED;
     if (folderMake(folderOf(path))) return FMT_NO_FOLDER;
     File file;

@@ -33,7 +33,8 @@ enum class FormatState {
     cancelling
 };
 
-// One new volume, as its process shows it. Whoever defines the volume afterwards goes on with the state.
+// One new volume, as its process shows it. After psMakeVolume() has made the file, the routine that defines the volume
+// advances the state.
 class psVolumeFormat : public procStatus
 {
 public:
@@ -41,30 +42,30 @@ public:
     std::string text() override;
     void cancel() override { state = FormatState::cancelling; }
     bool advance(FormatState to); // false: it was cancelled
-    bool isNew() const;           // nobody has such a file, nor makes it
-    // For whoever has typed the name: that its folder will be made, which can mean that a disk is not mounted.
+    bool isNew() const;           // no file or folder has this name, and no other process makes one
+    // Tells the stream that the volume's folder will be made, since a new folder can mean that a disk is not mounted.
     void tellNewFolder(outStreamDesc* out) const;
 
     const std::string path;
     const std::uint64_t sizeBytes;
     psVolumeName name;
-    FmtRc result = FMT_OK; // of psMakeVolume(): why there was nothing to define
+    FmtRc result = FMT_OK; // of psMakeVolume(): the reason for a missing file
 
 private:
     std::atomic<FormatState> state{FormatState::allocating};
 };
 
-// Makes the file, with its folder, and fills it with zeros, counting the bytes. Unless the result is FMT_OK, no new
-// file is left.
+// Makes the file and its folder, and fills the file with zeros, counting the bytes. With any result but FMT_OK no new
+// file remains.
 [[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
-// Makes the file and lets `define` take it as a volume. False: nothing is left, since there was no file, which is told,
-// or nobody has taken it.
+// Makes the file, then calls `define` to take it as a volume. False: the file could not be made, which is told to
+// `out`, or `define` has refused it. No file remains then.
 [[nodiscard]] bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define);
 void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
 
 // ---- Volumes that the system adds by itself ------------------------------------------------------------------------
 
-class psVolumeGrowth final : public procStatus // shows the one that was begun last, and cancels all of them
+class psVolumeGrowth final : public procStatus // shows the newest of its files, and cancels all of them
 {
 public:
     std::string text() override;
@@ -76,6 +77,6 @@ private:
     std::vector<std::shared_ptr<psVolumeFormat>> files GUARDED_BY(mutex);
 };
 
-// The prefix, the letter, the last seven digits of the time with the last one first, the suffix. A name that exists
-// gives way to that of the next second.
+// The prefix, the letter, the last seven digits of the time in reverse order, the suffix. When the name exists, the
+// time of the next second is tried.
 std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix);

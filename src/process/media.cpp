@@ -1,4 +1,4 @@
-// One list of waits and uses, and for how long each session and process has waited in all.
+// The list of waits and uses, and the total time that each session and process has waited.
 #include "process/media.h"
 
 #include <algorithm>
@@ -14,9 +14,9 @@
 
 namespace
 {
-using User = std::pair<std::uint32_t, std::uint32_t>; // session, or else process
+using User = std::pair<std::uint32_t, std::uint32_t>; // session and 0, or 0 and process
 struct Waited {
-    int now = 0; // waits
+    int now = 0; // number of current waits
     std::uint64_t sinceNs = 0, beforeNs = 0;
 };
 } // namespace
@@ -29,8 +29,8 @@ static User idOf(const ThreadContext& user) { return {user.process ? 0 : user.se
 
 // ---- The log -------------------------------------------------------------------------------------------------------
 
-// Whoever uses a volume again and again, with each of his transactions, is told of once. He is done with it when the
-// next one comes, or at his end.
+// The log tells the use of a volume once, even when a session uses it again with each transaction. The use ends when
+// another user takes the volume, or with the session or process.
 using Use = std::pair<std::string, bool>; // volume; whether it is written
 static std::map<Use, User> users GUARDED_BY(mutex);
 

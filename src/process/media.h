@@ -1,5 +1,5 @@
-// Who waits for what and who uses what, of all that media need: mount points, mounts and volumes. An entry stands as
-// long as its note lives. All displays read this one list, and so do the accounting and the watch over silent clients.
+// Waits for mount points, mounts and volumes, and uses of volumes, by session and process. An entry exists as long as
+// its MediaNote. All displays, the accounting and the timeout of idle clients read this one list.
 //
 //     MediaNote note({MediaState::outputAccessWait, poolName, volumeName}); // of the calling thread
 #pragma once
@@ -15,7 +15,7 @@ enum class MediaState : std::uint8_t { // in the order in which they are shown
     mountPointWait = 1,
     inputMountWait = 2,
     outputMountWait = 3,
-    inputAccessWait = 4, // for a volume that others use
+    inputAccessWait = 4, // for a volume that another session or process uses
     outputAccessWait = 5,
     inputInUse = 6,
     outputInUse = 7,
@@ -24,12 +24,12 @@ enum class MediaState : std::uint8_t { // in the order in which they are shown
 struct Media {
     MediaState state{};
     std::string pool{};
-    std::string name{};  // of a mount point its device class, else the volume; empty: any scratch volume
-    std::string other{}; // the class of a second mount point that is waited for with the first one
-    std::vector<ThreadContext> holders{}; // who has what is waited for
+    std::string name{};                   // device class of a mount point, else the volume; empty: any scratch volume
+    std::string other{};                  // the class of a second mount point that is needed at the same time
+    std::vector<ThreadContext> holders{}; // sessions and processes that have the awaited volume
     ThreadContext user{};
     std::uint64_t sinceNs = 0; // clockMonotonicNs
-    std::string volume{};      // for which a mount point is waited for, if that is known
+    std::string volume{};      // the volume that the mount point is for; empty: unknown
 
     bool isWait() const { return state < MediaState::inputInUse; }
 };
@@ -48,11 +48,11 @@ private:
     std::list<Media>::iterator entry;
 };
 
-// A process has its own, also when a session has begun it.
+// The entries of one session or process. A process that a session has begun has a list of its own.
 std::vector<Media> mediaOf(const ThreadContext& user); // by state
 std::vector<Media> mediaWaitersFor(const std::string& volume);
 bool mediaIsAwaited(const ThreadContext& user);
-std::uint64_t mediaWaitedMs(const ThreadContext& user); // all its waits so far; those at the same time count once
-void mediaForget(const ThreadContext& user);            // at its end
+std::uint64_t mediaWaitedMs(const ThreadContext& user); // total time of all waits; simultaneous waits count once
+void mediaForget(const ThreadContext& user);            // for the end of a session or process
 std::string mediaText(const ThreadContext& user);       // a line for each entry
-std::string mediaHoldersText(const Media& what);        // empty: nobody whom the server knows
+std::string mediaHoldersText(const Media& what);        // empty: no holder is known

@@ -1,5 +1,5 @@
-// The process table. The status objects belong to the work and to whoever asks at the moment, so that an answer can be
-// composed, and a cancel passed on, without holding the table's mutex.
+// The process table. Status objects are shared between the work and its readers, so that the table's mutex is not held
+// while an answer is composed or a process is cancelled.
 #include "process/process.h"
 
 #include <algorithm>
@@ -34,10 +34,10 @@ struct Process {
     const std::string name;
     const std::shared_ptr<procStatus> status;
     outStreamDesc* const foreground;
-    const std::shared_ptr<BegunWork> work = Scheduled::by().work; // that it belongs to, if somebody waits for it
+    const std::shared_ptr<BegunWork> work = Scheduled::by().work; // for a command that waits for the process; or null
     const Date started = LocalDate();
-    ProcessNumber number = 0;             // given when it enters the table
-    std::atomic<ThreadIndex> thread = -1; // that does the work
+    ProcessNumber number = 0;             // given when the process enters the table
+    std::atomic<ThreadIndex> thread = -1; // the thread that does the work
 
     Message<> ground() const { return foreground ? RESP_FOREGROUND : RESP_BACKGROUND; }
 };
@@ -65,14 +65,14 @@ void ProcessTable::add(const ProcessPointer& process)
 {
     const Locked lock(mutex);
     process->number = ++lastNumber;
-    if (admIsHalting()) process->status->end = End::interrupted; // the halt may have reached the others already
+    if (admIsHalting()) process->status->end = End::interrupted; // procHalt may have passed over the table already
     processes.push_back(process);
 }
 
 void ProcessTable::remove(const ProcessPointer& process, bool success)
 {
     const Locked lock(mutex);
-    if (!success && process->work && !process->foreground) process->work->hasFailed = true; // else the command tells it
+    if (!success && process->work && !process->foreground) process->work->hasFailed = true; // else the caller knows
     std::erase(processes, process);
     processEnded.broadcast();
 }
@@ -118,7 +118,7 @@ static void tellStart(const Process& process)
                 FmtTimeStr(process.started));
 }
 
-static thread_local std::string outcome; // empty: as the result of the work says
+static thread_local std::string outcome; // empty: success or failure, by the result of the work
 void procSetOutcome(std::string text) { outcome = std::move(text); }
 
 static void tellEnd(const Process& process, bool success)
@@ -146,7 +146,7 @@ static void tellEnd(const Process& process, bool success)
 static thread_local outStreamDesc* listener = nullptr;
 outStreamDesc* procListener() { return listener; }
 
-// The process for as long as its work runs on this thread. Work that ends by an exception has failed.
+// A process while its work runs on this thread. Work that ends with an exception has failed.
 class ProcessRun
 {
 public:

@@ -18,31 +18,32 @@
 class outStreamDesc;
 using ProcessNumber = std::uint32_t;
 
-// What a process tells of itself while it runs. The work counts here; queries and the end message read it.
+// The state of a running process. The work updates it; queries and the end message read it.
 class procStatus
 {
 public:
     virtual ~procStatus() = default;
     virtual std::string text() { return {}; } // for QUERY PROCESS; must not wait
-    virtual void cancel() {}                  // wakes what the work waits for; called once, from another thread
+    virtual void cancel() {}                  // wakes the work when it waits; called once, from another thread
     virtual bool canCancel() const { return true; }
 
-    // The work asks this between its steps and ends early.
+    // The work calls this between its steps and ends early when it is true.
     bool isCancelled() const { return end.load(std::memory_order_relaxed) != End::none; }
-    // Not given up: others need what it holds, or the server halts. What can go on later does not begin anew.
+    // Whether the process ends for a halt, or for others that need its resources. Work that can be resumed continues
+    // later instead of starting over.
     bool isInterrupted() const { return end.load(std::memory_order_relaxed) == End::interrupted; }
 
     std::atomic<std::uint64_t> items{0};
     std::atomic<std::uint64_t> bytes{0};
-    bool countsItems = false, countsBytes = false; // the end message tells them; fixed before the start
+    bool countsItems = false, countsBytes = false; // the end message shows these counts; fixed before the start
 
 private:
     friend struct ProcessTable;
-    enum class End : std::uint8_t { none, cancelled, interrupted }; // the first one counts
+    enum class End : std::uint8_t { none, cancelled, interrupted }; // only the first change counts
     std::atomic<End> end{End::none};
 };
 
-using procWork = std::function<bool(procStatus&)>; // true: all was done
+using procWork = std::function<bool(procStatus&)>; // true: the work was completed
 
 enum ProcRc {
     procOk = 0,
@@ -50,22 +51,22 @@ enum ProcRc {
     procCancelPending = 3,
     procCannotCancel = 4,
     procNoThread = 5,
-    procFailed = 6 // the work for which the caller has waited
+    procFailed = 6 // the work of a process in the foreground has failed
 };
 
 // Registers the process, issues its start message and runs the work on a thread of its own. With a foreground stream
-// the work runs on the calling thread, is told there too, and is over when this returns: procOk or procFailed. The end
-// message comes by itself, whatever ends the work. `number`: of a process that goes on, else 0.
+// the work runs on the calling thread, its messages also go to that stream, and the result is procOk or procFailed. The
+// end message is issued however the work ends. `number` gets the number of a process that runs on, else 0.
 [[nodiscard]] ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work,
                                       ProcessNumber* number = nullptr, outStreamDesc* foreground = nullptr);
-outStreamDesc* procListener(); // who waits for the calling thread's process; null: only the log hears of it
-// The last one that the calling thread has begun and left running since it asked before; 0: none. So a command tells
-// its issuer for which process to wait.
+outStreamDesc* procListener(); // the foreground stream of the calling thread's process; null: none
+// The last process that the calling thread has begun in the background since the previous call; 0: none. A command
+// tells its issuer by this number which process to wait for.
 ProcessNumber procTakeBegun();
 ProcRc procCancelProcess(ProcessNumber number);
-ProcRc procInterruptProcess(ProcessNumber number); // the same for the sake of others: see isInterrupted
+ProcRc procInterruptProcess(ProcessNumber number); // cancels with isInterrupted() true
 bool procIsActive(ProcessNumber number);           // exists and is not cancelled
-bool procIsRunning(std::string_view name);         // one of that name exists and is not cancelled
+bool procIsRunning(std::string_view name);         // a process of that name exists and is not cancelled
 
 struct procInfo {
     ProcessNumber number = 0;
@@ -82,9 +83,9 @@ bool procNextInfo(ProcessNumber from, procInfo& info);
 // The answer of QUERY PROCESS: one process, or all for the number 0. procNotFound after a message.
 ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessNumber number = 0);
 
-// For the displays: what a thread works on, such as the one that holds a transaction.
+// The processes whose work runs on the thread, for displays such as that of a transaction's holder.
 void procShowProcesses(outStreamDesc* out, ThreadIndex thread);
 
-// Cancels all processes and waits for their end; tells for which when that takes long. False: some still work when the
-// time is over. What begins while the server halts is cancelled already.
+// Cancels all processes and waits for their end; after some seconds it logs which ones it waits for. False: some still
+// run when the time is over. A process that begins during the halt is cancelled from the start.
 [[nodiscard]] bool procHalt(std::uint32_t patienceMs);

@@ -1,4 +1,4 @@
-// How processes have ended.
+// Results of processes.
 #pragma once
 
 #include <string>
@@ -6,8 +6,8 @@
 #include "process/process.h"
 #include "process/scheduled.h"
 
-// The end message of the calling thread's process says this instead: it "ended with" it.
+// Sets the text that the end message of the calling thread's process shows instead of success or failure.
 void procSetOutcome(std::string text);
 
 bool procAreAtWork(const std::shared_ptr<BegunWork>& work);
-[[nodiscard]] bool procHaveDoneWell(const std::shared_ptr<BegunWork>& work); // waits for their end
+[[nodiscard]] bool procHaveDoneWell(const std::shared_ptr<BegunWork>& work); // waits for their end; false: one failed

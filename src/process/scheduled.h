@@ -1,5 +1,5 @@
-// What a schedule has begun. Each thread that works for it knows its name, for the records of what was done. A schedule
-// gives the commands of scripts with the rights of its author; he knows them as they were when he defined it.
+// The schedule that the calling thread works for. Its name goes into the activity records. A schedule runs scripts with
+// the rights of the administrator who defined it, so it runs no script that others have changed since.
 #pragma once
 
 #include <atomic>
@@ -9,14 +9,14 @@
 
 #include "kernel/date.h"
 
-struct BegunWork {                       // for whoever waits for the processes that a command has begun
-    std::atomic<bool> hasFailed = false; // one of them
-    std::atomic<bool> hasHalted = false; // the command has ended the server
+struct BegunWork {                       // the processes that a command has begun, for a caller that waits for them
+    std::atomic<bool> hasFailed = false; // at least one process
+    std::atomic<bool> hasHalted = false; // the command has halted the server
 };
 
 struct ScheduledBy {
     std::string schedule{};
-    Date scriptsSeen{}; // none: somebody runs them who can look at them first
+    Date scriptsSeen{}; // when the schedule was last changed; none: scripts are not checked
     std::shared_ptr<BegunWork> work{};
 };
 

@@ -9,21 +9,21 @@
 #include "kernel/date.h"
 #include "platform/clock.h"
 
-// Until the transaction ends. Whoever changes a schedule, or which nodes have it, takes the schedule exclusively;
-// whoever works with the window of one node takes the schedule shared, and then the node. Domains are locked before
-// both.
+// The scheduler's locks, which last until the transaction ends. A change of a schedule, or of which nodes have it,
+// locks the schedule exclusively. Work with the window of one node locks the schedule shared, and then the node.
+// Domains are locked before both.
 enum class CsLock : std::uint32_t { settings = 53000, node = 53002, schedule = 53003 };
 [[nodiscard]] AdmAnswer csLock(tmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode = LockMode::exclusive,
                                bool waits = true);
 
 // A thread of the scheduler, which the halt waits for. False: none can be had.
 [[nodiscard]] bool csBeginThread(const char* name, std::function<void()> work);
-// Rests until then, for half a minute at most, or until a plan or a setting has changed since the last rest. False: the
-// server halts.
+// Sleeps until then, for half a minute at most, or until a plan or a setting has changed since the last call. False:
+// the server halts.
 [[nodiscard]] bool csWaitUntil(Date next, std::uint64_t& lastChange);
 
-// Plans change whenever a client tells something, and looking at all of them takes long when there are many. So whoever
-// has looked rests ten times as long.
+// Slows a thread down that looks at all plans, which takes long when there are many: at the end it sleeps ten times as
+// long as the look has taken.
 class CsPace
 {
 public:

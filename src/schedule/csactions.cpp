@@ -38,8 +38,8 @@ Schedule csMakeAction(const std::string& domain)
 
 // ---- Results -------------------------------------------------------------------------------------------------------
 
-// None: it has none yet. A schedule that somebody has deleted will never have one, and neither will a client who has
-// begun and left, and does not come back for long.
+// The result that the node has reported; none: the window is still open to it. A node counts as having missed the
+// window when the schedule was deleted, or when the client has begun, left, and not come back for 15 minutes.
 static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::uint32_t node, Date& leftSince)
 {
     static constexpr int patienceSeconds = 900;
@@ -69,7 +69,8 @@ static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t 
         outTextf(out, CS_WAITSCHED_PROCESSED, name, awaited.domain, awaited.schedule, result);
 }
 
-// By an administrator who is still there. Nothing is sent to him meanwhile, which would tell that he has gone.
+// Whether the server still runs and the waiting administrator is connected. Nothing is sent meanwhile that would show
+// this.
 static bool isAwaited()
 {
     const Session sess = smFindSession(pkGetThreadContext().session);

@@ -1,5 +1,5 @@
-// Schedules that DEFINE CLIENTACTION makes: client nodes do something once, soon. Their names are numbers, which nobody
-// else can give.
+// Schedules that DEFINE CLIENTACTION makes: client nodes do something once, soon. Their names are numbers, which no
+// other schedule can have.
 #pragma once
 
 #include <vector>
@@ -10,8 +10,8 @@
 [[nodiscard]] AdmAnswer csNextActionName(std::string& name); // never given out before
 Schedule csMakeAction(const std::string& domain);            // with the times that such schedules have
 
-// Waits until each node has used its window or missed it, or nobody wants to know any more. The highest return code
-// that one told.
+// Waits until each node has used its window or missed it, or until the administrator who waits is gone. Returns the
+// highest return code that a node has reported.
 struct AwaitedEvent {
     std::string domain{}, schedule{};
     Date start{};
@@ -19,4 +19,4 @@ struct AwaitedEvent {
 };
 int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, class outStreamDesc* out);
 
-[[nodiscard]] AdmAnswer CsDelGenSchedules(std::uint32_t& count); // those that are old enough
+[[nodiscard]] AdmAnswer CsDelGenSchedules(std::uint32_t& count); // deletes those older than clientActionDays

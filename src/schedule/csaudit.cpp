@@ -1,5 +1,5 @@
-// Domains and nodes are right; what is scheduled for one that is missing goes. A wrong value gets the one that a new
-// schedule would have. Plans are made anew from the schedules, so nobody has to check them.
+// The domains and nodes have been checked before; schedules and events of missing ones are deleted. A wrong value gets
+// the one that a new schedule would have. Plans need no check: they are made anew from the schedules.
 #include "schedule/csaudit.h"
 
 #include <algorithm>
@@ -37,7 +37,6 @@ static bool isWithin(std::uint32_t value, std::uint32_t least, std::uint32_t mos
     return value >= least && value <= most;
 }
 
-// Puts the standard value in the place of a wrong one.
 template <typename T> static bool correct(T& field, bool isGood, const T& standard)
 {
     if (!isGood) field = standard;

@@ -175,7 +175,7 @@ int CsEventWalk::readGroup()
     return rc;
 }
 
-// Its next window that closes after the date, unless that starts too late.
+// Adds the schedule's next window that closes after the date, unless it starts after the time that is asked for.
 void CsEventWalk::plan(const Schedule& schedule, Date after)
 {
     ScheduleWindow window = CsComputeNextExecution(schedule, after);
@@ -184,7 +184,7 @@ void CsEventWalk::plan(const Schedule& schedule, Date after)
         plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), Plan{schedule, window.deadline});
 }
 
-// What a schedule did before it was changed follows from nothing any more.
+// Windows from before a schedule's last change are not shown: they cannot be computed any more.
 int CsEventWalk::readSchedules()
 {
     int rc;
@@ -225,7 +225,7 @@ int CsEventWalk::readWindow()
 static std::atomic<bool> isDeleting;
 bool csIsDeletingEvents() { return isDeleting; }
 
-// What somebody works with now stays for the next time.
+// Deletes the old events of one node and schedule. If these are locked, they stay until the next deletion.
 static AdmAnswer deleteGroup(const ScheduleEvent& group, Date before, std::uint32_t& count)
 {
     const Date now = LocalDate();
@@ -255,7 +255,7 @@ static AdmAnswer noteDeletion(Date before)
     if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csGetSettingsForChange(txn, settings)) return answer;
     const Date now = LocalDate();
-    Date& last = settings.eventsDeletedBefore; // later than now: nobody knows what a clock that was ahead has cost
+    Date& last = settings.eventsDeletedBefore; // a date after now is from a clock that was ahead
     last = last > now ? now : std::max(last, before);
     const int rc = schedulerSettings.update(txn, settings, &SchedulerSettings::eventsDeletedBefore);
     return rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());

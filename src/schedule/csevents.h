@@ -20,7 +20,7 @@ struct EventStatusRow {
     Message<> word;
     int code; // that programs know
 };
-const EventStatusRow& csStatusRow(EventStatus status); // one that nobody knows has a row, too
+const EventStatusRow& csStatusRow(EventStatus status); // an unknown status has a row, too
 inline Message<> csStatusWord(EventStatus status) { return csStatusRow(status).word; }
 Message<> csReason(const ScheduleEvent& event); // of its result
 
@@ -39,7 +39,7 @@ struct ShownEvent : ScheduleEvent { // with its status of now
 };
 
 // Gives the events one after another: first those of nodes that no longer have the schedule, then all others by their
-// start. It holds little of them at a time.
+// start. Only few are in memory at a time.
 class CsEventWalk
 {
 public:
@@ -70,7 +70,7 @@ private:
 // ---- Deletion ------------------------------------------------------------------------------------------------------
 
 enum CsEventKinds : unsigned { csClientEvents = 1, csServerEvents = 2, csAllEvents = 3 };
-// Those of windows that began before the date and are over. Has transactions of its own. admInternal: another deletion
-// runs.
+// Deletes the events of windows that began before the date and are over, in transactions of its own. admInternal:
+// another deletion runs.
 [[nodiscard]] AdmAnswer CsDelEventRecords(Date before, unsigned kinds, std::uint32_t& count);
 bool csIsDeletingEvents();

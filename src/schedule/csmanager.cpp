@@ -1,5 +1,5 @@
-// The manager reads the plan without locks, and looks again at each entry that is due with its locks held. What
-// somebody else works with is left for a second.
+// The manager reads the plan without locks, and looks again at each entry that is due with its locks held. An entry
+// that is locked by others is tried again a second later.
 #include "schedule/csmanager.h"
 
 #include <memory>
@@ -38,7 +38,7 @@ static bool isActive GUARDED_BY(mutex), halts GUARDED_BY(mutex);
 static std::uint64_t changeCount GUARDED_BY(mutex);     // of what the manager and the prompter look at
 static int threads GUARDED_BY(mutex);                   // the manager and those that it has begun
 static std::set<std::string> running GUARDED_BY(mutex); // schedules whose commands run
-// Those whose processes still work, though their commands have ended.
+// Schedules whose commands have ended, while processes that they began still work.
 static std::multiset<std::string> awaited GUARDED_BY(mutex);
 
 bool csIsManagerActive()
@@ -70,7 +70,7 @@ static const bool isTold = (csAtChange(lookAgain), true);
 
 namespace
 {
-struct ThreadPlace { // goes with the thread's routine, also when that fails or never begins
+struct ThreadPlace { // counts a thread until its routine is gone, even if it never ran
     ThreadPlace()
     {
         const Locked locked(mutex);
@@ -119,7 +119,7 @@ bool csBeginThread(const char* name, std::function<void()> work)
 
 // ---- A full database -----------------------------------------------------------------------------------------------
 
-// While it is full every step fails. So nothing is tried for a minute after that, and people are told once.
+// While the log or the database is full, every step fails. Then nothing is tried for a minute, after one message.
 static constexpr std::uint32_t retrySeconds = 60;
 static bool isFull GUARDED_BY(mutex);
 static std::uint64_t nextTryNs GUARDED_BY(mutex);
@@ -148,7 +148,7 @@ static void noteResult(const PendingEntry& entry, int rc)
     if (rc == tbNoDbSpace) return noteFull(CS_NO_DB_RETRY);
     if (rc) outDiagf(HERE, "Schedule %s cannot be planned, result %d.", entry.schedule.c_str(), rc);
     const Locked locked(mutex);
-    isFull = isFull && clockMonotonicNs() < nextTryNs; // else others fail beside it, and each says so
+    isFull = isFull && clockMonotonicNs() < nextTryNs; // other entries may still fail, without a new message
 }
 
 static bool awaitRetry() // false: the server halts
@@ -190,7 +190,8 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::begun);
 }
 
-// So it must begin also when the log is full, and all others wait until it is not.
+// Whether the command backs up the database. That makes room in the log, so it must begin also when the log is full,
+// while all others wait.
 static bool makesRoomInLog(const PendingEntry& entry)
 {
     if (entry.node != csServerNode) return false;
@@ -202,8 +203,8 @@ static bool makesRoomInLog(const PendingEntry& entry)
            });
 }
 
-// Notes that the command begins, so that no window can start two. False: it shall not, or somebody has changed the
-// schedule meanwhile.
+// Notes that the command begins, so that no window can start two. False: it must not begin, or the schedule has changed
+// meanwhile.
 static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
     std::optional<DbVitalWork> vital;
@@ -218,7 +219,8 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     return rc == tbOk && txn.end() == tmOk && !hasRun;
 }
 
-// Goes on with the plan. Without a result the event stays open: processes of the command still work.
+// Notes the command's end, and plans its next window. Without a result the event stays open: processes of the command
+// still work.
 static int endCommand(const PendingEntry& entry, std::optional<int> result, bool hasFailed)
 {
     tmTxn txn(HERE);
@@ -242,7 +244,7 @@ static void keepEnd(const PendingEntry& entry, std::optional<int> result, bool h
 {
     int rc;
     do noteResult(entry, rc = endCommand(entry, result, hasFailed));
-    while (rc && awaitRetry()); // else it would count as interrupted
+    while (rc && awaitRetry()); // an end that is not noted would count as an interruption
 }
 
 static int runCommand(const Schedule& schedule, const std::shared_ptr<BegunWork>& work, bool& hasFailed)
@@ -261,7 +263,7 @@ static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
         outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
     else
         result = runCommand(schedule, work, hasFailed);
-    if (!hasFailed && procAreAtWork(work)) { // for days, when nobody mounts the tape that one needs
+    if (!hasFailed && procAreAtWork(work)) { // for days, if a tape is not mounted
         keepEnd(entry, {});
         runs.awaitProcesses();
     }
@@ -326,7 +328,8 @@ static void CsReportNoResult(const PendingEntry& entry, const ScheduleEvent& eve
         outMsgf(CS_SCHED_NOREPORT, nodeName(entry.node), entry.domain, entry.schedule, before, status, now);
 }
 
-// The window before was begun and has not told its end, though the next one opens. That is said once.
+// Logs that the work of the window before has begun and its end was not reported, though the next window opens. Each
+// case is logged once.
 static int CsCheckEventIssue(tmTxnDesc* txn, PendingEntry& entry)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, *entry.unreported};
@@ -347,7 +350,7 @@ static Date nextStep(const PendingEntry& entry)
     return entry.node == csServerNode || entry.unreported ? entry.start : entry.deadline;
 }
 
-// False: somebody else works with it, or it cannot be done now.
+// Does what is due for an entry. False: it is locked by others or cannot be done now, and is tried again.
 static bool treat(PendingEntry entry, Date now)
 {
     if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // its end goes on with the plan
@@ -368,7 +371,7 @@ static bool treat(PendingEntry entry, Date now)
     return true;
 }
 
-// When it has to look next.
+// Does what is due for all entries. Returns when to look again.
 static Date lookAtPlan()
 {
     static constexpr int oftenSeconds = 600, soonSeconds = 1;
@@ -501,8 +504,8 @@ int csStartManager()
     return csBeginThread("CsScheduleManagerThread", CsScheduleManagerThread) ? 0 : -1;
 }
 
-// A command may wait for another server, and a script go on with the next one. What works there gets the time to end:
-// broken off, it would be done twice.
+// Commands get 20 seconds to end, since one that is broken off runs again at the next start. Then all sessions are
+// ended once a second: a command may wait for another server, and a script goes on with its next command.
 void csHalt()
 {
     static constexpr std::uint64_t patienceNs = 20'000'000'000, momentNs = 1'000'000'000;

@@ -28,14 +28,15 @@ AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::str
 
 // ---- The plan ------------------------------------------------------------------------------------------------------
 
-// What broke off can begin again. A command of the server does so once, since it may be the one that ends the server.
+// Whether the window is used up. Work that was broken off can begin again; a server command only once, since it may be
+// the one that ends the server.
 static bool isUsed(const ScheduleEvent& event)
 {
     if (event.node != csServerNode) return event.hasEnded();
     return !csIsInterrupted(event) || event.status != EventStatus::started;
 }
 
-// The window before, if its work has begun and nobody knows how it ended.
+// Finds the window before, if its work has begun and its end was not reported.
 static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
 {
     ScheduleEvent event = before;
@@ -44,9 +45,8 @@ static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::opti
     return rc == tbNotFound ? int{tbOk} : rc;
 }
 
-// An event is void when its window is still to come: the clock was ahead, or autumn repeats an hour. Schedules that run
-// once a day or less often are not repeated for two hours. When the clock of a start was further behind, they can run
-// twice that day; without the rule they would miss the days that the clock had shown too early.
+// Whether an event does not count, because its window is still to come: the clock was ahead, or an hour is repeated in
+// autumn. Schedules that run at most once a day repeat a window only if it is more than two hours ahead.
 static bool isVoid(const Schedule& schedule, const ScheduleEvent& event, Date now)
 {
     static constexpr std::int64_t unnoticedSeconds = 2 * 3600;
@@ -199,7 +199,7 @@ static void add(std::string& names, const std::string& name) { names += (names.e
 int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
 {
     int rc;
-    const bool isTrusted = admAuthSystem(admin) == admOk; // else no schedule runs what he has changed
+    const bool isTrusted = admAuthSystem(admin) == admOk; // schedules run no script lines of other administrators
     for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain)) {
         const auto isHis = [&](const StoredCommand& row) {
             return row.changedBy == admin && row.changed >= schedule.changed;

@@ -7,21 +7,21 @@
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-// Keeps everybody else from it until the transaction ends: see the locks. For a change of the schedule, or of which
-// nodes have it; and for work with one node's window. admLockConflict.
+// Lock until the transaction ends, as CsLock says: the first for a change of the schedule or of which nodes have it,
+// the second for work with one node's window. admLockConflict.
 [[nodiscard]] AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::string& schedule);
 [[nodiscard]] AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                      std::uint32_t node, bool waits = true);
 
 // All of these answer a TbRc.
 
-// The next window that the node has not used yet, if there is one. The last one, when it has passed.
+// Plans the next window that the node has not used yet, if there is one. `last`: the start of the one that has passed.
 [[nodiscard]] int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last = {});
 [[nodiscard]] int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                        std::uint32_t node);
 [[nodiscard]] int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule); // for all its nodes
 
-// Those that have it already only get a new plan, and are not among the added ones.
+// Nodes that have the schedule already only get a new plan, and are not among the added ones.
 [[nodiscard]] int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
                                     const std::string& by, std::vector<std::uint32_t>& added);
 [[nodiscard]] int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule,
@@ -30,14 +30,14 @@ bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // of a command of
 
 [[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with all that belongs to it
 
-// The names of the active commands of the server that run with this administrator's rights, or a script that he has
-// changed since; and of the schedules of a domain that a node has. Both TbRc.
+// The names of the active server commands that run with this administrator's rights, or run a script line that the
+// administrator has changed since; and of the schedules of a domain that a node has. Both TbRc.
 [[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);
 [[nodiscard]] int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found);
-// Commands of the server follow the administrator with whose rights they run to his new name.
+// Server commands that run with the administrator's rights keep them under the new name.
 [[nodiscard]] AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName);
 
-// Behind its last domain: where a node wants to be called, and what it has done.
+// For a node that has left its last domain: deletes its events, and the address at which it wants to be called.
 [[nodiscard]] int csForgetNode(tmTxnDesc* txn, std::uint32_t node); // TbRc
 
 // For policy, which has locked the domain.

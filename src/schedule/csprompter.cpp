@@ -39,7 +39,7 @@ AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 
 static pkMutex mutex("prompted nodes");
 static std::set<std::uint32_t> called GUARDED_BY(mutex); // nodes, until their calls end
-static std::set<std::uint32_t> failed GUARDED_BY(mutex); // the last call of which reached nobody
+static std::set<std::uint32_t> failed GUARDED_BY(mutex); // nodes whose last call was not answered
 
 static void call(const PromptAddress& to, const std::string& name)
 {
@@ -106,7 +106,8 @@ static bool isBusy(std::uint32_t node) // with a session of its own for schedule
     return false;
 }
 
-// Whether one of its windows is open in which nothing has happened; else when the next one opens.
+// Adds the node to `due` if one of its windows is open in which nothing has happened. Else `next` becomes the time at
+// which its next window opens, if that is earlier.
 static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
 {
     const Date now = LocalDate();
@@ -125,7 +126,7 @@ static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, 
     return rc;
 }
 
-// Those that have said it, and those that may not come by themselves: where they listen stands with the node.
+// The addresses that clients have told, and those in the rows of nodes that may not begin sessions themselves.
 static int readAddresses(tmTxnDesc* txn, std::vector<PromptAddress>& addresses)
 {
     static constexpr std::uint32_t tcpIp = 1;
@@ -137,7 +138,7 @@ static int readAddresses(tmTxnDesc* txn, std::vector<PromptAddress>& addresses)
     return rc;
 }
 
-static bool isLocked(const Node& node) // which is said once
+static bool isLocked(const Node& node) // with a message, once
 {
     if (!node.isLocked) return false;
     const Locked locked(mutex);
@@ -166,7 +167,7 @@ static Date callDueNodes() // when it has to look again
         const auto node = nodeDirectory.find(one.address.node);
         if (room <= 0 || !(admGetSessionsEnabled() & clientSessions)) break;
         if (!node || isLocked(*node)) continue;
-        if (isBusy(node->id)) { // perhaps it has just said where it is
+        if (isBusy(node->id)) { // its session may just be telling its address
             restSeconds = soonSeconds;
             continue;
         }

@@ -1,5 +1,5 @@
-// Calls clients when a window of theirs opens, instead of waiting until they ask. Only those are called that have said
-// where they listen, and that nobody has reached yet for this window.
+// Calls clients when a window of theirs opens, instead of waiting until they ask. Only clients are called whose address
+// is known, and that have not begun to work in this window.
 #pragma once
 
 #include "command/admanswer.h"
@@ -9,5 +9,5 @@ int csStartPrompter(); // by the manager; 0, or not when no thread can be had
 
 // Where a client wants to be called; without an address: nowhere any more.
 [[nodiscard]] AdmAnswer csRegisterNodeAddress(const PromptAddress& address);
-// For a further session that it asks for. False: nobody knows where, or no thread can be had.
+// Calls a client for a further session that it asks for. False: its address is not known, or there is no thread.
 [[nodiscard]] bool csCallAgain(std::uint32_t node);

@@ -86,7 +86,7 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
     next.schedule.domain = first.domain;
     next.schedule.name = first.schedule;
     next.token = first.start;
-    next.minutesToStart = // at once, if somebody waits for it
+    next.minutesToStart = // at once, if an administrator may wait for it
         next.schedule.isGenerated() ? 0 : csRandomStartDelay(now, first, csGetSettings().randomizePercent);
     next.minutesToEnd = first.deadline.isForever()
                             ? csWithoutEnd
@@ -125,7 +125,7 @@ int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date t
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
 }
 
-// Its next window, unless the manager has planned that already.
+// Plans the node's next window, unless the manager has done so already.
 static int planNext(tmTxnDesc* txn, const ScheduleEvent& event)
 {
     PendingEntry entry{event.node, event.start, event.domain, event.schedule};
@@ -169,7 +169,8 @@ int csReportResults(const ScheduleResult& result)
     return tbOk;
 }
 
-// The client can still tell its result in another session, or begin again. Others may work for the same run.
+// Notes that the run was cut off, unless other sessions of the client still work for it. The client can still report
+// its result in another session, or begin again.
 static void csRecordEventResult(SESSDESC& sess)
 {
     if (isStorageAgent() || !smHasEnded(sess) || sess.schedule.empty()) return;

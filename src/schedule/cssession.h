@@ -11,9 +11,9 @@ struct PendingSchedule {
 };
 inline constexpr std::uint32_t csWithoutEnd = 0xFFFFFFFF;
 
-// All of these answer a TbRc. tbNotFound: there is nothing that this would be about.
+// All of these answer a TbRc. tbNotFound: there is no such window, or no such node.
 [[nodiscard]] int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
-// tbExists: it has told its end already, which people have been told.
+// tbExists, after a message: the client has already reported the end of this run.
 [[nodiscard]] int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);
 struct ScheduleResult {
     std::uint32_t node = 0;
@@ -32,5 +32,5 @@ int csFreeSessions(); // that may still begin to work for schedules
 // Whether a session of the node works for this window now.
 bool smIsSchedOpRunning(const ScheduleEvent& event);
 
-// Minutes until one of many clients begins: so long that they are spread over a part of the window.
+// Minutes until a client begins. They are random, so that many clients are spread over this part of the window.
 std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent);

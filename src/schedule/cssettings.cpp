@@ -1,4 +1,4 @@
-// The settings stand in one row, and in memory for whoever asks. What a transaction changes is seen when it commits.
+// The settings stand in one row, with a copy in memory. What a transaction changes is seen when it commits.
 #include "schedule/cssettings.h"
 
 #include "command/admdirectory.h"
@@ -45,7 +45,7 @@ void csAtChange(void (*routine)()) { changeRoutines().push_back(routine); }
 
 static void tellChange(AdmOwnView* own)
 {
-    if (own) return; // it has not lasted yet
+    if (own) return; // the transaction has not committed yet
     for (void (*const routine)() : changeRoutines()) routine();
 }
 

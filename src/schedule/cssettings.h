@@ -12,8 +12,8 @@ SchedulerSettings csGetSettings(); // a copy
 const char* csModeText(SchedulingMode mode);
 int csMostSessions(); // that may work for schedules at a time
 
-// For a change: keeps everybody else from changing them until the transaction ends. Others see it when that commits.
+// Reads the settings for a change, and locks them until the transaction ends. Others see the change after the commit.
 [[nodiscard]] AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings);
 
-// Whoever plans looks again after each commit that has changed settings or windows. One for each purpose.
+// Registers a routine that is called after each commit that has changed the settings or the plan.
 void csAtChange(void (*routine)());

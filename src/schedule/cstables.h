@@ -64,7 +64,8 @@ struct Schedule {
     std::uint32_t period = 1; // from window to window
     TimeUnit periodUnits = TimeUnit::days;
     ScheduleAction action = ScheduleAction::incremental;
-    // Objects: or the command of the server. One from a configuration manager has in its options whether it runs there.
+    // `objects` has a server schedule's command. When that has come from a configuration manager, `options` tells
+    // whether it is active at the manager.
     std::string options{}, objects{};
     Date changed{};
     std::string changedBy{}; // with whose rights a command of the server runs
@@ -117,7 +118,7 @@ struct ScheduleEvent { // what became of a window
     Date deadline{};
     EventStatus status = EventStatus::started;
     std::int32_t result = 0;
-    std::optional<std::uint32_t> isNoted{}; // that it has never told its end
+    std::optional<std::uint32_t> isNoted{}; // that the missing report of its end was logged
 
     bool isOpen() const // its work has begun, and not told its end
     {

@@ -1,4 +1,4 @@
-// Windows follow from the schedule alone. How far its start lies back costs nothing, except where months are counted.
+// Windows follow from the schedule alone. A start that lies far back costs no time, except where months are counted.
 #include "schedule/cswindow.h"
 
 #include "kernel/check.h"
@@ -59,7 +59,7 @@ static bool isOn(Date date, std::uint32_t wanted)
 
 // ---- Windows -------------------------------------------------------------------------------------------------------
 
-// In spring the clocks of the place pass an hour over. What should be then is as much later.
+// The date on local clocks. In spring these skip an hour: a time within it becomes an hour later.
 static Date onClocks(Date date)
 {
     if (date.isForever()) return date;
@@ -67,8 +67,8 @@ static Date onClocks(Date date)
     return shown < date ? AddSeconds(date, SecondsBetween(date, shown)) : shown;
 }
 
-// Not later than when the next window can begin; at once, if a minute between them would leave nothing of the window.
-// None: the clocks pass it over, and the next one comes as soon.
+// The window that begins then. It ends at least a minute before the next one can begin, or just when that begins if
+// there is no more than a minute between them. None: local clocks skip its start, and the next window begins as soon.
 static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date following)
 {
     const Date start = onClocks(planned);
@@ -79,7 +79,7 @@ static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date f
     return window;
 }
 
-// Goes over so many whole steps as have surely passed, with their windows.
+// Moves the start over all whole steps whose windows have surely closed.
 static Date passElapsed(const Schedule& schedule, Date start, std::int64_t stepSeconds, Date now)
 {
     if (!stepSeconds || now <= start || now.isForever()) return start;
@@ -98,8 +98,8 @@ static Date aligned(Date date, std::uint32_t dayOfWeek)
     return date;
 }
 
-// With a period of seconds there can be many thousands of windows on a day. Their days of the week move them all by the
-// same time, so that those which close before now need not be looked at; but the day's last one can be longer.
+// How many more windows of this day have closed and need no look: a period of seconds gives many thousands. The day of
+// the week moves all windows of a day by the same time, but the last one can be longer, so it is not counted.
 static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_t stepSeconds)
 {
     static constexpr std::int64_t hourSeconds = 3600; // longer ones are few
@@ -130,7 +130,7 @@ static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
 
 // ---- The enhanced style: sets of days ------------------------------------------------------------------------------
 
-// Whether no other such day of its month comes before it, or with the step 1 after it.
+// Whether the date is the first such day of its month, or with the step 1 the last one.
 static bool isOutermost(Date date, std::uint32_t wanted, int step)
 {
     if (!isOn(date, wanted)) return false;

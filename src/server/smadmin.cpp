@@ -308,7 +308,7 @@ bool AdminSession::convert()
     return true;
 }
 
-// The SNMP subagent proves little, so that it runs only what somebody has written down for it.
+// The SNMP subagent proves little of who it is, so it may only run scripts.
 bool AdminSession::mayRun()
 {
     if (sess.kind != SessionKind::snmpAdmin) return true;
@@ -356,7 +356,7 @@ AdminSession::AdminSession(SESSDESC& sess)
     cmd.session->mustAcceptDate = !admCheckServerDate();
     if (sess.kind == SessionKind::exportImport) exchange = smMakeExchange(sess);
     const Locked locked(sess.mutex);
-    sess.adminStream = out; // who ends the session ends its output, too
+    sess.adminStream = out; // the session's end ends the output, too
 }
 
 AdminSession::~AdminSession()

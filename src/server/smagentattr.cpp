@@ -1,6 +1,6 @@
 // Questions of storage agents that no table answers. Each kind has its row; an agent that asks for another one is too
-// new. Who signs on at an agent is used here, too, so that nobody removes him meanwhile: until the agent says that he
-// has gone, or is gone itself.
+// new. Nodes and administrators who sign on at an agent count as in use here, too, so that they are not removed
+// meanwhile: until the agent reports their end, or is gone itself.
 #include <set>
 
 #include "command/admadmin.h"
@@ -138,7 +138,7 @@ static std::uint32_t openAdmin(SESSDESC& sess, Question question, Record& record
     AdminOpen admin;
     if (const AdmAnswer answer = admOpenAdmin(name, admin)) return answer;
     beginUse({sess.id, UseKind::admin, name});
-    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password); // he proves it here, through the agent
+    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password); // the proof comes here, through the agent
     record.resize(fixedSize);
     putByte(record, passwordExpired, admin.passwordExpired);
     agentPutText(record, password, fixedSize, admin.password);
@@ -153,8 +153,8 @@ static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
     return admOk;
 }
 
-// Of the session in which the agent has let him prove himself here: his commands at the agent are enciphered by it. Its
-// owner names the agent, which nobody else's does.
+// The key of the session in which an administrator has signed on here through the agent, which needs it for the
+// commands at the agent. The session's owner text names the agent, so no other one gets the key.
 static void tellSessionKey(const SESSDESC& agent, Question question, Record& record)
 {
     const std::string_view mark = question[owner];
@@ -166,7 +166,8 @@ static void tellSessionKey(const SESSDESC& agent, Question question, Record& rec
     }
 }
 
-// One with system authority proves himself here, where his wrong passwords count.
+// Notes a sign-on at the agent. Wrong passwords of administrators with system authority have been counted already:
+// their proof comes to this server.
 static std::uint32_t noteAdminSignOn(SESSDESC& sess, Question question, Record& record)
 {
     const std::string_view name = question[reqName];

@@ -40,7 +40,7 @@ void SmAgentSession(SESSDESC& sess, SignOn& signOn)
     DoSignOnByAgent(sess, verb, signOn);
 }
 
-// Its paths tell which drives and folders it reaches by itself.
+// A storage agent has paths, which tell the drives and folders that it reaches by itself.
 bool smHasAgentPath(const std::string& server)
 {
     std::vector<PathPointer> paths;

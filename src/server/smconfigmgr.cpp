@@ -37,7 +37,7 @@ static bool reaches(const SESSDESC& sess, const DevClass& devClass)
     return pvrTestLanFreePath(agentOf(sess), devClass);
 }
 
-// The agent sees every library as one that is shared with it, by this server if by nobody else.
+// The agent sees every library as shared with it: by the library's manager, or else by this server.
 static bool sendLibrary(SESSDESC& sess, const std::string& name)
 {
     const LibraryPointer known = MmsFindLibDesc(name);

@@ -219,7 +219,6 @@ static constexpr ChangeKind changeKinds[] = {
 
 enum : std::uint32_t { failed = 1 };
 
-// What the agent understands.
 static std::uint32_t answerFor(ImRc rc)
 {
     static constexpr std::pair<ImRc, std::uint32_t> answers[] = {{imOk, 0},
@@ -275,7 +274,7 @@ static const ChangeKind* kindOf(const PassedOn& change)
                                                                                                          : nullptr;
 }
 
-// One client has made all of them, in one transaction.
+// Reads the changes of a batch, all of which one client has made in one transaction.
 static bool readChanges(const std::vector<Verb>& verbs, std::uint64_t& txnIndex, std::optional<ImChanges>& changes)
 {
     const std::size_t count = verbs.size() / 2;

@@ -36,7 +36,8 @@ static bool isOf(SESSDESC& sess, const std::string& agent)
     return sess.agentName == agent || (sess.clientType == ClientType::server && sess.id == agent);
 }
 
-// The agent has no transaction yet, so that those of its earlier run can be of the same second.
+// Ends what an earlier run of the agent has left. The present run has no transaction yet, so even those that were begun
+// in the second of its start are old.
 static bool DoCancelOldSess(SESSDESC& sess, const Verb& verb)
 {
     const std::string_view name = verb[vb::CancelOldSessions::stAgentName];
@@ -78,7 +79,7 @@ static constexpr AgentVerb agentVerbs[] = {
     {VB_PmUnLoadDomain, DoUnLoadDomain},
 };
 
-// It has signed on, and its last path has been deleted since.
+// Whether the agent's last path was deleted after its sign-on. Then it may begin no more work.
 static bool isNoAgentAnyMore(SESSDESC& sess, const Verb& verb)
 {
     const bool beginsWork = verb.code() == VB_BeginTxn || verb.code() == VB_LFAttrMgr;

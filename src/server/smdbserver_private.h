@@ -19,5 +19,5 @@ bool SmDoAssignIds(SESSDESC& sess, const Verb& verb);
 bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);
 bool DoSendConfigInfo(SESSDESC& sess, const Verb& verb);
 
-void smOpenToAgents(const std::string& table); // they may do everything with one that is there for them
+void smOpenToAgents(const std::string& table); // a table for agents, which may change all of it
 void smEndAgentUses(const std::string& agent); // of nodes and administrators; the agent is gone

@@ -20,12 +20,12 @@ namespace
 {
 struct OpenTable {
     std::vector<std::size_t> columns{}; // that agents may change, in rows that are there
-    bool isWhole = false;               // they may do everything
+    bool isWhole = false;               // agents may do everything with it
 };
 } // namespace
 using OpenTables = std::map<std::string, OpenTable, std::less<>>;
 
-// What their own work needs. Whatever is not here is no agent's business.
+// The tables that agents need for their work. They cannot use any others.
 static OpenTables& openTables() // changes only while components start
 {
     static const std::vector<std::size_t> ofNodes{17, 21, 22, 23, 24, 25, 26, 27}; // language, last session; fixed
@@ -218,8 +218,8 @@ TbRc TableOperation::run(const StaTxn& txn)
 
 // ---- One operation -------------------------------------------------------------------------------------------------
 
-// Agents and the managers of libraries sign on at each other. An agent has another key than this server's for what is
-// stored. Of all other servers it gets no password, with which it could take their place.
+// The password in a server's row, as an agent gets it. Agents and library managers sign on at each other; the passwords
+// of other servers stay here. It is enciphered anew, since the agent has another key for stored passwords.
 static StoredPassword forAgent(tbColumns server)
 {
     constexpr std::size_t name = 0, password = 4, cipher = 14; // of "Server.Connect"
@@ -231,7 +231,7 @@ static StoredPassword forAgent(tbColumns server)
     return stored;
 }
 
-// What nobody may see does not leave the server.
+// Encodes a row for the agent, without what must not leave the server.
 static int encode(std::string_view table, const tbRow& found, std::span<std::byte> encoded)
 {
     std::vector<tbColValue> columns = found.columns;
@@ -291,7 +291,8 @@ static Verb takeVerb(SESSDESC& sess, std::span<std::byte>& rest)
     return verb.code() == VB_TbOp && SmIsValidVerbEx(sess, verb, false) ? verb : Verb();
 }
 
-// One failure spoils the transaction: its agent has gone on as if the change were made.
+// Runs a queued operation. If it fails, the transaction can only be undone: the agent has gone on as if the change were
+// made.
 static TbRc runQueued(const StaTxn& txn, const Verb& verb)
 {
     TableOperation operation(verb, false);

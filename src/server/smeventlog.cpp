@@ -18,7 +18,8 @@ static std::optional<ReceiverSet> GetEventReceiverSet(const SESSDESC& sess, std:
     return admElReceiversOf(EventSource::server, sess.id, (isClients ? "KVJ" : "KVQ") + digits);
 }
 
-// Whoever has lost a session does not know whether his last event arrived, and begins the next one with it.
+// Whether the log already has the event. After a session was lost, the sender begins the next one with its last event,
+// which may have arrived.
 static bool isLogged(const Event& event)
 {
     const tmTxn txn(HERE);
@@ -69,7 +70,7 @@ static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFi
     if (!isFirst || !isLogged(event)) admPutEvent(*receivers, event);
 }
 
-// What makes no sense is left out, and the session goes on.
+// Invalid events are left out, and the session goes on.
 void SmEventLogSession(SESSDESC& sess, SignOn&)
 {
     for (bool isFirst = true;; isFirst = false) {

@@ -1,6 +1,6 @@
 // One session carries all events to the event server. It is opened with the first one, and again whenever it has
-// broken. Nobody there answers, so it begins with the event that went out last before a break: whoever has it already
-// passes over it. Events that came from there never go back.
+// broken. The event server never answers, so a new session begins with the last event of the broken one; an event
+// server that has it already ignores it. Events that came from there never go back.
 #include "server/smeventserver.h"
 
 #include <atomic>
@@ -64,7 +64,8 @@ static std::string trailOf(const Event& event)
     return previous.substr(0, previous.find('>')) + ">...>" + own;
 }
 
-// Servers that send each other their events would tell each other of every one that they hold back.
+// Reports an event that is held back because it came from the event server, but only every tenth one: two servers that
+// send each other events would otherwise report each other's reports.
 void EventServer::tellCircle(const Event& event, const std::string& trail)
 {
     constexpr unsigned hidden = 9;
@@ -153,7 +154,7 @@ std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
     return {};
 }
 
-// That others have ended concerns only the server on which they have.
+// The end of event logging concerns only the server on which it has ended.
 static bool isOfInterest(const Event& event)
 {
     if (event.number == EVENTLOG_ENDED.number)

@@ -159,7 +159,7 @@ static bool DoLibraryPathQuery(LibrarySession& session, const Verb& verb)
     using namespace vb::QueryLibPathVerb;
     const std::string server(verb[srcName].empty() ? std::string_view(session.peer()) : verb[srcName]);
     const LibraryPointer known = MmsFindLibDesc(std::string(verb[library]));
-    // The paths into a library that another server has are kept there; he asks for whom an agent works.
+    // A shared library's manager has the paths to it, and asks here only whether the agent works for this server.
     bool exists = known && known->type == LibraryType::shared && isStorageAgentOfThisServer(server);
     const NaRc found = exists ? naOk : naTestAnyDrivePath(std::string(verb[library]), {server}, exists);
     VerbBuilder answer(VB_QueryLibPathRespVerb);
@@ -173,7 +173,7 @@ static bool DoUpdatePathInfo(LibrarySession& session, const Verb& verb)
     using namespace vb::UpdatePathInfo;
     (void)naUpdateRemotePathInfo(session.peer(), verb[destType], {std::string(verb[library]), std::string(verb[drive])},
                                  std::string(verb[device]));
-    return true; // nobody waits for an answer
+    return true; // it has no answer
 }
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------

@@ -5,7 +5,7 @@
 //     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
 //     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
 //
-// Who asks is the peer, who has proved who it is. What a request says of names besides is checked against that.
+// The peer has proved who it is. Names in its requests are checked against that.
 #pragma once
 
 #include <initializer_list>

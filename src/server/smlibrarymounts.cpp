@@ -41,7 +41,7 @@ static bool sendToken(const LibrarySession& session, const LibShareToken& token,
     return session.send(answer);
 }
 
-// The client never holds one that it has not heard of.
+// Gets mount points for the client. If the answer does not reach the client, they are given back.
 static bool DoAcquireMP(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::AcquireMountPointVerb;

@@ -212,7 +212,7 @@ void SnmpInfo::DeRegister()
     if (isRegistered.exchange(false)) (void)send({messageOf(SnmpType::deregistration)});
 }
 
-// Where the subagent can sign on, to run scripts for those who watch this server.
+// Tells the subagent the port at which it can sign on to run scripts.
 bool SnmpInfo::SNMPportreq()
 {
     SnmpMessage port = messageOf(SnmpType::portData, index), answer;
@@ -288,7 +288,7 @@ void SnmpInfo::run()
     changed.broadcast();
 }
 
-// Takes leave of the subagent, if that one listens.
+// Signs off from the subagent, if it listens.
 void SnmpInfo::halt()
 {
     constexpr std::uint64_t patienceNs = 2'000'000'000;
@@ -312,7 +312,7 @@ bool SnmpInfo::trap(const EventRecord& record)
     return send({messageOf(SnmpType::trapHeader, index), event});
 }
 
-// That a trap has failed is an event, too, so it must come to an end.
+// A trap that fails is an event, too, so after some failures no more are sent.
 void SnmpInfo::sendEvent(const Event& event)
 {
     constexpr unsigned mostFailures = 10;

@@ -1,6 +1,6 @@
-// One routine ends the transactions of storage agents, whoever wants it: the agent, a time limit, a broken connection,
-// or the agent's next start. The first one marks the transaction; from then on nobody finds it, and when the last verb
-// that works in it is done, it ends.
+// All transactions of storage agents end in one routine, whether the agent, a time limit, a broken connection or the
+// agent's next start wants it. The first caller marks the transaction, so that no further verb finds it. It ends when
+// the last verb that works in it is done.
 #include "server/smstacache.h"
 
 #include <functional>
@@ -113,7 +113,8 @@ TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index)
     return tmOk;
 }
 
-// Who has begun to wait for a lock since the last look is found by the next one.
+// Waits for the verbs that still work in the transaction. Their waits for locks are aborted again and again, since new
+// ones may begin.
 static void awaitOthers(StaTxnEntry& entry)
 {
     constexpr std::uint32_t lookAgainMs = 50;
@@ -158,7 +159,7 @@ static Entry findAny(const Condition& isMeant) REQUIRES(mutex)
     return nullptr;
 }
 
-// Also waits for those that somebody else is ending.
+// Also waits for transactions that other threads are ending.
 static void abortAll(const Condition& isMeant)
 {
     for (;;) {
@@ -182,8 +183,8 @@ void smAbortAllStaTxns()
     abortAll([](const StaTxnEntry&) { return true; });
 }
 
-// Those that can only be undone, and that nobody works in. Their agent may come back to them late: its next step then
-// finds nothing.
+// Ends the transactions that can only be undone, and in which no verb works. The agent may come back to one late: its
+// next step then finds nothing.
 static void abortCondemned()
 {
     abortAll([](const StaTxnEntry& entry) { return !entry.isEnding && entry.uses == 0 && tmIsCondemned(entry.txn); });

@@ -1,5 +1,5 @@
-// What a storage agent asks its server beside tables and transactions, and the records in the answers. Their texts lie
-// behind the fixed part, described by their place there and their length.
+// What a storage agent asks its server besides tables and transactions, and the records in the answers. A record has a
+// fixed part, which holds the offset and the length of each text, and behind it the texts.
 #pragma once
 
 #include <string>
@@ -36,7 +36,7 @@ inline constexpr std::size_t authentication = 0, accounting = 2, subfile = 4; //
 inline constexpr std::size_t serverName = 6, webAuthTimeoutMinutes = 10, fixedSize = 34;
 } // namespace AgentSettings
 
-namespace AgentNode // one who signs on at an agent
+namespace AgentNode // a node that signs on at a storage agent
 {
 inline constexpr std::size_t password = 0, platform = 10, domain = 14; // texts
 inline constexpr std::size_t compression = 4, mayDeleteArchives = 5, mayDeleteBackups = 6, passwordExpired = 7,
@@ -47,7 +47,7 @@ inline constexpr std::size_t type = 35, id = 47;                                
 inline constexpr std::size_t fixedSize = 54;
 } // namespace AgentNode
 
-namespace AgentAdmin // likewise
+namespace AgentAdmin // an administrator who signs on at a storage agent
 {
 inline constexpr std::size_t password = 0, managedBy = 5; // texts
 inline constexpr std::size_t passwordExpired = 4, fixedSize = 13;

@@ -15,7 +15,7 @@ VerbBuilder agentMediaVerb(AgentMedia wanted, int result)
     return verb;
 }
 
-// A text within a record, by its place behind the record's fixed part, and its length.
+// Reads a text of a record. The field holds its offset behind the fixed part, and its length.
 static bool readText(std::span<const std::byte> record, std::size_t field, std::size_t fixedSize, std::string& text)
 {
     const std::size_t begin = fixedSize + be16(&record[field]), size = be16(&record[field + 2]);

@@ -29,13 +29,13 @@ struct AgentVolume {
     std::string className{};
     std::string position{}; // of the next block, at most 48 bytes; empty: the beginning
     std::uint32_t nextSegment = 1;
-    bool isEmpty = false; // nothing that is there counts
+    bool isEmpty = false; // no data on the volume counts
     std::uint64_t capacity = 0;
-    bool isNewScratch = false; // whoever mounts it learns its name
-    std::string attributes{};  // that are kept with it, and the key of its data
+    bool isNewScratch = false; // any scratch volume: the agent's mount chooses it
+    std::string attributes{};  // kept in the volume's row; with the key of its data
 };
 void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume);
-[[nodiscard]] bool agentReadVolume(const Verb& verb, AgentVolume& volume); // false: there is none, or it makes no sense
+[[nodiscard]] bool agentReadVolume(const Verb& verb, AgentVolume& volume); // false: no volume, or an invalid one
 
 struct AgentSegment { // a part of a bitfile, as the rows of its volume have it
     std::uint32_t volume = 0, start = 0, offset = 0;

@@ -1,5 +1,5 @@
-// Ids that are unique in a server's database and given once: of stored objects, and of volumes. Whoever owns a kind
-// says at its start on a server how it makes them. A storage agent gets its ids from its server.
+// Ids of stored objects and of volumes: unique in a server's database, and never given again. The component that makes
+// the ids of a kind sets its IdSource when the server starts. A storage agent gets its ids from its server.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +13,6 @@ std::string imFormatId(std::uint64_t id); // "0.17"
 using IdSource = int (*)(std::uint64_t& id); // 0, or the owner's code
 void smSetIdSource(IdKind kind, IdSource source);
 
-inline constexpr int idsNotServed = 1;                        // nobody makes them here, or no server answers
+inline constexpr int idsNotServed = 1;                        // no source is set, or the agent's server does not answer
 [[nodiscard]] int smAssignId(IdKind kind, std::uint64_t& id); // 0, idsNotServed, or the owner's code
-[[nodiscard]] int smMakeIds(IdKind kind, std::size_t count, std::vector<std::uint64_t>& ids); // also when some came
+[[nodiscard]] int smMakeIds(IdKind kind, std::size_t count, std::vector<std::uint64_t>& ids); // failure: some are made

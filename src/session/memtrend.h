@@ -1,4 +1,4 @@
-// How much memory the server held during the last day: a sample every half hour, for whoever looks for a leak.
+// The memory that the server held during the last day, a sample every half hour: a leak shows there.
 #pragma once
 
 #include <cstdint>

@@ -81,7 +81,7 @@ struct ClientReports {
     ObjectReport archive, retrieve, backup, restore, migrate, recall;
 };
 
-struct smTransport; // how far the stream of verbs has come
+struct smTransport; // the state of the session's stream of verbs
 
 struct SESSDESC {
     explicit SESSDESC(std::uint32_t sessNum);
@@ -99,13 +99,14 @@ struct SESSDESC {
     std::string methodName;
     PeerAddress peer;
 
-    // Who it is. The session's thread writes, with the mutex held, and reads without it; others read with the mutex.
+    // Who the peer is. The session's thread writes with the mutex held, and reads without it; other threads read with
+    // the mutex held.
     mutable pkMutex mutex{"session", LockRank::session};
     SessionKind kind = SessionKind::none;
     ClientType clientType = ClientType::none;
     std::string id; // node, administrator or server, in upper case
     std::string owner;
-    std::string userId; // the administrator who signed on as a node; of sessions between servers the partner
+    std::string userId; // the administrator who signed on as a node; between servers: the partner's name
     std::string platform;
     std::string agentName;       // the storage agent that runs the session for its client
     std::string signedOnAs;      // the node that acts for `id`; empty: it acts for itself
@@ -117,7 +118,7 @@ struct SESSDESC {
     // Of the session's thread alone.
     std::size_t longestVerb = longVerbLimit; // that the peer may send now
     std::string language;
-    std::string languageRecord; // of a client that sends more than a name
+    std::string languageRecord; // from clients that send a record of bytes, not a name
     FunctionMap funcMap;
     ClientLevel clientLevel;
     std::uint8_t applType = 0;
@@ -132,26 +133,26 @@ struct SESSDESC {
     std::uint16_t affinityId = 0;
     ClientReports reports;
     int scheduleRc = 0;                // as the client reports it
-    std::vector<std::byte> signOnVerb; // as it came, for whoever signs on again in the client's place
+    std::vector<std::byte> signOnVerb; // as received; a storage agent signs on at its server with it, for the client
     std::shared_ptr<smTransport> transport;
 
     // The session keys: agreed at the sign-on, by the session's thread.
     SecretKey key;          // 8 bytes: DES, 16 bytes: AES, none: nothing is enciphered
     SecretKey secondaryKey; // of a further sign-on within the session
-    std::string password;   // that proved who the peer is; wiped at the end
+    std::string password;   // the one that the peer has proved to know; wiped at the end
     bool passwordIsUserIds = false;
     std::size_t agentKeySize = 0; // of the key that its client has with the storage agent; 0: none
 
-    // Read by everybody.
+    // Any thread may read these.
     std::atomic<TermReason> termReason{TermReason::none};
     std::atomic<SessState> state{SessState::start};
     std::atomic<std::uint64_t> stateNs{0}; // since when
     std::atomic<bool> inTxn{false};        // a wait for the peer is communication wait in a transaction, else idle wait
-    std::atomic<bool> isSignedOn{false};   // before that, nobody knows who the peer really is
+    std::atomic<bool> isSignedOn{false};   // false: the peer has not proved yet who it is
     std::atomic<bool> preemptInFlight{false};
-    std::atomic<TermReason> reasonToEndNext{TermReason::none}; // came while it was preempted
+    std::atomic<TermReason> reasonToEndNext{TermReason::none}; // came during a preemption, and counts after it
     std::atomic<bool> waitsForMounts{true}; // false: its client wants to be told when no mount point is free
-    std::atomic<bool> isPooled{false};      // no thread runs it: it is used now and then, and ended by whoever keeps it
+    std::atomic<bool> isPooled{false};      // kept for many uses by its owner, who alone ends it; no thread runs it
     std::atomic<CrcMode> crcMode{CrcMode::undecided};
     std::atomic<std::uint32_t> lastVerb{0};
     std::atomic<bool> lastVerbReceived{true};
@@ -178,18 +179,19 @@ bool SmIsSessionActive(std::uint32_t sessNum);
 
 // A new session of the calling thread, in the table from now on; null while the server halts.
 Session smBeginSession(const Connection& connection, bool isOutbound = false);
-void EndSession(SESSDESC& sess);    // leaves the table; what hangs on it is given back
-void smEndMessage(SESSDESC& sess);  // tells people that it ended, and why
-void smPoolSession(SESSDESC& sess); // an outbound one is kept for many uses; smHalt leaves it alone
+void EndSession(SESSDESC& sess);    // frees what components keep for the session, and removes it from the table
+void smEndMessage(SESSDESC& sess);  // logs that the session has ended, and why
+void smPoolSession(SESSDESC& sess); // marks an outbound session as kept for many uses; smHalt does not end it
 
-// What a component keeps for sessions, it gives back in a routine that runs at each session's end, without any mutex.
+// Registers a routine that runs at each session's end, without any mutex held. In it a component frees what it keeps
+// for the session.
 void smAtSessionEnd(void (*routine)(SESSDESC&));
 
 // Ends a session from whatever thread: records the reason, unless there is one already, breaks the connection, and
 // wakes the session wherever it waits. Its own thread then fails at its next verb and ends. The caller holds no mutex.
 int SmAbortSession(SESSDESC& sess, TermReason reason);
-// Other waits than those for the peer end by routines of the components in which a session waits: for media, for a
-// restore, on a storage agent. They run on the thread that aborts, and may not wait long.
+// Registers a routine that ends the session's waits in one component: for media, for a restore, on a storage agent. It
+// runs on the thread that aborts the session, and must not wait long.
 void smAtAbort(void (*routine)(SESSDESC&));
 inline bool smHasEnded(const SESSDESC& sess) { return sess.termReason != TermReason::none; }
 
@@ -198,19 +200,19 @@ void smClearSessInTxn(SESSDESC& sess);
 
 // ---- The session manager -------------------------------------------------------------------------------------------
 
-int smInit(bool refuseSessions = false); // start step; refused are all but library clients
-void smAbortAll();                       // but pooled ones; others can begin meanwhile
+int smInit(bool refuseSessions = false); // start step; with refuseSessions only library clients can sign on
+void smAbortAll();                       // except pooled sessions; new ones can begin meanwhile
 void smHalt();                           // ends all sessions and waits for their threads
 
 bool smRefusesSessions();
-bool smCountClientSession(SESSDESC& sess); // of a proven client, until its end; false: there are MAXSESSIONS already
+bool smCountClientSession(SESSDESC& sess); // a client has proved who it is; false: there are MAXSESSIONS already
 FunctionMap smServerFunctions();           // what this server tells its peers that it can do
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 
 // 0, or -1 when the session has ended, which sess.termReason then tells.
 [[nodiscard]] int SmSendVerb(SESSDESC& sess, VerbBuilder& verb);
-[[nodiscard]] int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb); // a whole one, as it was received or stored
+[[nodiscard]] int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb); // complete, as it was received or stored
 [[nodiscard]] int SmFlushVerb(SESSDESC& sess);
 // The next verb, checked and deciphered; it lies in the session's buffer until the next call. None: the session ends.
 [[nodiscard]] Verb SmRecvVerb(SESSDESC& sess);

@@ -11,7 +11,7 @@ struct smGlobals {
     smGlobals(bool refuseSessions);
 
     const bool refuseSessions;
-    const FunctionMap serverFuncBitmap; // but for what settings change
+    const FunctionMap serverFuncBitmap; // without those that depend on settings
 
     pkMutex mutex{"&SMV->mutex", LockRank::sessions}; // never held while a connection works
     std::vector<Session> sessTable GUARDED_BY(mutex);
@@ -24,4 +24,4 @@ extern smGlobals* SMV; // null before the first start
 
 bool smHasRoomForClient();
 
-void smEndPreemption(SESSDESC& sess); // what was to end the session meanwhile ends it now
+void smEndPreemption(SESSDESC& sess); // ends the session if a reason for that has come during the preemption

@@ -1,5 +1,5 @@
-// Programs of others read the accounting file, so its fields and their order are fixed. A line is written at once:
-// sessions that end at the same time do not mix theirs.
+// Other programs read the accounting file, so its fields and their order are fixed. Each line is written at once, so
+// that the lines of sessions that end at the same time do not mix.
 #include "session/smaccounting.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
-// The accounting file: a line for every client session that has ended, for whoever charges for them.
+// The accounting file: a line for every client session that has ended, from which its costs can be charged.
 #pragma once
 
 #include "session/session.h"
 
-// Appends the session's line. What goes wrong is told, and harms no session. Callers ask admIsAccountingOn first.
+// Appends the session's line. Errors are only logged. Callers ask admIsAccountingOn first.
 void psWriteAccountingRecord(const SESSDESC& sess, std::string_view node);

@@ -1,6 +1,6 @@
-// The table of affinity clusters. An id is taken from the moment at which a session gets it, so that no other client
-// can get the same one before the session joins. A cluster outlives its sessions, since the client may open another one
-// for the same run; when nobody has used it for an hour, the run is over.
+// The table of affinity clusters. An id is taken as soon as a session gets it, before the session joins. A cluster
+// outlives its sessions, since the client may open another one for the same run; after an hour without use it is
+// deleted.
 #include "session/smaffinity.h"
 
 #include <algorithm>
@@ -27,7 +27,7 @@ struct AffinityCluster {
     std::string schedule;
     Date scheduleDate;
     SessionTotals totals;
-    std::vector<ActivitySummary> summary; // if no later session tells more
+    std::vector<ActivitySummary> summary; // written when the cluster is deleted, unless the totals are taken before
 };
 
 struct AffinityTable {
@@ -224,7 +224,7 @@ bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals
     }
     cluster->master = sess.sessNum;
     while (cluster->members.size() > 1 && sess.termReason != TermReason::cancelled)
-        table.workersDone.wait(table.mutex);                           // nobody deletes one with members
+        table.workersDone.wait(table.mutex);                           // a cluster with members is never deleted
     totals = std::exchange(cluster->totals, {.started = LocalDate()}); // the client may open the next one at once
     cluster->summary.clear();
     return true;
@@ -256,7 +256,7 @@ void SmDeleteAffinityCluster(SESSDESC& sess)
     if (!cluster) return;
     table.leave(*cluster, sess);
     if (cluster->members.empty()) table.clusters.erase(sess.affinityId);
-    sess.affinityId = 0; // somebody else may get it now
+    sess.affinityId = 0; // from now on another run can get the id
 }
 
 int SmValidateAffinityCluster(SESSDESC& sess)

@@ -18,21 +18,23 @@ struct SessionTotals {
 };
 
 int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken; then the session has none
-// With the id that the session has. Anything but none is the reason for which it must be ended.
+// Adds the session to the cluster of its affinity id. The result is none, or the reason for which the session must end.
 [[nodiscard]] TermReason SmAddSessionToAffinityCluster(SESSDESC& sess);
 
-void smShareSchedule(const SESSDESC& sess); // that it carries out now, with those that join later
+void smShareSchedule(const SESSDESC& sess); // sessions of the cluster that join later get this one's schedule
 
-// Near its end a session adds what it did. Then one of them, the master, waits until it is the last one, takes what all
-// did, and writes the summary or gives it back for a later session; all others just leave. When it is cancelled it
-// takes what there is by then.
+// Near its end each session adds its totals to the cluster. One of them, the master, waits until the others have left,
+// or until it is cancelled. It takes the totals, and writes the summary or gives the totals back for a later session.
+// The other sessions just leave.
 int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: it is in no cluster
-// The last one is the master in any case. False: it is not, or another one is already; then it has left the cluster.
+// True: the session is the master, because it asked for that or is the last member, and gets the totals. False: it has
+// left the cluster.
 bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);
-// The summary is written as it stands unless a later session takes the totals soon.
+// The master leaves and gives the totals back. Its summary is written after an hour, unless a later session takes the
+// totals.
 void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals, std::vector<ActivitySummary> summary);
-void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves it, and ends it unless the client has opened another session
-int SmValidateAffinityCluster(SESSDESC& sess); // leaves; 0, or -1: it was in none
+void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves the cluster, and deletes it if no other session is in it
+int SmValidateAffinityCluster(SESSDESC& sess); // leaves the cluster; 0, or -1: the session was in none
 void smLeaveAffinityCluster(SESSDESC& sess);   // at each session's end
 
 void SmDeleteStaleAffinityClusters(int leastSeconds = 3600); // that have had no session for so long

@@ -1,5 +1,4 @@
-// A session that is ended from outside ends by itself: here it gets its reason, and everything that it could wait for
-// is broken off. No mutex is held meanwhile, since others need theirs for that.
+// No mutex is held while a session's waits are broken off: the components that it waits in lock their own.
 #include "session/smcancel.h"
 
 #include <algorithm>
@@ -27,7 +26,7 @@
 static PoolCancel poolCancel = nullptr;
 void smSetPoolCancel(PoolCancel cancel) { poolCancel = cancel; }
 
-// Whoever uses it would lose his work, which may be that of anybody.
+// A pooled session is ended by its owner, and only while nothing uses it.
 static int cancelPooled(SESSDESC& sess, outStreamDesc* out)
 {
     const int number = static_cast<int>(sess.sessNum);
@@ -110,7 +109,8 @@ AdmRc smCancelSessionCmd(admCmdDesc& cmd)
 
 // ---- Preemption ----------------------------------------------------------------------------------------------------
 
-// While the agent is asked, nothing else may end the session here: its data is in the agent's hands.
+// Ends the client's session on its storage agent first. Until the agent has answered, nothing else may end the session
+// here.
 static bool preemptOnAgent(SESSDESC& sess, const RemoteCancel& there)
 {
     sess.preemptInFlight = true;
@@ -147,7 +147,7 @@ int smPreemptSession(SESSDESC& sess, const std::string& volume)
 
 // ---- Waits in the database -----------------------------------------------------------------------------------------
 
-// What such a wait is for fails when it lasts too long, so that those who wait for this session go on.
+// Registers a wait for a lock. When it lasts too long it is aborted, and the transaction's work fails.
 std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter)
 {
     return std::make_shared<ResourceWait>(ResourceWaiter{.kind = WaitKind::lock,
@@ -159,7 +159,8 @@ std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter)
                                                          .abort = [txn = waiter.txn] { tmLockAbort(txn); }});
 }
 
-// Whoever waits for media neither sends nor receives, and would not notice that his client is gone.
+// A session that waits for media neither sends nor receives, so its connection is asked here whether the client has
+// gone.
 bool smIsSessionOver()
 {
     const std::uint32_t number = pkGetThreadContext().session;

@@ -14,29 +14,30 @@ struct TmLockWaiter;
 
 AdmRc smCancelSessionCmd(admCmdDesc& cmd); // CANCEL SESSION number|ALL
 
-// For transactions, which know no sessions.
+// Hooks for the transaction manager, which knows no sessions.
 std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter);
-bool smIsSessionOver(); // that of the calling thread; it may have none
+bool smIsSessionOver(); // whether the calling thread's session has ended; false without one
 
 enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
 int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out = nullptr, bool quiet = false); // CancelRc
 int smCancelSessionPtr(SESSDESC& sess);                                                            // CancelRc
 
-// A storage agent has its server note whose session a person has cancelled. Null: it is noted in the own database.
+// Notes in the node's row that an administrator has cancelled its session. A storage agent sets a routine that has its
+// server do so.
 using CancelNote = void (*)(const std::string& node, const std::string& owner);
 void smSetCancelNote(CancelNote note);
 
-// Who keeps pooled sessions ends them himself. False: somebody uses this one, and it goes on.
+// Ends a pooled session, by a routine that the owner of these sessions sets. False: the session is in use, and goes on.
 using PoolCancel = bool (*)(const SESSDESC& sess);
 void smSetPoolCancel(PoolCancel cancel);
 
-// Ends the session because somebody needs its mount point, or this volume. 0, or 11: its storage agent did not end it,
-// for which this can wait.
+// Ends the session because other work needs its mount point, or this volume. If the session works through a storage
+// agent, waits until the agent has answered. 0, or 11: the agent did not end it.
 int smPreemptSession(SESSDESC& sess, const std::string& volume = {});
 
 struct RemoteCancel { // a session of another server or storage agent
     std::string server;
-    std::string name; // for whom the session is
+    std::string name; // the id of the session's peer
     std::uint32_t sessNum = 0;
     bool preempts = false;
     std::string volume{}; // that is needed

@@ -1,5 +1,5 @@
-// What the server says goes on as records like those of its output streams, one a verb, since clients show it by their
-// kind. Who does not read is found out when a verb cannot be sent.
+// Clients show messages by their kind, so they get the records of the server's output streams, one in each verb. A
+// console whose user has gone is noticed when a verb cannot be sent.
 #include "session/smconsole.h"
 
 #include "kernel/bytes.h"
@@ -93,7 +93,7 @@ static void relayAll(SESSDESC& sess, unsigned catches, StreamType type, char lin
     const OutStream stream = outOpenStream(options.language.get(), catches, type);
     {
         const Locked locked(sess.mutex);
-        sess.adminStream = stream; // who ends the session ends it, too
+        sess.adminStream = stream; // the session's end ends the stream, too
     }
     (void)SmFlushVerb(sess); // the answer to the sign-on
     StreamRecord record;

@@ -32,7 +32,8 @@ static void refuseVerb(SESSDESC& sess, const Verb& verb)
     smTellRefusal(sess, SESS_REFU_SIGNONERR);
 }
 
-// Kinds follow rules of their own, so what a peer calls itself must not lead past them.
+// The session kind decides the client type, if it has one: a peer must not get past the kind's rules by the type that
+// it states.
 static ClientType typeOf(const SessionKindRow* row, ClientType stated)
 {
     if (row && row->clientType != ClientType::none) return row->clientType;
@@ -175,15 +176,15 @@ static void announce(const SESSDESC& sess)
 
 static bool receiveMore(SESSDESC& sess, SignOn& signOn)
 {
-    constexpr ClientLevel levelOfProxies{5, 5, 7, 0}; // they do not tell it
+    constexpr ClientLevel levelOfProxies{5, 5, 7, 0}; // proxies do not tell their level
     if (sess.kind == SessionKind::agentNode) sess.clientLevel = levelOfProxies;
     const bool isNewNode = sess.clientType == ClientType::node && sess.funcMap.has(canEnhancedSignOn);
     if (!isNewNode && !smFindKind(sess.kind)->has(saysMore)) return true;
     return smSignOnEnhanced(sess, isNewNode ? &signOn.note : nullptr) == 0;
 }
 
-// The method can have proved who the peer is. Otherwise he needs a password, if people need any here; so does an
-// administrator who signs on in place of a node.
+// The peer needs a password, unless authentication is off or the communication method has proved who it is. That proof
+// does not count for an administrator who signs on in place of a node.
 static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isAuthorized)
 {
     if (isAuthorized == false) {
@@ -263,7 +264,8 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
-// Most who leave before they sign on just try the port. Whoever is sent away is told of.
+// Logs the end of a peer that this server has sent away before its sign-on. A peer that just leaves gets no message:
+// most of them only try the port.
 static void endUnsigned(SESSDESC& sess)
 {
     const TermReason reason = sess.termReason;
@@ -288,7 +290,7 @@ static void runIdentified(SESSDESC& sess)
 
 static bool begin(SESSDESC& sess)
 {
-    sess.state = SessState::recvWait; // methods can have something to agree on
+    sess.state = SessState::recvWait; // the method can begin with a handshake
     const bool hasBegun = sess.connection->begin(sess.sessNum);
     sess.state = SessState::start;
     return hasBegun;

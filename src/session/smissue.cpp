@@ -1,5 +1,5 @@
-// The other server sends its output as a row of records. They are written here as they come, in one block a server, and
-// whatever it sends, only whole rows of sound tables reach the reader.
+// The other server sends its output as records, which are written here as they come, without other servers' output in
+// between. Whatever it sends, the reader gets only complete rows of valid tables.
 #include "session/smissue.h"
 
 #include "command/rc.h"
@@ -41,7 +41,7 @@ static std::vector<Running> running GUARDED_BY(mutex);
 
 void smCancelCommandsOf(SESSDESC& issuer)
 {
-    std::vector<Session> there; // to end a session can end commands that it gave itself
+    std::vector<Session> there; // ended without the mutex: ending a session calls this routine again
     {
         const Locked locked(mutex);
         for (const Running& command : running)
@@ -61,7 +61,7 @@ public:
             const Locked locked(mutex);
             running.push_back({command.issuer, &server});
         }
-        if (outStreamIsCancelled(*command.out)) server.cancel(); // just before this
+        if (outStreamIsCancelled(*command.out)) server.cancel(); // the cancel came before the entry
     }
     ~Cancellable()
     {
@@ -104,7 +104,7 @@ private:
     RoutedCommand& command;
     std::string received; // and not taken yet
     bool hasTurn = false, hasError = false;
-    bool isBroken = false; // what is taken now are zeros
+    bool isBroken = false; // from now on take() gives zeros
     Message<Text, Text> fault = SM_STOS_OUTPUT_TERM_ERR;
 };
 } // namespace
@@ -181,7 +181,7 @@ bool Relay::takeRow(unsigned columns, std::string& row)
     return !row.empty();
 }
 
-// Readers wait for the end of a table, so it gets one however the output ends.
+// Reads and writes a table. Its end is always written, also when the output breaks off, since readers wait for it.
 void Relay::passTable()
 {
     constexpr std::string_view tableEnd("\xFF\0\0\0\0\0", 6);
@@ -214,7 +214,7 @@ void Relay::passRecord(RecordKind kind)
     }
 }
 
-// A server that halts may do so before it has answered.
+// The output has broken off. For HALT that is no failure: the server may halt before it has answered.
 int Relay::breakOff()
 {
     constexpr std::string_view halt = "HALT";
@@ -252,7 +252,7 @@ int Relay::run()
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-// It can hold passwords, so it never travels in clear.
+// The command can hold passwords, so it is sent enciphered.
 static bool sendCommand(SmServSess& server, const std::string& command)
 {
     std::string text = server.toTarget(command);

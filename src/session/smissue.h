@@ -7,7 +7,7 @@
 #include "platform/mutex.h"
 #include "session/signon/outbound.h"
 
-class OutputTurn // whose output may be written now: that of one server after the other
+class OutputTurn // lets one server after the other write its whole output
 {
 public:
     void take();
@@ -23,12 +23,12 @@ struct RoutedCommand {
     outStreamDesc* out = nullptr;
     std::string text;         // as the servers get it
     std::string shown;        // without the passwords in it
-    std::uint32_t issuer = 0; // the session that gave it and whose end ends it; 0: none
+    std::uint32_t issuer = 0; // the session that gave the command, and whose end cancels it; 0: none
     OutputTurn turn{};
 };
 
-// The command's return code there; ServRc when it could not be sent or its output did not come to an end, which has
-// been told.
+// Returns the command's return code on the other server. ServRc, after a message: it could not be sent, or its output
+// broke off.
 int IssueCmd(SmServSess& server, RoutedCommand& command);
 
 void smCancelCommandsOf(SESSDESC& issuer);

@@ -69,7 +69,7 @@ static int exchange(SmServSess& peer, VerbBuilder& request, const std::vector<Re
     }
 }
 
-// A request that must be answered by something else than its end.
+// Sends a request that needs this reply: an exchange that ends without it counts as refused.
 static int exchangeForMore(SmServSess& peer, VerbBuilder& request, const Reply& reply)
 {
     bool isAnswered = false;
@@ -180,7 +180,7 @@ int smReleaseAllSharedDrives(SmServSess& manager, const std::string& library)
     return exchange(manager, request);
 }
 
-// It is not answered.
+// The manager sends no answer to this verb.
 void smUpdatePathInfo(SmServSess& manager, const std::string& library, const std::string& drive,
                       const std::string& device)
 {
@@ -270,7 +270,7 @@ int smConfirmMountPoint(SmServSess& manager, const LibShareClass& of, const LibS
     return exchange(manager, request);
 }
 
-// While people are asked to put the volume in, the manager says so; then it answers once more.
+// While the volume must be inserted by a person, the manager answers without a drive, and once more when it is open.
 static int takeOpened(const SmServSess& manager, const Verb& verb, LibShareOpen& open, int& result)
 {
     using namespace vb::OpenVolumeRespVerb;
@@ -311,7 +311,7 @@ int smOpenVol(SmServSess& manager, const LibShareClass& of, const LibShareToken&
                                               }});
 }
 
-// For answers that say nothing but that it is done.
+// The reply to a request that has no result but success.
 static Reply done(VerbCode code, VerbNumber<std::uint8_t> version)
 {
     return {code, [version](const Verb& verb) { return verb[version] == verbVersion ? libShareOk : libShareLost; }};

@@ -1,5 +1,5 @@
-// What a library client asks the server that controls a shared library, its library manager, and what that one asks the
-// client of a volume. Each routine is one exchange on a session for library sharing, which its caller has.
+// What a library client asks its library manager, the server that controls a shared library, and what the manager asks
+// a library client. Each routine is one exchange on a session for library sharing, which the caller has opened.
 #pragma once
 
 #include <functional>
@@ -16,7 +16,7 @@ enum LibShareRc : int { // of all these routines
     libShareLost = 8,    // the session, after a message
 };
 
-struct LibShareClass { // by what a manager finds the device class that fits to the client's one
+struct LibShareClass { // by this the manager finds its own device class for the client's
     std::string name{}, library{};
     std::uint32_t deviceType = 0, format = 0;
     bool isWorm = false;
@@ -46,7 +46,7 @@ struct LibShareCheckout {
 [[nodiscard]] int smCheckoutSharedLibVol(SmServSess& manager, const std::string& library, const std::string& volume,
                                          const LibShareCheckout& how);
 [[nodiscard]] int smReleaseAllSharedDrives(SmServSess& manager, const std::string& library);
-// This server has found the drive by another device than the manager has told.
+// Tells the manager that this server reaches the drive by another device than its path says.
 void smUpdatePathInfo(SmServSess& manager, const std::string& library, const std::string& drive,
                       const std::string& device);
 
@@ -84,7 +84,7 @@ struct LibShareClose {
     bool hasDriveFailed = false, isDriveBroken = false; // failed: mounts choose it last; broken: no mount gets it
     std::uint64_t kilobytes = 0;                        // read and written
 };
-// The token becomes that of the idle volume, if it stays.
+// `token` becomes that of the mount point where the volume stays idle, if it stays mounted.
 [[nodiscard]] int smCloseVol(SmServSess& manager, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int smDismountVol(SmServSess& manager, const std::string& volume, bool waits);
 

@@ -1,5 +1,5 @@
-// The monitor looks at the state of all sessions from time to time. It reads what they keep without a lock, and asks
-// who a session is only when that one has waited too long.
+// The monitor looks at the state of all sessions from time to time, without a lock. It takes a session's mutex only
+// when that session has waited too long.
 #include "session/smmonitor.h"
 
 #include <algorithm>
@@ -32,7 +32,7 @@ static std::uint64_t commSeconds() { return static_cast<std::uint64_t>(options.c
 
 static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
 {
-    const SessState state = sess.state; // before its time, which then is that of this state or a later one
+    const SessState state = sess.state; // read before stateNs, which then is the begin of this state or of a later one
     const std::uint64_t seconds = smSecondsSince(sess.stateNs, nowNs);
     switch (state) {
     case SessState::idleWait:
@@ -46,14 +46,15 @@ static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
     }
 }
 
-// A browser's connection serves one request; none takes that long to come, but that for all that the server says.
+// A browser's connection serves one request, and is closed when that has not come within the idle timeout. The request
+// of a remote console stays open for as long as its user watches.
 static bool isOldBrowser(const SESSDESC& sess, std::uint64_t nowNs)
 {
     return sess.methodName.starts_with("HTTP") && sess.state == SessState::recvWait &&
            smSecondsSince(sess.startNs, nowNs) >= idleSeconds() && smGetWho(sess).kind != SessionKind::remoteConsole;
 }
 
-// Consoles only send: when nothing happens here, nobody else finds out that their peer has gone.
+// Console sessions only send. While there is nothing to send, only this check notices that the peer has gone.
 static bool isLostConsole(const SESSDESC& sess)
 {
     if (sess.state != SessState::run || sess.connection->hasPeer()) return false;
@@ -63,15 +64,15 @@ static bool isLostConsole(const SESSDESC& sess)
 
 // ---- Who may wait longer -------------------------------------------------------------------------------------------
 
-// A storage agent's work waits for its server, as long as RESOURCETIMEOUT allows.
+// A storage agent's pooled session waits for its server. RESOURCETIMEOUT limits that, not the monitor.
 static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
 {
     return who.kind == SessionKind::agentDatabase && sess.isPooled && sess.state == SessState::idleWait;
 }
 
-// These wait for work that others do: exports for their process, the others for another server or a storage agent, as
-// long as that is there. A configuration manager has no such work: when it waits for a change there that nobody ends,
-// the refresh comes again later. What a peer says it is counts only when it has proved that.
+// Whether the session may wait longer: an export waits for its process, others wait for another server or a storage
+// agent, as long as that answers. A session with a configuration manager may not; its refresh is tried again later.
+// Only peers that have proved who they are may wait longer.
 static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);
@@ -113,8 +114,8 @@ static void check(SESSDESC& sess, std::uint64_t nowNs)
     SmAbortSession(sess, reason);
 }
 
-// Whoever has a transaction open that is in the way of all others has had a moment to end it himself. Those that a
-// storage agent has open are not its session's.
+// Ends the sessions and processes whose open transactions keep the recovery log from being emptied. A storage agent's
+// session goes on: its end would not end the agent's transactions.
 static void endOwnersInTheWay()
 {
     for (const ThreadContext& owner : tmOwnersInTheWay()) {
@@ -158,10 +159,10 @@ std::uint32_t smMonitorPeriodSeconds()
 
 // ---- The thread ----------------------------------------------------------------------------------------------------
 
-static ThreadIndex monitor; // 0: does not run; of the main thread, which starts and halts
+static ThreadIndex monitor; // 0: does not run; used by the main thread alone
 static bool isStopping;     // guarded by SMV->mutex
 
-static std::uint64_t nextPassNs; // like this
+static std::uint64_t nextPassNs; // guarded by SMV->mutex, too
 
 static void rest() REQUIRES(SMV->mutex)
 {

@@ -14,8 +14,8 @@ namespace
 {
 struct Answer {
     bool isAsked = false, isThere = true;
-    std::uint64_t untilNs = 0; // it counts
-    bool hasAnswered = false;  // ever
+    std::uint64_t untilNs = 0; // until when the answer counts
+    bool hasAnswered = false;  // at least once
 };
 } // namespace
 using Place = std::pair<std::string, std::string>; // address and port
@@ -25,7 +25,7 @@ static std::map<Place, Answer> answers GUARDED_BY(mutex);
 
 static std::uint64_t limitNs() { return static_cast<std::uint64_t>(options.commTimeoutSeconds) * 1'000'000'000; }
 
-// Who has come from there is found only when he is defined here.
+// The address of the session's partner. That of an inbound session is empty unless the server is defined here.
 static Place placeOf(const SESSDESC& sess)
 {
     if (sess.isOutbound) return {sess.peer.address, sess.peer.port};
@@ -49,10 +49,10 @@ static bool answersAt(const Place& place)
     return answers;
 }
 
-// A network that fails for a moment proves nothing.
+// Asks for as long as COMMTIMEOUT, since a network can fail for a moment.
 static int ask(const Place& place)
 {
-    const auto restMs = static_cast<std::uint32_t>(limitNs() / 4 / 1'000'000); // each failure is told in the log
+    const auto restMs = static_cast<std::uint32_t>(limitNs() / 4 / 1'000'000); // each failure is logged
     const std::uint64_t until = clockMonotonicNs() + limitNs();
     bool isThere = false;
     while (!(isThere = answersAt(place)) && clockMonotonicNs() < until)
@@ -64,8 +64,8 @@ static int ask(const Place& place)
     return 0;
 }
 
-// The exporting server says nothing while it waits for a tape, or chooses a hundred million files. An import keeps its
-// filespaces to itself, so that it does not wait for ever, even for a server that answers.
+// An import may wait four hours for the exporting server, which sends nothing while it waits for a tape or selects its
+// files. Not longer, since the import locks its filespaces.
 static bool mayBeSilent(const SESSDESC& sess, std::uint64_t nowNs)
 {
     static constexpr std::uint64_t longestSeconds = 4 * 3600;

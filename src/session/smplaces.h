@@ -3,6 +3,6 @@
 
 #include <cstdint>
 
-void smShareFiles(std::uint64_t most); // that this process may have open; tells when they do not do for MAXSESSIONS
+void smShareFiles(std::uint64_t most); // `most`: open files of this process; logs if too few for MAXSESSIONS
 int smMostClients();                   // MAXSESSIONS, or fewer when there are few open files
 int smMostStrangers();

@@ -1,5 +1,5 @@
-// Each command runs on a thread of its own: its output is shown while it still writes, and a command that fails badly
-// does not end whoever gave it.
+// Each command runs on a thread of its own: its output is shown while it still writes, and a fault in the command does
+// not end the session that gave it.
 #include "session/smruncommand.h"
 
 #include "command/autorefresh.h"
@@ -18,7 +18,7 @@
 #include "process/scheduled.h"
 #include "session/session.h"
 
-// Gives the value of the end record.
+// Shows the command's output, and returns the value of its end record.
 static std::uint32_t showOutput(outStreamDesc& out, const CommandRun& run)
 {
     for (StreamRecord record; outReadRecord(out, record) == 0;) {
@@ -83,7 +83,7 @@ int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome)
     const OutStream out =
         outOpenStream(options.language.get(), run.isAtConsole ? readAtConsole : catchNothing, StreamType::command);
     giveStream(run.peer, out);
-    if (run.peer && smHasEnded(*run.peer)) outCancelStream(*out); // just before this
+    if (run.peer && smHasEnded(*run.peer)) outCancelStream(*out); // the session ended before it had the stream
     CommandOutcome ended;
     const auto execute = [out, run, &ended, by = Scheduled::by()] {
         if (run.peer) pkSetThreadSession(run.peer->sessNum);

@@ -15,15 +15,15 @@ struct CommandRun {
     ShowLines show{};                           // gets the output while the command still runs
     std::shared_ptr<AdmSessionState> session{}; // null: no other command belongs to it
     bool impliedCommit = true;                  // false: its transaction stays open for the next command of the session
-    bool isAutoRefresh = false;                 // a browser's page gives it by itself
-    bool isAtConsole = false;                   // who reads the output sees the server's messages, too
-    SESSDESC* peer = nullptr;                   // who reads the output: with his session the command ends, too
+    bool isAutoRefresh = false;                 // given by a browser's page, not by its user
+    bool isAtConsole = false;                   // the output goes where the server's messages are shown, too
+    SESSDESC* peer = nullptr;                   // the session that reads the output; the command ends with it
 };
 struct CommandOutcome {
     bool hasFailed = true;
     std::uint32_t process = 0; // that the command has left running; 0: none
 };
-void outVersionText(outStreamDesc* out); // this program's in one line, which answers an empty command
+void outVersionText(outStreamDesc* out); // the program's version in one line; the answer to an empty command
 // The command's return code.
 int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome = nullptr);
 

@@ -1,5 +1,5 @@
 // The table of all sessions, and the begin and end of each. A session stands in the table while its thread works for
-// it; whoever takes it out of the table holds a share, so that it stays valid.
+// it. A session that was found there stays valid for as long as the finder holds it.
 #include <utility>
 
 #include "command/admsettings.h"
@@ -139,7 +139,7 @@ SESSDESC::~SESSDESC() { wipeMemory(std::as_writable_bytes(std::span(password)));
 static std::uint32_t nextSessionNumber() REQUIRES(SMV->mutex)
 {
     SMV->nextSessNum++;
-    if ((SMV->nextSessNum & 0xFFFF) == 0) SMV->nextSessNum++; // some peers know its low half alone, and 0 as none
+    if ((SMV->nextSessNum & 0xFFFF) == 0) SMV->nextSessNum++; // some peers know only the low half, where 0 means none
     return SMV->nextSessNum;
 }
 
@@ -158,7 +158,7 @@ Session smBeginSession(const Connection& connection, bool isOutbound)
     sess->stateNs = sess->startNs;
     SMV->sessTable.push_back(sess);
     SMV->changed.broadcast();
-    if (!isOutbound) pkSetThreadSession(sess->sessNum); // the thread goes on with what it needs the other one for
+    if (!isOutbound) pkSetThreadSession(sess->sessNum); // outbound: the thread keeps the session that needs this one
     return sess;
 }
 
@@ -208,7 +208,8 @@ static void wake(SESSDESC& sess)
     for (void (*const routine)(SESSDESC&) : abortRoutines()) routine(sess);
 }
 
-// The reason is noted before the second look: either this sees that the preemption is over, or its end sees the reason.
+// Whether a preemption of the session is under way, whose end then takes the reason. The reason is noted before the
+// second look, so that either this thread or smEndPreemption acts on it.
 static bool leavesToPreemption(SESSDESC& sess, TermReason reason)
 {
     if (!sess.preemptInFlight) return false;
@@ -231,7 +232,7 @@ int SmAbortSession(SESSDESC& sess, TermReason reason)
         TRACE(SESSION, "session %u is ended with reason %d", sess.sessNum, static_cast<int>(reason));
         sess.connection->abort();
     }
-    wake(sess); // one whose connection has broken can still wait elsewhere
+    wake(sess); // a session whose connection has broken can still wait elsewhere
     return 0;
 }
 

@@ -1,4 +1,4 @@
-// Displays of sessions for whoever looks into the server's inner life.
+// Displays of sessions for diagnosis.
 #pragma once
 
 #include "command/command.h"

@@ -1,4 +1,4 @@
-// The limits for peers that have not signed on. Each is known to the thread that works for it, and to nobody else.
+// The limits for peers that have not signed on. Each Stranger belongs to the thread that works for its peer.
 #include "session/smunauthenticated.h"
 
 #include <algorithm>
@@ -27,9 +27,9 @@ struct Crowd { // from one network
     std::map<std::string, int> sizeFrom; // by address
 };
 
-struct Known { // an address from which somebody has signed on
+struct Known { // an address from which a peer has signed on
     int strangers = 0;
-    std::uint64_t welcomedNs = 0; // the last one
+    std::uint64_t welcomedNs = 0; // the last sign-on
 };
 
 class Stranger
@@ -47,7 +47,7 @@ private:
     void tellAll();
 
     const std::string address, network;
-    bool hasOwnPlace = false; // is none of the crowd
+    bool hasOwnPlace = false; // of those for known addresses; then it is in no crowd
     ThreadIndex thread = -1;
     bool isKnown = false; // has signed on
     std::vector<std::function<void()>> messages;
@@ -55,12 +55,12 @@ private:
 } // namespace
 
 static pkMutex mutex{"strangers"};
-static int strangers GUARDED_BY(mutex) = 0;                   // of all crowds: who has no place of his own
+static int strangers GUARDED_BY(mutex) = 0;                   // in all crowds
 static std::map<std::string, Crowd> crowds GUARDED_BY(mutex); // by network
 static std::map<ThreadIndex, std::string> addresses GUARDED_BY(mutex);
 static std::map<std::string, Known> knownAddresses GUARDED_BY(mutex);
 static Period period GUARDED_BY(mutex);
-static thread_local std::string lastMet; // the address, by an accepting thread
+static thread_local std::string lastMet; // address of the peer that this accepting thread has got last
 static thread_local Stranger* mine;
 
 // ---- One of them ---------------------------------------------------------------------------------------------------
@@ -138,7 +138,8 @@ void Stranger::part()
     if (!messages.empty() && mayTellOfAnother()) tellAll();
 }
 
-// The one that has been silent for longest is forgotten when there are too many, but none that has strangers.
+// Notes an address from which a peer has signed on. Above 1000 addresses the one with the oldest sign-on is forgotten,
+// unless it has strangers now.
 static void noteKnown(const std::string& address) REQUIRES(mutex)
 {
     constexpr std::size_t most = 1000;

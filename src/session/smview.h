@@ -1,4 +1,4 @@
-// What a session is and how it goes, copied for those who look at it from other threads.
+// What a session is and how it goes, copied for other threads.
 #pragma once
 
 #include "kernel/message.h"
@@ -10,7 +10,7 @@ struct SessionWho {
     ClientType clientType{};
     std::string name; // as people know it
     std::string id, owner, platform, agentName;
-    std::string client; // the node that has signed on, be it that it works for another one
+    std::string client; // the node that has signed on, also when it acts for another one
 
     bool isExport() const { return kind == SessionKind::serverExport; } // ends with its process
 };

@@ -1,4 +1,5 @@
-// Preparing, opening and fetching. Each step reports into the one status; exhausted memory is an error like any other.
+// Prepares, opens and fetches statements. Every step reports to the statement's one status, also when the memory is
+// exhausted.
 #include "sql/sql.h"
 
 #include <new>
@@ -66,7 +67,7 @@ bool SqlQuery::fetch()
     if (run.isCancelled()) return false;
     return guard([this] {
         const SqlFetch fetched = rows->next();
-        if (fetched == SqlFetch::end) run.status.set(sqlEnd, nullptr); // a warning stays
+        if (fetched == SqlFetch::end) run.status.set(sqlEnd, nullptr); // keeps a warning
         return fetched == SqlFetch::row;
     });
 }

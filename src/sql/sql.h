@@ -1,4 +1,4 @@
-// The door into the SELECT language: one statement as a cursor over its rows.
+// The interface of the SELECT language: one statement as a cursor over its rows.
 //
 //     SqlQuery query(db, "KORB", settings);
 //     if (!query.prepare(text) || !query.open(txn, now, offset, administrator)) return ... query.status() ...;
@@ -6,7 +6,7 @@
 //         for (int column = 0; column < query.columnCount(); column++) ... query.value(column) ...
 //     ... query.status() ... // sqlEnd, a warning, or an error
 //
-// A query belongs to one thread at a time; only cancel() may come from another.
+// One thread at a time may use a query; only cancel() may be called from another.
 #pragma once
 
 #include "sql/sqldb.h"
@@ -18,22 +18,22 @@ public:
     SqlQuery(SqlDb& db, std::string_view schema, const SqlSettings& settings = {});
     ~SqlQuery();
 
-    // False: the status tells the first error and its place. True with sqlReadsMuch: the statement may take long.
+    // False: the status has the first error and its place. True with sqlReadsMuch: the statement may take long.
     [[nodiscard]] bool prepare(std::string_view statement);
     void setDateFormat(SqlDateFormat format) { run.settings.dateFormat = format; }
 
-    // Can be opened again and again, each time with the rows that there are then.
+    // Can be opened again; each time it returns the present rows.
     [[nodiscard]] bool open(tmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName);
-    [[nodiscard]] bool fetch(); // false: the status tells why there is no further row
+    [[nodiscard]] bool fetch(); // false: the status has the reason
     void close();
-    void cancel() { run.cancelled = true; } // the next step of an open query ends with sqlCancelled
-    void cancelWhen(std::function<bool()> mustEnd) { run.mustEnd = std::move(mustEnd); } // the same, asked by itself
+    void cancel() { run.cancelled = true; } // the query's next step returns sqlCancelled
+    void cancelWhen(std::function<bool()> mustEnd) { run.mustEnd = std::move(mustEnd); } // the same when this is true
 
     bool isOpen() const { return opened; }
     const SqlStatus& status() const { return run.status; }
     const SqlSettings& settings() const { return run.settings; }
     int columnCount() const { return rows ? static_cast<int>(rows->columns.size()) : 0; }
-    const std::string& columnName(int column) const { return rows->columns[column].displayName(); } // perhaps empty
+    const std::string& columnName(int column) const { return rows->columns[column].displayName(); } // can be empty
     const SqlType& columnType(int column) const { return rows->columns[column].type; }
     const SqlValue& value(int column) const { return *rows->columns[column].value; } // of the current row
 

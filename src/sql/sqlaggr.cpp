@@ -1,5 +1,4 @@
-// The functions over all rows of a group: COUNT, SUM, AVG, MIN, MAX, VARIANCE and STDDEV. None of them takes notice of
-// nulls.
+// The functions over all rows of a group: COUNT, SUM, AVG, MIN, MAX, VARIANCE and STDDEV. All of them ignore nulls.
 #include <cmath>
 
 #include "sql/sqlbound.h"
@@ -43,7 +42,7 @@ public:
 protected:
     virtual void begin() {}
     virtual bool add(const SqlValue& /*value*/) { return true; }
-    std::int32_t count = 0; // of the values that took part
+    std::int32_t count = 0; // number of values without nulls
 
     bool wantNumberOrInterval()
     {
@@ -87,7 +86,7 @@ public:
             type = SqlType::make(SqlTypeCode::decimal, sqlMaxPrecision, from.scale);
         else
             type = from;
-        // Many small numbers make a large one, which an INTEGER of the result shows as it is.
+        // The sum of many small numbers can exceed an INTEGER, and is then shown completely nevertheless.
         sumType = type.code == SqlTypeCode::integer ? SqlType::decimal(sqlMaxPrecision) : type;
         return true;
     }
@@ -153,7 +152,7 @@ private:
     const bool isMaximum;
 };
 
-class Variance final : public Aggregate // of all values, not of a sample
+class Variance final : public Aggregate // over all values, not estimated from a sample
 {
 public:
     Variance(const SqlTree& tree, SqlRun& run)

@@ -1,10 +1,10 @@
-// Turns a parse tree into expressions that can run.
+// Converts a parse tree to executable expressions.
 #include <algorithm>
 
 #include "sql/sqlbound.h"
 #include "sql/sqlrows.h"
 
-// ---- What goes wrong with operands ---------------------------------------------------------------------------------
+// ---- Errors with operands ------------------------------------------------------------------------------------------
 
 bool SqlBound::failAt(const SqlNode& operand, SqlCode code)
 {
@@ -85,7 +85,7 @@ bool sqlReadConstant(SqlNode& operand, int& number)
 
 // ---- Texts that mean something else --------------------------------------------------------------------------------
 
-// The constant gets the other's type.
+// Converts a constant to the other operand's type.
 static bool convertTo(SqlNode& constant, const SqlType& type)
 {
     SqlRun& run = constant.run;
@@ -183,7 +183,7 @@ static SqlNodePtr bindName(const SqlTree& tree, SqlRun& run, SqlScope& scope, Sq
     }
     if (code != sqlOk) return run.fail(code, tree.token), nullptr;
     scope.reached(level);
-    if (level < scope.level()) place = {}; // an aggregate takes the rows of its own query
+    if (level < scope.level()) place = {}; // an aggregate belongs to the query of its columns
     return sqlBindColumn(*column, tree.token, run, place);
 }
 
@@ -291,7 +291,7 @@ static SqlBoundPtr make(const SqlTree& tree, SqlRun& run)
                                                           : "TRIM()",
                          tree, run);
     default:
-        return run.fail(sqlBadToken, tree.token), nullptr; // those that have been bound before
+        return run.fail(sqlBadToken, tree.token), nullptr; // these kinds are bound elsewhere
     }
 }
 
@@ -324,7 +324,7 @@ SqlNodePtr sqlBind(const SqlTree& tree, SqlRun& run, SqlScope& scope, SqlPlace p
     SqlBoundPtr node = make(tree, run);
     if (!node || !bindOperands(tree, *node, scope, place) || !node->prepare()) return nullptr;
     if (!node->isConstant) return node;
-    node->isConstant = false; // until it has been computed
+    node->isConstant = false; // so that get() computes the value
     if (!node->get()) return nullptr;
     node->isConstant = true;
     return node;

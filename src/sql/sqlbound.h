@@ -1,5 +1,5 @@
-// What the kinds of expressions are made of. An expression is bound in three steps: its operands are bound, it checks
-// their types and chooses its own, and it is computed at once when all it needs is constant.
+// Base of all kinds of expressions. An expression is bound in three steps: its operands are bound; it checks their
+// types and chooses its own; and its value is computed at once if all operands are constant.
 #pragma once
 
 #include "sql/sqlnode.h"
@@ -9,20 +9,20 @@ class SqlBound : public SqlNode
 public:
     SqlBound(SqlRun& run, int token, SqlType type = {}) : SqlNode(run, token) { this->type = type; }
 
-    virtual bool prepare() = 0; // the operands are bound
+    virtual bool prepare() = 0; // called when the operands are bound
 
 protected:
     bool fail(SqlCode code) { return run.fail(code, token); }
-    bool failAt(const SqlNode& operand, SqlCode code); // this node cannot use the type of its operand
+    bool failAt(const SqlNode& operand, SqlCode code); // reports an operand of a wrong type
     bool failConversion(const SqlNode& operand, const SqlType& target);
     bool failIncompatible(const SqlType& a, const SqlType& b);
-    bool failArgument(std::size_t operand); // or its value
+    bool failArgument(std::size_t operand); // reports an operand with a wrong value
 
     bool wantText(const SqlNode& operand) { return operand.type.isText() || failAt(operand, sqlWantsText); }
     bool wantWhole(const SqlNode& operand);
-    bool wantSame(const SqlNode& a, const SqlNode& b); // as far as comparing goes
+    bool wantSame(const SqlNode& a, const SqlNode& b); // comparable types
 
-    // Makes the operand's value that of the current row; null makes this null too, and known is then false.
+    // Reads an operand's value for the current row. If it is null, this node becomes null, too, and `known` is false.
     bool read(std::size_t operand, bool& known);
     void giveText(std::string_view text);
     std::string textOf(const SqlNode& operand) const { return sqlText(operand.value, operand.type, run.settings); }
@@ -31,14 +31,14 @@ protected:
 
 using SqlBoundPtr = std::unique_ptr<SqlBound>;
 
-// A text that stands beside a date, a time, an interval or an enumerated value becomes one of those, when it is
-// constant; so does a value name that several types have. False: it cannot.
+// Converts a constant text to the type of the other operand, if that is a date, a time, an interval or an enumerated
+// value. A value name that several types have also gets that type. False: the text cannot be converted.
 bool sqlCoerce(SqlNode& a, SqlNode& b);
 
-// Functions with the ordinary form name(arguments). Null: the status tells that there is none, or what it wants.
+// Functions with the usual form name(arguments). Null: the status has the error, for instance for an unknown function.
 SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run);
 
-// The kinds, each without its operands.
+// The kinds of expressions, without their operands.
 SqlBoundPtr sqlMakeComparison(const SqlTree& tree, SqlRun& run); // and all other conditions
 SqlBoundPtr sqlMakeCase(const SqlTree& tree, SqlRun& run);
 SqlBoundPtr sqlMakeArithmetic(SqlRun& run, int token, SqlArithmetic operation, const SqlType* qualifier);
@@ -46,16 +46,16 @@ SqlBoundPtr sqlMakeCast(SqlRun& run, int token, const SqlType& type);
 SqlBoundPtr sqlMakeCurrent(const SqlTree& tree, SqlRun& run);
 SqlBoundPtr sqlMakeAggregate(const SqlTree& tree, SqlRun& run);
 
-// A function of its operands alone: null when one of them is null, else what its routine makes of them.
+// A function of its operands only: null if one of them is null, otherwise computed by its routine.
 class SqlScalar final : public SqlBound
 {
 public:
     struct Function {
         const char* name;
-        std::size_t least, most;     // operands
+        std::size_t least, most;     // number of operands
         bool (*prepare)(SqlScalar&); // chooses the type
         bool (*compute)(SqlScalar&); // sets the value
-        int variant = 0;             // of a routine that serves several functions
+        int variant = 0;             // selects the function in a routine that implements several ones
     };
 
     SqlScalar(SqlRun& run, int token, const Function& function, int variant)
@@ -82,16 +82,16 @@ public:
     using SqlBound::wantText;
     using SqlBound::wantWhole;
     using SqlBound::word;
-    bool failText(std::size_t operand, SqlCode code, const char* example); // that should be a date or a time
+    bool failText(std::size_t operand, SqlCode code, const char* example); // reports a text that is no date or time
 
 protected:
     bool evaluate() override;
 };
 
-// The functions by what they are about.
+// The functions by subject.
 std::span<const SqlScalar::Function> sqlTextFunctions();
 std::span<const SqlScalar::Function> sqlNumberFunctions();
 std::span<const SqlScalar::Function> sqlDateFunctions();
 
-// Whole numbers that are written out: a precision, a length, the start of a counter.
+// Reads an integer constant: a precision, a length, the start of a counter.
 bool sqlReadConstant(SqlNode& operand, int& number);

@@ -1,4 +1,4 @@
-// CASE, COALESCE and NULLIF: they choose one of their operands. Their type is one that all of those can have.
+// CASE, COALESCE and NULLIF, which return one of their operands. Their type can hold all of these.
 #include "sql/sqlbound.h"
 
 namespace
@@ -9,7 +9,7 @@ public:
     using SqlBound::SqlBound;
 
 protected:
-    // All results can be compared with each other and fit one type. Those that are NULL fit any.
+    // Chooses a type for all results, which must be comparable with each other. NULL has any type.
     bool chooseType(const std::vector<SqlNode*>& results)
     {
         for (std::size_t i = 0; i < results.size(); ++i)
@@ -78,7 +78,7 @@ private:
     const bool hasComparand, hasElse;
 };
 
-class Coalesce final : public Choice // the first that is not null
+class Coalesce final : public Choice // the first operand that is not null
 {
 public:
     using Choice::Choice;
@@ -100,7 +100,7 @@ private:
     }
 };
 
-class NullIf final : public Choice // the first, but null when both are equal
+class NullIf final : public Choice // the first operand, or null when both are equal
 {
 public:
     using Choice::Choice;

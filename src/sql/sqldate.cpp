@@ -1,5 +1,5 @@
-// The calendar, and dates and times as texts. Days are counted by 400-year cycles that begin with March, so that the
-// leap day ends a year and no month's length has to be looked up.
+// The calendar, and dates and times as texts. Days are counted in cycles of 400 years that begin in March, so that the
+// leap day is the last day of a year and no table of months is needed.
 #include "sql/sqldate.h"
 
 #include <algorithm>
@@ -78,7 +78,7 @@ bool sqlAddMonths(SqlDate& date, std::int64_t months)
     constexpr int lastMonth = 9999 * 12 - 1;
     if (months > lastMonth || months < -lastMonth) return false;
     const SqlDate from = nearestDate(date);
-    const int month = (from.year - 1) * 12 + from.month - 1 + static_cast<int>(months); // 0: January of year 1
+    const int month = (from.year - 1) * 12 + from.month - 1 + static_cast<int>(months); // since January of year 1
     if (month < 0 || month > lastMonth) return false;
     date =
         nearestDate({static_cast<std::int16_t>(month / 12 + 1), static_cast<std::int16_t>(month % 12 + 1), from.day});
@@ -177,7 +177,7 @@ void sqlAppendTime(std::string& out, const SqlTime& time, SqlDateFormat format, 
 
 namespace
 {
-// Takes a text apart from its front. What cannot be taken stays.
+// Parses a text from its front. What does not match stays.
 class Reader
 {
 public:
@@ -193,7 +193,7 @@ public:
         return true;
     }
 
-    // How many digits there were.
+    // Returns the number of digits.
     int digits(int& number)
     {
         int count = 0;
@@ -210,7 +210,7 @@ public:
         return count == 1 || count == 2;
     }
 
-    // "." and digits, of which six count. Without digits the point is not taken.
+    // "." and digits, of which the first six are used. A point without digits is not taken.
     void fraction(std::int32_t& microsecond)
     {
         const std::string_view before = left;
@@ -244,7 +244,7 @@ std::size_t sqlParseDate(std::string_view text, SqlDate& date)
         if (!reader.take(separator)) return 0;
         fields[i].digits = reader.digits(fields[i].number);
     }
-    const int order[][3] = {{0, 1, 2}, {2, 0, 1}, {2, 1, 0}}; // where year, month and day stand
+    const int order[][3] = {{0, 1, 2}, {2, 0, 1}, {2, 1, 0}}; // positions of year, month and day
     const std::size_t style = std::string_view("-/.").find(separator);
     if (style == std::string_view::npos) return 0;
     const auto [year, yearDigits] = fields[order[style][0]];

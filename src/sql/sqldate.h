@@ -1,5 +1,5 @@
-// Days, times of day, and moments: the Gregorian calendar from the year 1 to 9999, without time zones. What is no date
-// or no time is brought to the nearest one first, except by the two tests.
+// Dates, times of day and timestamps: the Gregorian calendar from the year 1 to 9999, without time zones. Invalid dates
+// and times are first changed to the nearest valid ones, except by the two tests.
 #pragma once
 
 #include <compare>
@@ -37,7 +37,7 @@ SqlDate sqlDateOfDay(int dayNumber);
 std::int64_t sqlMicroseconds(const SqlTime& time); // since midnight
 SqlTime sqlTimeOfMicroseconds(std::int64_t sinceMidnight);
 
-// False: it would leave the calendar.
+// False: the result would be outside of the calendar.
 [[nodiscard]] bool sqlAddMonths(SqlDate& date, std::int64_t months); // the day is cut to the length of the new month
 
 bool sqlIsLeapYear(int year);
@@ -50,17 +50,17 @@ int sqlQuarter(const SqlDate& date);
 const char* sqlDayName(const SqlDate& date);
 const char* sqlMonthName(const SqlDate& date);
 
-// The dates that the server stores and its clock shows. Moments that those cannot hold are before or after all of them.
+// Conversions from and to the server's dates. Timestamps outside of the range of `Date` become its none or forever.
 SqlMoment sqlMomentOfDate(const Date& date);
 Date sqlDateOfMoment(const SqlMoment& moment);
 SqlMoment sqlCurrentMoment(int& minutesEastOfGreenwich);
 
-enum class SqlDateFormat : std::uint8_t { iso, usa, eur, jis, local }; // fixed; jis and local are written as iso
+enum class SqlDateFormat : std::uint8_t { iso, usa, eur, jis, local }; // fixed; jis and local look like iso
 
 void sqlAppendDate(std::string& out, const SqlDate& date, SqlDateFormat format);
 void sqlAppendTime(std::string& out, const SqlTime& time, SqlDateFormat format, bool withFraction);
 
-// The characters used, from the start of the text; 0: none that make a date or a time. All formats are read.
+// Return the number of characters used from the start of the text; 0: no date or time. All formats are accepted.
 std::size_t sqlParseDate(std::string_view text, SqlDate& date);
 std::size_t sqlParseTime(std::string_view text, SqlTime& time);
-std::size_t sqlParseMoment(std::string_view text, SqlMoment& moment); // a date alone is its midnight
+std::size_t sqlParseMoment(std::string_view text, SqlMoment& moment); // a date without a time is its midnight

@@ -1,5 +1,5 @@
-// Conversions between types, the functions on dates and times, and what is taken from the clock or the session when the
-// statement begins.
+// Conversions between types, functions on dates and times, and values from the clock or the session that are fixed when
+// the statement begins.
 #include <algorithm>
 
 #include "sql/sqlbound.h"
@@ -39,7 +39,7 @@ public:
     using SqlBound::SqlBound;
     bool prepare() override
     {
-        if (operands.empty()) return true; // a NULL of that type
+        if (operands.empty()) return true; // a NULL of the type
         const SqlType& from = operands[0]->type;
         if (!canBecome(from, type)) return failIncompatible(from, type);
         if (from.isNumber() && type.isInterval() && !hasOneField(type)) return fail(sqlNumberToComplexInterval);
@@ -68,7 +68,7 @@ SqlBoundPtr sqlMakeCast(SqlRun& run, int token, const SqlType& type)
     return std::make_unique<Conversion>(run, token, type);
 }
 
-// Numbers written behind a type name: a length, or digits and those behind the point.
+// Reads numbers after a type name: a length, or a precision and a scale.
 static bool readSize(SqlScalar& node, std::size_t operand, int& size)
 {
     if (!node.has(operand) || sqlReadConstant(*node.operands[operand], size)) return true;
@@ -203,7 +203,7 @@ static bool prepareField(SqlScalar& node)
     const SqlType& from = node[0].type;
     const auto field = static_cast<SqlField>(node.variant);
     node.type = sqlInteger;
-    if (from.isText()) return true; // found out when it is read
+    if (from.isText()) return true; // the text is checked when it is read
     if (!from.isDateOrTime() && !from.isInterval())
         return node.failAt(node[0], field <= SqlField::hour ? sqlWantsTimeField : sqlWantsDateField);
     if (field > from.leadingField() || field < from.trailingField())
@@ -251,7 +251,7 @@ static bool prepareFormat(SqlScalar& node)
 
 static bool format(SqlScalar& node)
 {
-    static constexpr std::string_view letters = "IUEJL"; // in the order of the formats
+    static constexpr std::string_view letters = "IUEJL"; // in the order of SqlDateFormat
     const std::string_view text = node[1].value.text();
     const std::size_t found = text.empty() ? letters.npos : letters.find(static_cast<char>(text.front() & ~0x20));
     if (found == letters.npos) return node.failArgument(1);

@@ -1,5 +1,5 @@
-// What is declared in the catalogue, and the three tables of SYSCAT in which it describes itself. A declaration is
-// checked as a whole before anything of it can be seen.
+// The declarations in the catalogue, and the three tables of SYSCAT that describe it. A declaration is checked
+// completely before any of it becomes visible.
 #include "sql/sqldb.h"
 
 #include "kernel/strings.h"
@@ -11,7 +11,7 @@
 
 static bool isNameLength(std::string_view name) { return !name.empty() && name.size() <= sqlMaxName; }
 
-// A diagnostic about one or two names. Always false.
+// Writes a diagnostic about one or two names. Always returns false.
 static bool refuse(const char* format, const std::string& name, const std::string& second = {})
 {
     std::string text = format;
@@ -393,6 +393,6 @@ bool SqlDb::declareSyscat()
 
 // ---- The server's own ----------------------------------------------------------------------------------------------
 
-static std::unique_ptr<SqlDb> serversCatalog; // changes only at the start and the halt
+static std::unique_ptr<SqlDb> serversCatalog; // changes only at the start and during the halt
 SqlDb* admSqlCatalog() { return serversCatalog.get(); }
 void admSetSqlCatalog(std::unique_ptr<SqlDb> catalog) { serversCatalog = std::move(catalog); }

@@ -1,5 +1,5 @@
-// Exact numbers of up to 36 digits. The largest is far enough below the end of the integer that two of them can be
-// added, and one multiplied by ten, before the limit is checked.
+// Exact numbers of up to 36 digits. The largest one is so far below the integer's limit that a sum of two, or ten times
+// one, still fits before the check.
 #include "sql/sqldecimal.h"
 
 #include <algorithm>
@@ -50,7 +50,7 @@ bool sqlDecMultiply(SqlDecimal& number, SqlDecimal other)
 bool sqlDecDivide(SqlDecimal& number, SqlDecimal divisor, int digits)
 {
     SqlDecimal quotient = number / divisor, rest = number % divisor;
-    if (digits <= 18 && (magnitude(rest) >> 63) == 0) { // in one step
+    if (digits <= 18 && (magnitude(rest) >> 63) == 0) { // one step is enough
         const SqlDecimal fraction = rest * powers[digits] / divisor;
         if (!sqlDecMultiply(quotient, powers[digits]) || !sqlDecAdd(quotient, fraction)) return false;
         number = quotient;
@@ -85,7 +85,7 @@ bool sqlDecFit(SqlDecimal& number, int scale, int precision, int targetScale, bo
 
 bool sqlIsReal(double real) { return real == 0 || (std::fabs(real) >= DBL_MIN && std::fabs(real) <= DBL_MAX); }
 
-// Rounded once, which dividing by a power of ten does only for short numbers.
+// Converts with a single rounding. Dividing by a power of ten does that only for short numbers.
 static double scaledReal(SqlDecimal number, int exponent)
 {
     constexpr SqlDecimal longestExact = SqlDecimal(1) << 53;
@@ -114,7 +114,7 @@ namespace
 {
 struct ScannedNumber {
     SqlDecimal digits = 0;
-    int fraction = 0; // how many of the digits stand behind the point
+    int fraction = 0; // digits after the decimal point
     int exponent = 0;
 };
 } // namespace
@@ -140,7 +140,7 @@ static bool takeSign(std::string_view& text)
     return isNegative;
 }
 
-// Digits that cannot be kept are dropped behind the point, and refused before it.
+// Further digits than `mostDigits` are dropped after the decimal point, and an error before it.
 static bool scanDigits(std::string_view& text, int mostDigits, ScannedNumber& number)
 {
     bool hasDigit = false, isFraction = false;

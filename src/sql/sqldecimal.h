@@ -1,5 +1,6 @@
-// Exact numbers of up to 36 digits: plain integers. Whoever holds one keeps its scale beside it, the digits behind the
-// point: 12.5 is 125 with scale 1. Results with more digits are refused, and the number is then left as it was.
+// Exact numbers of up to 36 digits, as plain integers. The scale, the number of digits after the decimal point, is
+// stored separately: 12.5 is 125 with scale 1. A result with more digits is refused, and the number then stays
+// unchanged.
 #pragma once
 
 #include <string>
@@ -16,22 +17,24 @@ inline int sqlSignOf(SqlDecimal number) { return (number > 0) - (number < 0); }
 
 [[nodiscard]] bool sqlDecAdd(SqlDecimal& number, SqlDecimal other);
 [[nodiscard]] bool sqlDecMultiply(SqlDecimal& number, SqlDecimal other);
-// The quotient of two integers with this many digits behind the point (0 to 36), the rest dropped; not by zero.
+// Divides two integers. The result has `digits` digits (0 to 36) after the decimal point; the rest is dropped. The
+// divisor must not be 0.
 [[nodiscard]] bool sqlDecDivide(SqlDecimal& number, SqlDecimal divisor, int digits);
 
-// To another scale. Digits that are lost are rounded half away from zero, or dropped. False when more digits would
-// result than the precision allows.
+// Changes the scale. Lost digits are rounded half away from zero, or dropped. False: the result would have more digits
+// than the precision allows.
 [[nodiscard]] bool sqlDecFit(SqlDecimal& number, int scale, int precision, int targetScale, bool rounds);
 
-bool sqlIsReal(double real); // 0, or what a FLOAT holds with all its digits
+bool sqlIsReal(double real); // 0, or within the range of FLOAT in which all digits are exact
 double sqlDecToDouble(SqlDecimal number, int scale);
-[[nodiscard]] bool sqlDecFromDouble(double real, SqlDecimal& number, int& scale); // its first 16 digits
+[[nodiscard]] bool sqlDecFromDouble(double real, SqlDecimal& number, int& scale); // the first 16 digits
 
-// Numbers as people write them: -12.5, 1.5E3, with "." or the decimal point of the machine's settings.
+// Numbers as typed: -12.5, 1.5E3, with "." or the decimal point of the machine's settings.
 [[nodiscard]] bool sqlParseDecimal(std::string_view text, SqlDecimal& number, int& scale);
 [[nodiscard]] bool sqlParseReal(std::string_view text, double& real);
 
 void sqlAppendInteger(std::string& out, SqlDecimal number);
-// A plain point is "."; else it is that of the machine's settings. DECIMAL(2,2) shows .05, DECIMAL(3,2) shows 0.05.
+// plainPoint: "."; otherwise the decimal point of the machine's settings. DECIMAL(2,2) shows .05, DECIMAL(3,2) shows
+// 0.05.
 void sqlAppendDecimal(std::string& out, SqlDecimal number, int precision, int scale, bool plainPoint);
-std::string sqlDecPacked(SqlDecimal number, int precision); // two digits a byte, the sign in the last half byte
+std::string sqlDecPacked(SqlDecimal number, int precision); // two digits per byte, the sign in the last half byte

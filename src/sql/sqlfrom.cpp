@@ -1,4 +1,5 @@
-// The nested loop. Each step stands at a row or before its first one; the last step's rows are those of the whole.
+// The nested loop of a join. Each step is at a row or before its first one; a row of the last step completes a row of
+// the join.
 #include "sql/sqlfrom.h"
 
 #include "sql/sqlplan.h"
@@ -57,8 +58,8 @@ bool SqlJoin::bindWhere(const SqlTree* where, SqlScope& scope)
     return true;
 }
 
-// The rows come in the order of the first step's key, then in that of the next one, and so on, as long as no two rows
-// of the tables before have the same key.
+// Notes the order of the rows: sorted by the first step's key, then by that of the next step, and so on, as long as the
+// keys of the steps before are unique.
 void SqlJoin::noteOrder()
 {
     isUnique = true;

@@ -1,6 +1,6 @@
-// The joined tables of a FROM list with the conditions of WHERE. The tables are steps of one nested loop: each
-// condition is tested at the first step that knows all its columns, and a step reads only what its table's key or an
-// index over kept rows finds for the rows before it.
+// The joined tables of a FROM list, with the conditions of WHERE. Each table is a step of a nested loop. A condition is
+// tested at the first step at which all its columns are known. A step reads only the rows that its table's key, or an
+// index over kept rows, finds for the current rows of the steps before.
 #pragma once
 
 #include "sql/sqlkept.h"
@@ -10,20 +10,20 @@ struct SqlStep {
     explicit SqlStep(SqlTableScan* scan) : scan(scan) {}
 
     SqlTableScan* scan;
-    std::vector<SqlNode*> filters; // what is known once this table has a row, the cheapest first
+    std::vector<SqlNode*> filters; // conditions that are tested at this step, the cheapest first
 
-    // The table is read once, and its rows are kept under the values that others ask for; else it is scanned anew for
-    // each row of the steps before. Where nobody asks for values, it is read only as far as somebody wants its rows,
-    // and kept only while there is memory for them.
+    // The table is read once and its rows are kept, indexed by `ownValues`; otherwise it is scanned again for each row
+    // of the steps before. Without `ownValues` it is read only as far as rows are needed, and its rows are kept only
+    // while there is memory.
     bool isKept = false;
-    std::vector<SqlNode*> keptFilters;       // of this table alone
-    std::vector<SqlNode*> ownValues, sameAs; // of a kept row, and of the rows before it
+    std::vector<SqlNode*> keptFilters;       // conditions on this table only
+    std::vector<SqlNode*> ownValues, sameAs; // values of a kept row, and the equal ones of the steps before
 };
 
 struct SqlPlan {
     std::vector<SqlStep> steps;
     std::vector<SqlNode*> first;  // conditions that need no table
-    std::vector<SqlNodePtr> made; // what bounds refer to beside the conditions
+    std::vector<SqlNodePtr> made; // nodes that only the bounds refer to
 };
 
 class SqlJoin final : public SqlRows
@@ -32,7 +32,7 @@ public:
     using SqlRows::SqlRows;
 
     [[nodiscard]] bool bindTables(const std::vector<SqlTableReference>& references);
-    // With the level of these columns in the scope.
+    // `scope` has the level of these columns.
     [[nodiscard]] bool bindWhere(const SqlTree* where, SqlScope& scope);
 
     bool open() override;
@@ -43,30 +43,30 @@ private:
     struct Kept {
         Kept(SqlRun& run, int token) : index(run, token) {}
         SqlRowIndex index;
-        std::vector<SqlValue*> values;    // those that somebody reads
+        std::vector<SqlValue*> values;    // columns that the statement reads
         std::vector<const SqlValue*> row; // the same
         bool isBegun = false, isFilled = false;
-        bool isTooLarge = false; // to be kept: the table is read again each time
-        bool isPassed = false;   // its rows are, and the next one comes from the table
-        bool isEmpty = false;    // a value that is asked for is null
+        bool isTooLarge = false; // the rows do not fit into memory: the table is read again each time
+        bool isPassed = false;   // the kept rows have been returned, and the next row comes from the table
+        bool isEmpty = false;    // a searched value is null
     };
     enum class Answer { yes, no, failed };
 
     void noteOrder();
     Answer hold(const std::vector<SqlNode*>& nodes);
-    Answer find(const std::vector<SqlNode*>& nodes, std::uint64_t& hash); // no: one of them is null
+    Answer find(const std::vector<SqlNode*>& nodes, std::uint64_t& hash); // no: one of the values is null
     bool beginToKeep(const SqlStep& step, Kept& kept);
     bool keep(const SqlStep& step, Kept& kept, std::uint64_t hash);
-    SqlFetch keepNext(const SqlStep& step, Kept& kept); // the table's next row that can be wanted
+    SqlFetch keepNext(const SqlStep& step, Kept& kept); // the table's next row that passes keptFilters
     bool begin(std::size_t number);
     SqlFetch fetch(std::size_t number);
 
-    std::vector<std::unique_ptr<SqlTableScan>> scans; // as they are written
+    std::vector<std::unique_ptr<SqlTableScan>> scans; // in the order of the FROM list
     std::vector<SqlNodePtr> conditions;
     SqlPlan plan;
-    std::vector<std::unique_ptr<Kept>> keptRows; // one a step
+    std::vector<std::unique_ptr<Kept>> keptRows; // by step
     std::vector<const SqlValue*> found;
-    std::size_t current = 0; // the step that delivers the next row
-    bool isNever = false;    // a constant condition is not true
+    std::size_t current = 0; // the step with the next row
+    bool isNever = false;    // a constant condition is false or unknown
     bool isAtEnd = false;
 };

@@ -1,6 +1,6 @@
-// GROUP BY, HAVING, and queries of aggregates. The rows are brought into the order of the grouping columns, unless they
-// come so, and then each group is one run of rows. A row stands ready when its group ends; the first row of the next
-// group waits until the caller has seen it.
+// GROUP BY, HAVING, and queries with aggregates. The rows are sorted by the grouping columns, unless they are already,
+// so that each group is a run of rows. A group ends when the first row of the next one is read; that row is kept until
+// the caller has used the result.
 #include "sql/sqlselect.h"
 
 namespace
@@ -31,20 +31,20 @@ private:
 
     SqlJoin from;
     std::vector<int> groupBy;            // columns of the FROM list
-    std::vector<SqlColumn> groupColumns; // as HAVING and the select list see those of the FROM list
+    std::vector<SqlColumn> groupColumns; // the columns of the FROM list for HAVING and the select list
     std::vector<SqlValue> groupValues;   // of the current group
     std::unique_ptr<bool[]> isRead;      // by HAVING and the select list
     SqlNodePtr having;
     SqlItems items;
     std::vector<SqlNode*> aggregates;
 
-    std::unique_ptr<SqlSorter> sorter; // null: no need
-    std::vector<SqlValue> values;      // of the current row, when it comes from there
+    std::unique_ptr<SqlSorter> sorter; // null: not needed
+    std::vector<SqlValue> values;      // the current row, when it comes from the sorter
     std::vector<int> keptColumns;
     std::vector<const SqlValue*> keptRow;
 
-    bool hasRow = false;       // the first one of the next group
-    bool isEmptyGroup = false; // no row at all, but a result
+    bool hasRow = false;       // the next group's first row has been read
+    bool isEmptyGroup = false; // a query without GROUP BY has one result even without rows
 };
 
 // ---- Binding -------------------------------------------------------------------------------------------------------
@@ -116,7 +116,7 @@ bool Groups::bindResults(const SqlSelectTree& tree, SqlScope& scope)
     return true;
 }
 
-// Only what is read goes through the sort.
+// Only columns that the query reads are sorted.
 bool Groups::prepareSort(int token)
 {
     for (std::size_t column = 0; column < groupColumns.size(); column++) {
@@ -168,7 +168,7 @@ bool Groups::sortRows()
     SqlFetch fetched;
     while ((fetched = from.next()) == SqlFetch::row)
         if (!sorter->add(keptRow)) return false;
-    if (!isCorrelated) from.close(); // else it is soon asked again
+    if (!isCorrelated) from.close(); // otherwise the tables are soon needed again
     return fetched == SqlFetch::end && sorter->finish();
 }
 
@@ -213,7 +213,7 @@ bool Groups::accumulate(bool start)
                        [start](SqlNode* node) { return node->accumulate(start); });
 }
 
-// Takes all rows of the group whose first one is there.
+// Reads all rows of the group whose first row has been read.
 bool Groups::takeGroup()
 {
     for (std::size_t group = 0; group < groupBy.size() && hasRow; group++)

@@ -1,9 +1,9 @@
-// Intervals as fields and as texts. All routines go through the fields from the first to the last one of the type.
+// Intervals as fields and as texts. All routines process the fields from the first to the last one of the type.
 #include "sql/sqlinterval.h"
 
 #include <algorithm>
 
-static constexpr std::string_view separators = ":: --"; // in front of a field that is not the first, by its number
+static constexpr std::string_view separators = ":: --"; // before each further field, by field number
 
 static SqlField finer(SqlField field) { return static_cast<SqlField>(static_cast<int>(field) - 1); }
 
@@ -13,7 +13,7 @@ SqlDecimal sqlIntervalUnit(SqlField field)
     return units[static_cast<int>(field)];
 }
 
-// The smallest amount that a type can hold.
+// The smallest amount that the type can represent.
 static SqlDecimal grain(const SqlType& type)
 {
     const SqlField last = type.trailingField();
@@ -66,7 +66,7 @@ static bool takeField(std::string_view& text, SqlField field, SqlDecimal& amount
     return true;
 }
 
-// The microseconds behind the point; digits after the sixth are ignored.
+// Microseconds after the decimal point; digits after the sixth are ignored.
 static bool takeFraction(std::string_view& text, SqlDecimal& amount)
 {
     if (!text.starts_with('.')) return true;

@@ -1,4 +1,4 @@
-// Kept rows are arrays of values whose texts lie beside them; both are only given back all at once.
+// Kept rows are arrays of values with their texts next to them. They can only be freed all together.
 #include "sql/sqlkept.h"
 
 #include <bit>
@@ -58,7 +58,7 @@ const SqlValue* SqlRowMemory::keep(SqlRowView row)
     auto* const kept = reinterpret_cast<SqlValue*>(place);
     char* texts = place + row.size() * sizeof(SqlValue);
     for (std::size_t column = 0; column < row.size(); column++) {
-        // They own nothing, so nobody needs to destroy them.
+        // They own no memory, so they need not be destroyed.
         SqlValue* const value = std::construct_at(kept + column);
         if (row[column]->content() != SqlContent::text) {
             value->refer(*row[column]);
@@ -86,7 +86,7 @@ struct SqlSorter::Run {
     explicit Run(SqlSpill& spill) : reader(spill) {}
     SqlSpillReader reader;
     const SqlValue* row = nullptr;
-    std::size_t number = 0; // of equal rows the one of the earlier run comes first
+    std::size_t number = 0; // orders equal rows: those of earlier runs first
 };
 
 SqlSorter::SqlSorter(SqlRun& run, int token, std::size_t columns, std::vector<SqlKey> keys, bool unique)
@@ -106,7 +106,7 @@ static std::uint64_t textPrefix(std::string_view text, char fill)
     return __builtin_bswap64(prefix);
 }
 
-// Null stands lowest; of two values the lower one never has the higher prefix.
+// A number with the order of the values: a lower value never has a higher prefix. Null is the lowest.
 std::uint64_t SqlSorter::prefix(const SqlValue& value)
 {
     if (value.isNull()) return 0;
@@ -136,11 +136,11 @@ int SqlSorter::order(const SqlValue* a, const SqlValue* b) const
     return 0;
 }
 
-// Null: there is no room for the row, or for one more entry.
+// Null: there is no memory for the row or for its entry.
 const SqlValue* SqlSorter::keep(SqlRowView row)
 {
     if (entries.size() == entries.capacity()) {
-        static constexpr std::size_t bytes = sizeof(Entry) * 3 / 2; // half as much again for the sorting itself
+        static constexpr std::size_t bytes = sizeof(Entry) * 3 / 2; // plus half as much for the sorting
         const std::size_t before = entries.capacity(), now = std::max<std::size_t>(2 * before, 64);
         if (!share.take(now * bytes)) return nullptr;
         entries.reserve(now);
@@ -185,7 +185,7 @@ bool SqlSorter::spill()
         if (!spilled->add(runs.size(), entry.row)) return false;
     }
     entries = {};
-    memory.clear(sqlKeptBytes / 2048); // many short runs would be slow to merge, and need memory for that
+    memory.clear(sqlKeptBytes / 2048); // many short runs would need much time and memory to merge
     share.clear();
     return true;
 }
@@ -277,7 +277,7 @@ void SqlRowIndex::link(std::uint32_t number)
     chain.last = number;
 }
 
-// For one more entry.
+// Makes room for one more entry.
 bool SqlRowIndex::hasRoom()
 {
     static constexpr std::size_t bytes = sizeof(Entry) + sizeof(Chain);

@@ -1,6 +1,6 @@
-// Rows that a statement keeps while it runs: to sort them, or to find equal ones. All statements of the process share
-// one piece of memory for that; what finds no room in it lies in temporary tables. What is handed out refers to the
-// kept row and is good until the next call.
+// Rows that a statement keeps while it runs, to sort them or to find equal ones. All statements of the process share
+// one limit of memory for that; further rows are stored in temporary tables. Returned rows refer to the kept ones and
+// are valid until the next call.
 #pragma once
 
 #include <atomic>
@@ -17,12 +17,12 @@ using SqlRowView = std::span<const SqlValue* const>;
 
 std::uint64_t sqlHashRow(SqlRowView row);
 
-class SqlSpill; // rows that find no room
+class SqlSpill; // rows that do not fit into memory
 class SqlSpillReader;
 
-extern std::atomic<std::size_t> sqlKeptBytes; // for all statements together; only tests change it
+extern std::atomic<std::size_t> sqlKeptBytes; // the limit for all statements; only tests change it
 
-class SqlShare // what one set of rows has of that
+class SqlShare // the part of that limit that one set of rows uses
 {
 public:
     SqlShare() = default;
@@ -30,8 +30,8 @@ public:
     SqlShare(const SqlShare&) = delete;
     SqlShare& operator=(const SqlShare&) = delete;
 
-    // False: the set has its part. Half of what the others have left is a part; but a quarter of the whole is kept for
-    // those that come later, and gives each of them a little.
+    // False: the set has used its part. It may take half of what other sets have left. A quarter of the limit is
+    // reserved for small amounts of later sets.
     [[nodiscard]] bool take(std::size_t bytes);
     void give(std::size_t bytes);
     void clear() { give(taken); }
@@ -40,13 +40,13 @@ private:
     std::size_t taken = 0;
 };
 
-class SqlRowMemory // takes rows until it is cleared as a whole
+class SqlRowMemory // stores rows, which are freed all together
 {
 public:
     explicit SqlRowMemory(SqlShare& share) : share(share) {}
-    const SqlValue* keep(SqlRowView row); // null: there is no room
+    const SqlValue* keep(SqlRowView row); // null: no memory is left
     void clear() { clear(smallestBlock); }
-    void clear(std::size_t firstBlock); // the share is the owner's to clear
+    void clear(std::size_t firstBlock); // the owner clears the share
 
 private:
     static constexpr std::size_t smallestBlock = 4 << 10;
@@ -56,25 +56,25 @@ private:
     std::vector<MemPiece> blocks;
     std::size_t nextBlock = smallestBlock;
     char* free = nullptr;
-    std::size_t left = 0; // of the last block
+    std::size_t left = 0; // bytes in the last block
 };
 
-// Rows in the order of their keys, and those with equal keys in the order in which they were added.
+// Sorts rows by their keys. Rows with equal keys keep their order.
 class SqlSorter
 {
 public:
-    // Unique: rows that are equal in all keys come only once.
+    // unique: of rows with equal keys only the first one is returned.
     SqlSorter(SqlRun& run, int token, std::size_t columns, std::vector<SqlKey> keys, bool unique = false);
     ~SqlSorter();
 
     [[nodiscard]] bool add(SqlRowView row);
-    [[nodiscard]] bool finish(); // all rows are here
+    [[nodiscard]] bool finish(); // call it after all rows were added
     SqlFetch next(const SqlValue*& row);
     void clear();
 
 private:
     struct Entry {
-        std::uint64_t prefix; // orders like the first key, as far as it goes
+        std::uint64_t prefix; // has the order of the first key; equal prefixes need a comparison
         const SqlValue* row;
     };
     struct Run; // sorted rows in a temporary table
@@ -97,16 +97,16 @@ private:
     SqlRowMemory memory{share};
     std::vector<Entry, MemAllocator<Entry>> entries;
     std::size_t nextEntry = 0;
-    SqlContent firstContent = SqlContent::null; // of the first key; prefixes of different kinds don't compare
+    SqlContent firstContent = SqlContent::null; // type of the first key; prefixes of different types cannot be compared
     int firstScale = 0;
     bool hasPrefixes = true;
-    std::vector<SqlValue> previous; // with unique: the last row that was handed out
+    std::vector<SqlValue> previous; // with unique: the last returned row
     std::unique_ptr<SqlSpill> spilled;
-    std::vector<std::unique_ptr<Run>> runs; // a heap: the one with the next row is first
-    bool isFirstTaken = false;              // and was handed out
+    std::vector<std::unique_ptr<Run>> runs; // a heap: the first run has the next row
+    bool isFirstTaken = false;              // the first run's row has been returned
 };
 
-// Rows that are found by a hash.
+// Finds rows by a hash.
 class SqlRowIndex
 {
 public:
@@ -114,9 +114,9 @@ public:
     ~SqlRowIndex();
 
     [[nodiscard]] bool add(std::uint64_t hash, SqlRowView row);
-    [[nodiscard]] bool addToMemory(std::uint64_t hash, SqlRowView row); // false: there is no room
+    [[nodiscard]] bool addToMemory(std::uint64_t hash, SqlRowView row); // false: no memory is left
     [[nodiscard]] bool find(std::uint64_t hash);
-    SqlFetch next(const SqlValue*& row); // of those with the hash, in the order in which they were added
+    SqlFetch next(const SqlValue*& row); // the next row with that hash, in the order of addition
     bool isEmpty() const { return count == 0; }
     void clear();
 
@@ -124,7 +124,7 @@ private:
     struct Entry {
         std::uint64_t hash;
         const SqlValue* row;
-        std::uint32_t next; // with the same place in the table; the number of the entry, from 1
+        std::uint32_t next; // next entry in the same chain; counted from 1
     };
     struct Chain {
         std::uint32_t first = 0, last = 0;
@@ -139,7 +139,7 @@ private:
     SqlShare share;
     SqlRowMemory memory{share};
     std::vector<Entry, MemAllocator<Entry>> entries;
-    std::vector<Chain, MemAllocator<Chain>> chains; // a power of two, and room for as many entries
+    std::vector<Chain, MemAllocator<Chain>> chains; // size: a power of two; `entries` has room for as many
     std::uint64_t wanted = 0;
     std::uint32_t nextNumber = 0;
     std::size_t count = 0;
@@ -147,13 +147,13 @@ private:
     std::unique_ptr<SqlSpillReader> reader;
 };
 
-// Rows without duplicates. Nulls are equal to each other.
+// Rows without duplicates. Null is equal to null.
 class SqlRowSet
 {
 public:
     SqlRowSet(SqlRun& run, int token) : index(run, token) {}
 
-    // False: the status tells why not.
+    // False: the status has the reason.
     [[nodiscard]] bool insert(SqlRowView row, bool& isNew);
     [[nodiscard]] bool find(SqlRowView row, bool& found) { return find(sqlHashRow(row), row, found); }
     bool isEmpty() const { return index.isEmpty(); }

@@ -1,5 +1,5 @@
-// Takes a statement apart. Names that are not quoted become upper case here, and dotted names stay whole: a name in
-// quotation marks may have dots of its own.
+// Splits a statement into tokens. Unquoted names are converted to upper case. Dotted names stay one token, since a
+// quoted name can contain dots.
 #include "sql/sqllex.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@ public:
     SqlCode run();
 
 private:
-    // The character at a distance from the next one; 0 behind the end, which no word can have.
+    // The character at a distance from the next one; 0 behind the end, which no token contains.
     char at(std::size_t distance = 0) const { return next + distance < text.size() ? text[next + distance] : '\0'; }
     SqlCode readToken(SqlToken& token);
     SqlCode readQuoted(SqlToken& token, SqlTokenKind kind, char delimiter);
@@ -132,7 +132,7 @@ SqlCode Lexer::readNamePart(SqlToken& token)
     return next - begin > maximumName ? sqlNameTooLong : sqlOk;
 }
 
-// Takes the rest of what was meant to be one name, so that the message shows all of it.
+// Takes the rest of an invalid name, so that the message shows all of it.
 SqlCode Lexer::badName(SqlToken& token, char joint)
 {
     while (isNamePart(at()) || at() == joint) token.text += text[next++];

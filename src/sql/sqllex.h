@@ -1,5 +1,5 @@
-// The words of a statement. The whole text is taken apart before parsing starts; every later stage names a token when
-// it reports an error.
+// The tokens of a statement. The whole text is split before the parser starts; all later stages refer to a token when
+// they report an error.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 
 enum class SqlTokenKind : std::uint8_t {
     end,
-    word,       // a key word or a name, in upper case
+    word,       // a keyword or a name, in upper case
     quotedName, // as written: "a b"
     name2,      // T.C
     name3,      // S.T.C
@@ -19,7 +19,7 @@ enum class SqlTokenKind : std::uint8_t {
     name2Star,  // S.T.*
     string,
     nationalString,
-    hexString, // the digits
+    hexString, // only the digits
     integer,
     decimal,
     real,
@@ -45,17 +45,17 @@ enum class SqlTokenKind : std::uint8_t {
 struct SqlToken {
     SqlTokenKind kind = SqlTokenKind::end;
     int position = 0;
-    int length = 0; // of what stands in the statement
+    int length = 0; // length in the statement
     std::string text;
-    int precision = 0; // numbers: how many digits, and how many of them behind the point
+    int precision = 0; // of a number: its digits, and those after the decimal point
     int scale = 0;
     bool isKeyword = false;
 };
 
-// The last token is the end. False: the last token is the bad one, and the status tells what is wrong with it.
+// The last token is `end`. False: the last token is invalid, and the status has the reason.
 bool sqlLex(std::string_view statement, std::vector<SqlToken>& tokens, SqlStatus& status);
 
-// S.T.C taken apart; what is not written is empty.
+// The parts of S.T.C; missing ones are empty.
 struct SqlName {
     std::string last, table, schema;
 };

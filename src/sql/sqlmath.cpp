@@ -1,4 +1,4 @@
-// Calculating: the four operators and the remainder over numbers, intervals and dates, and the functions on numbers.
+// Arithmetic on numbers, intervals and dates, and the functions on numbers.
 #include <algorithm>
 #include <cmath>
 
@@ -37,8 +37,8 @@ private:
     const SqlArithmetic operation;
     const bool hasQualifier;
     SqlType qualifier;
-    SqlType plain;             // what is calculated, before the qualifier is put on it
-    bool isDifference = false; // of two dates or times, one of which can be a text
+    SqlType plain;             // type of the result before the qualifier is applied
+    bool isDifference = false; // the difference of two dates or times; one of them can be a text
     SqlType momentType;
     SqlValue moments[2];
 };
@@ -71,7 +71,7 @@ bool Arithmetic::failField(const SqlNode& moment, SqlField field)
                           sqlTypeText(moment.type, run.settings.enums));
 }
 
-// A date, a time or a timestamp and an interval, whose fields it must have.
+// Adds an interval to a date, a time or a timestamp, which must have the interval's fields.
 bool Arithmetic::prepareMoved()
 {
     if (left().isInterval()) std::swap(operands[0], operands[1]);
@@ -89,7 +89,7 @@ bool Arithmetic::prepareIntervals()
     return true;
 }
 
-// An interval by a whole number.
+// Multiplies or divides an interval by an integer.
 bool Arithmetic::prepareScaled()
 {
     if (right().isInterval()) std::swap(operands[0], operands[1]);

@@ -1,5 +1,5 @@
-// An expression that can run. It is bound once, when its statement is prepared; what does not depend on a row is
-// computed then. Its value changes in place with every row.
+// An executable expression. It is bound once, when its statement is prepared; constant parts are computed then. Its
+// value changes in place with each row.
 #pragma once
 
 #include <memory>
@@ -22,24 +22,24 @@ public:
     const int token;
     SqlType type;
     SqlValue value;                    // of the current row
-    int cost = 2;                      // cheap conditions are tried first
-    bool hasAggregate = false;         // is one or contains one
+    int cost = 2;                      // conditions with a lower cost are tested first
+    bool hasAggregate = false;         // is an aggregate or contains one
     bool isConstant = false;           // computed when bound
-    bool isFixed = false;              // stays until the next reset
-    const SqlColumn* column = nullptr; // of a plain column reference
-    std::vector<SqlNodePtr> operands;  // as the tree has them, so that a FROM list finds what can narrow its scans
+    bool isFixed = false;              // unchanged until the next reset()
+    const SqlColumn* column = nullptr; // for a plain column reference
+    std::vector<SqlNodePtr> operands;  // in the order of the tree; a FROM list uses them to find bounds for its scans
 
-    // Makes the value that of the current row. False: the status tells why not.
+    // Computes the value for the current row. False: the status has the reason.
     bool get() { return isConstant || isFixed || evaluate(); }
 
-    // A group begins, or has one more row.
+    // Adds the current row to the aggregates; `start` begins a new group.
     virtual bool accumulate(bool start)
     {
         for (const SqlNodePtr& operand : operands)
             if (operand && operand->hasAggregate && !operand->isConstant && !operand->accumulate(start)) return false;
         return true;
     }
-    virtual void reset() // before the statement runs again
+    virtual void reset() // call it before the statement runs again
     {
         for (const SqlNodePtr& operand : operands)
             if (operand) operand->reset();
@@ -50,16 +50,16 @@ protected:
 };
 
 struct SqlPlace {
-    bool inAggregate = false; // within the argument of an aggregate
+    bool inAggregate = false; // within the argument of an aggregate function
 };
 
-// Null: the status tells the error.
+// Null: the status has the error.
 SqlNodePtr sqlBind(const SqlTree& tree, SqlRun& run, SqlScope& scope, SqlPlace place = {});
 
-// A reference to a column that is known already, as a star has them.
+// A reference to a known column, for instance one that a star stands for.
 SqlNodePtr sqlBindColumn(const SqlColumn& column, int token, SqlRun& run, SqlPlace place = {});
 
-bool sqlHasAggregate(const SqlTree& tree); // outside of subqueries
+bool sqlHasAggregate(const SqlTree& tree); // ignores subqueries
 
-// A truth value: true, false, or null when it is unknown.
+// False for false and for unknown, which is null.
 inline bool sqlIsTrue(const SqlValue& value) { return !value.isNull() && value.boolean(); }

@@ -1,6 +1,6 @@
-// The parser: one routine for each rule of the grammar. A condition and a value can both stand in parentheses, so an
-// expression is read first, and what may not stand in its place is refused afterwards, at its own word. Depth is
-// limited: no statement can use up the stack.
+// The parser, with one routine for each rule of the grammar. Both conditions and values can be in parentheses, so any
+// expression is read first, and one of the wrong kind is refused afterwards, at its own token. The depth is limited, so
+// that no statement can exhaust the stack.
 #include "sql/sqlparse.h"
 
 #include <algorithm>
@@ -9,8 +9,8 @@
 SqlTree::SqlTree(SqlTreeKind kind, int token) : kind(kind), token(token) {}
 SqlTree::~SqlTree() = default;
 
-static constexpr int maximumBrackets = 150; // and other words that enclose something
-static constexpr int maximumHeight = 400;   // of a tree: A+A+A... grows with each operator
+static constexpr int maximumBrackets = 150; // of parentheses and other nested constructs
+static constexpr int maximumHeight = 400;   // for a tree: A+A+A... adds one with each operator
 
 namespace
 {
@@ -23,7 +23,7 @@ public:
 private:
     using Select = std::unique_ptr<SqlSelectTree>;
 
-    // The words.
+    // Tokens.
     const SqlToken& token() const { return run.tokens[next]; }
     bool isAt(SqlTokenKind kind) const { return token().kind == kind; }
     bool isAt(std::string_view keyword) const { return isKeyword(next, keyword); }
@@ -89,7 +89,7 @@ private:
     bool number(int& number);
     bool precisionAndScale(int& precision, int& scale);
 
-    // The tree.
+    // Tree nodes.
     SqlTreePtr make(SqlTreeKind kind, int token) { return std::make_unique<SqlTree>(kind, token); }
     bool add(SqlTree& tree, SqlTreePtr operand);
     SqlTreePtr binary(SqlTreeKind kind, int token, SqlTreePtr left, SqlTreePtr right);
@@ -97,7 +97,7 @@ private:
     SqlTreePtr wanted(SqlTreePtr tree, bool condition);
     SqlTreePtr parsed(SqlTreePtr literal, const SqlType& type, std::string_view text);
 
-    struct Depth { // of what encloses the next word
+    struct Depth { // counts the constructs around the next token
         Parser& parser;
         explicit Depth(Parser& parser) : parser(parser) { ++parser.brackets; }
         ~Depth() { --parser.brackets; }
@@ -146,14 +146,14 @@ int Parser::enumValueCount(int index) const
     return token.kind == SqlTokenKind::word && !token.isKeyword && enums.findValue(token.text, type, ordinal);
 }
 
-// A name that was chosen by somebody. Names of enumerated values such as D or ON may stand there too.
+// A name chosen by a user. Names of enumerated values, such as D or ON, are allowed, too.
 bool Parser::isPlainName(int index) const
 {
     const SqlToken& token = run.tokens[index];
     return token.kind == SqlTokenKind::quotedName || (token.kind == SqlTokenKind::word && !token.isKeyword);
 }
 
-// The error depends on what stands where it does not belong.
+// Reports the token at `index`; the error code depends on its kind.
 bool Parser::unexpected(int index)
 {
     const SqlToken& token = run.tokens[index];
@@ -199,7 +199,7 @@ static bool isCondition(const SqlTree& tree)
 SqlTreePtr Parser::wanted(SqlTreePtr tree, bool condition)
 {
     if (!tree || isCondition(*tree) == condition) return tree;
-    // A value alone is no condition yet: what follows it should have made it one.
+    // A value where a condition is expected: the error is at the next token, which should have continued it.
     unexpected(condition ? next : tree->token);
     return nullptr;
 }
@@ -390,7 +390,7 @@ SqlTreePtr Parser::signedValue()
     return add(*tree, wanted(qualified(), false)) ? std::move(tree) : nullptr;
 }
 
-// (A - B) DAYS reads a difference as days; 3 DAYS makes an interval of a number.
+// (A - B) DAYS converts a difference to days; 3 DAYS makes an interval from a number.
 SqlTreePtr Parser::qualified()
 {
     SqlTreePtr inner = primary();
@@ -525,7 +525,7 @@ bool Parser::valueList(SqlTree& tree)
     return expect(SqlTokenKind::close);
 }
 
-// A function, or a conversion to the enumerated type of that name.
+// A function, or a conversion to the enumerated type with that name.
 SqlTreePtr Parser::call()
 {
     const int enumerated = enumType(next);
@@ -724,7 +724,7 @@ SqlTreePtr Parser::enumLiteral()
     if (type >= 0)
         tree->value.setEnum(ordinal);
     else
-        tree->value.setText(name.text); // until it is compared with something that has a type
+        tree->value.setText(name.text); // gets a type when it is compared with a typed value
     return tree;
 }
 
@@ -840,7 +840,7 @@ bool Parser::intervalQualifier(SqlType& type)
     if (isAt("TO") && !isSecond && leading != SqlField::month) {
         const int place = ++next;
         if (!field(trailing)) return false;
-        // YEAR TO MONTH; DAY, HOUR and MINUTE to any smaller one that is not a month
+        // Allowed: YEAR TO MONTH; DAY, HOUR or MINUTE to a smaller field that is not a month.
         const bool fits = leading == SqlField::year ? trailing == SqlField::month : trailing < leading;
         if (!fits) return unexpected(place);
         if (trailing == SqlField::second && take(SqlTokenKind::open) &&
@@ -898,7 +898,7 @@ bool Parser::selectItem(SqlSelectItem& item)
     return item.expression && alias(item);
 }
 
-// Almost every key word can be the name of a result column.
+// Most keywords can be names of result columns.
 bool Parser::alias(SqlSelectItem& item)
 {
     const bool mustFollow = take("AS");

@@ -1,16 +1,16 @@
-// Makes a tree of a statement's words: SELECT with ORDER BY, and how much work is put into doing it well.
+// Parses a statement: SELECT with ORDER BY, and the level of optimization.
 #pragma once
 
 #include "sql/sqlrun.h"
 #include "sql/sqltree.h"
 
-// Names of enumerated types and their values stand where literals do.
+// The names of enumerated types and their values, which can be literals.
 class SqlEnumNames : public SqlEnumTexts
 {
 public:
-    virtual int findType(std::string_view name) const = 0;                            // its number, or -1
-    virtual bool findValue(std::string_view name, int& type, int& ordinal) const = 0; // both -1: of several types
+    virtual int findType(std::string_view name) const = 0;                            // number of the type, or -1
+    virtual bool findValue(std::string_view name, int& type, int& ordinal) const = 0; // both -1: several types
 };
 
-// False: the run's status tells the first error and its place.
+// False: the run's status has the first error and its place.
 bool sqlParseStatement(SqlRun& run, const SqlEnumNames& enums, SqlStatementTree& tree);

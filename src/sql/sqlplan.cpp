@@ -1,24 +1,24 @@
-// The nested loop follows the tables as they are written, with the longest key outermost. Another order is taken only
-// when it saves most of the work. What a table costs is estimated from its size class and from the conditions on its
-// columns, since nobody counts its rows.
+// Plans the nested loop of a join. The order follows the FROM list, with the longest key outermost; another order is
+// chosen only if it saves most of the work. The cost of a table is estimated from its size class and the conditions on
+// its columns, since the number of its rows is unknown.
 #include "sql/sqlplan.h"
 
 #include <bit>
 
 namespace
 {
-using Tables = std::uint64_t; // one bit a table
+using Tables = std::uint64_t; // one bit per table
 constexpr Tables outerQuery = Tables(1) << sqlMaxTables;
 
 struct Condition {
     SqlNode* node;
-    Tables tables; // whose columns it reads
+    Tables tables; // tables whose columns it reads
 };
 
-// What a condition says about one table: a value made of its columns compares with one that needs others.
+// A condition that compares a value from one table's columns with a value that needs other tables.
 struct Comparison {
     std::size_t table;
-    int column; // -1: computed
+    int column; // -1: computed from columns
     SqlCompare compare;
     SqlNode* own;
     SqlNode* other;
@@ -29,7 +29,7 @@ using KeyBounds = std::vector<std::vector<const Comparison*>>;
 
 struct Cost {
     double work;
-    double rows; // that come out
+    double rows; // number of resulting rows
     bool isKept;
 };
 
@@ -75,12 +75,12 @@ private:
     std::vector<Condition> conditions;
     std::vector<Comparison> comparisons;
     std::vector<SqlNodePtr> made;                 // for the plan
-    std::vector<const SqlSelectTree*> subqueries; // around the expression that is looked at
+    std::vector<const SqlSelectTree*> subqueries; // the subqueries around the current expression
 };
 
 // ---- What the conditions say ---------------------------------------------------------------------------------------
 
-// The column's number, or -1 when it belongs to a query around this one or to one within it.
+// The column's number, or -1 if it belongs to an outer query or to a subquery.
 int Planner::columnOf(const SqlName& name, Tables& tables) const
 {
     const SqlColumn* column = nullptr;
@@ -98,7 +98,7 @@ int Planner::columnOf(const SqlName& name, Tables& tables) const
     return number - scans[table]->firstColumn;
 }
 
-// A table of a subquery hides those around it.
+// Whether the name belongs to a subquery, whose tables hide those of outer queries.
 bool Planner::isOfSubquery(const SqlName& name) const
 {
     for (const SqlSelectTree* const subquery : subqueries)
@@ -116,7 +116,7 @@ Tables Planner::tablesOf(const SqlTree& tree)
 {
     Tables tables = 0;
     if (tree.kind == SqlTreeKind::column && !isOfSubquery(tree.name)) columnOf(tree.name, tables);
-    if (tree.kind == SqlTreeKind::counter) tables = (Tables(1) << scans.size()) - 1; // counts the rows that come so far
+    if (tree.kind == SqlTreeKind::counter) tables = (Tables(1) << scans.size()) - 1; // counts the joined rows
     for (const SqlTreePtr& operand : tree.operands) tables |= tablesOf(*operand);
     return tree.select ? tables | tablesOf(*tree.select) : tables;
 }
@@ -158,7 +158,7 @@ protected:
     bool evaluate() override { return true; }
 };
 
-// LIKE 'AB%': from AB on, and below AC.
+// Adds bounds for a prefix: LIKE 'AB%' means from AB on, and below AC.
 void Planner::comparePrefix(const SqlTree& ownTree, SqlNode* own, const SqlNode& pattern)
 {
     static constexpr std::size_t longest = 250;
@@ -235,7 +235,7 @@ KeyBounds Planner::keyBounds(std::size_t table, Tables known) const
     return bounds;
 }
 
-constexpr double ofEqual = 0.01, ofRange = 0.3; // of the rows remain
+constexpr double ofEqual = 0.01, ofRange = 0.3; // share of the rows that remains
 
 double Planner::rowsWithin(std::size_t table, const KeyBounds& bounds) const
 {
@@ -251,7 +251,7 @@ double Planner::rowsWithin(std::size_t table, const KeyBounds& bounds) const
     return desc.isUnique && equal == desc.key.size() ? 1 : std::max(rows, 1.0);
 }
 
-// Of reading a table for each of so many rows of the tables that are known.
+// The cost of reading a table once for each of `outerRows` rows of the known tables.
 Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
 {
     const KeyBounds bounds = keyBounds(table, known);
@@ -269,7 +269,7 @@ Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
         });
         if (!isCounted) matching *= isEqual(&comparison) ? ofEqual : ofRange;
     }
-    // A kept row costs a tenth of one that is read, which counts where each scan would read the same rows again.
+    // A kept row costs a tenth of a row that is read. That matters when each scan would read the same rows again.
     static constexpr double search = 10, keep = 2;
     const double again = sought < soughtBy(ownBounds) ? 1 : 0.1;
     const double scanned = outerRows * (search + sought);
@@ -292,7 +292,7 @@ std::vector<std::size_t> Planner::writtenOrder() const
     return order;
 }
 
-// A correlated subquery runs for many rows.
+// The number of executions: a correlated subquery runs for many rows.
 double firstRows(const std::vector<Condition>& conditions)
 {
     const bool isCorrelated = std::any_of(conditions.begin(), conditions.end(),
@@ -300,7 +300,7 @@ double firstRows(const std::vector<Condition>& conditions)
     return isCorrelated ? 1000 : 1;
 }
 
-// Takes the first ones as they are, and then always the table that costs least.
+// Keeps the first `fixed` tables in their order, and then always adds the table with the lowest cost.
 Order Planner::complete(std::vector<std::size_t> tables, std::size_t fixed) const
 {
     Order order{std::move(tables)};
@@ -366,7 +366,8 @@ SqlStep Planner::step(std::size_t table, Tables known, double& rows)
     return result;
 }
 
-// Each goes to the first step that knows all its tables; what one kept table alone decides, to the keeping of its rows.
+// Tests each condition at the first step that knows all its tables. Conditions on a single kept table are tested before
+// its rows are kept.
 void Planner::placeConditions(SqlPlan& result, const std::vector<std::size_t>& order) const
 {
     for (const Condition& condition : conditions) {

@@ -1,11 +1,11 @@
-// In which order the tables of a FROM list are joined, and how the rows of each are found.
+// Plans a FROM list: the order of its tables, and how the rows of each are found.
 #pragma once
 
 #include "sql/sqlfrom.h"
 
 inline constexpr std::size_t sqlMaxTables = 63;
 
-struct SqlCondition { // one of those that WHERE joins with AND
+struct SqlCondition { // a part of WHERE; the parts are joined with AND
     const SqlTree* tree;
     SqlNode* node;
 };

@@ -1,5 +1,5 @@
-// Whatever delivers rows: the joined tables of a FROM list, a selection, groups, rows without duplicates, sorted rows.
-// The values of its columns change in place with every row; what lies above refers to them.
+// Base of all row sources: the joined tables of a FROM list, a selection, groups, rows without duplicates, sorted rows.
+// The values of the columns change in place with each row; the layers above refer to them.
 #pragma once
 
 #include <memory>
@@ -21,14 +21,14 @@ public:
     virtual ~SqlRows() = default;
 
     SqlRun& run;
-    std::vector<SqlColumn> columns; // fixed once it is bound
-    std::vector<SqlKey> keys;       // the order in which the rows come, as far as it is known
+    std::vector<SqlColumn> columns; // not changed after binding
+    std::vector<SqlKey> keys;       // the known sort order of the rows
     bool isUnique = false;          // no two rows are equal in all keys
-    int sizeClass = 0;              // the largest of the tables below: 2 can have a row for each stored object
-    bool isCorrelated = false;      // refers to a query around it, so its rows change with that one's
+    int sizeClass = 0;              // the largest one of its tables: 2 can have a row for each stored object
+    bool isCorrelated = false;      // refers to an outer query, so its rows change with that query's rows
 
-    // Goes before the first row, also when it was open already: a subquery begins anew for each row around it, and what
-    // it has learnt from its tables stays. A failure leaves nothing open.
+    // Moves before the first row, even if it is open: a subquery restarts for each row of the outer query, and keeps
+    // the rows that it has cached. After a failure nothing stays open.
     virtual bool open() = 0;
     virtual SqlFetch next() = 0;
     virtual void close() = 0;
@@ -36,9 +36,10 @@ public:
 
 using SqlRowsPtr = std::unique_ptr<SqlRows>;
 
-// Null: the status tells the error. Who only asks whether a value is among the rows needs no duplicates removed.
+// Null: the status has the error. Without `duplicatesMatter` duplicates need not be removed, for callers that only test
+// for a value.
 SqlRowsPtr sqlBindSelect(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope, bool duplicatesMatter = true);
 SqlRowsPtr sqlBindStatement(const SqlStatementTree& tree, SqlRun& run);
 
-// The expressions with a subquery: a value, EXISTS, and comparisons with ANY, ALL and IN.
+// Expressions with a subquery: a value, EXISTS, and comparisons with ANY, ALL and IN.
 SqlNodePtr sqlBindSubquery(const SqlTree& tree, SqlRun& run, SqlScope& scope, SqlPlace place);

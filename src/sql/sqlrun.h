@@ -1,5 +1,5 @@
-// What all nodes and iterators of one statement share: its words, its settings, the transaction and the moment of its
-// cursor, and the status that they report into.
+// The data that all nodes and row sources of a statement share: its tokens, its settings, the transaction and time of
+// its cursor, and the status to which they report.
 #pragma once
 
 #include <atomic>
@@ -15,21 +15,21 @@ class SqlDb;
 class tmTxnDesc;
 
 struct SqlRun {
-    // Fixed when the statement is prepared.
+    // Set when the statement is prepared.
     SqlDb* db = nullptr;
     std::vector<SqlToken> tokens;
-    std::string schema; // where tables without a schema are looked for first
+    std::string schema; // the default schema
     int optimizeLevel = 2;
     SqlStatus status;
 
-    // Fixed when its cursor is opened.
+    // Set when the cursor is opened.
     tmTxnDesc* txn = nullptr;
-    SqlSettings settings; // with the moment of CURRENT_DATE and the like
+    SqlSettings settings; // including the time for CURRENT_DATE and the like
     int gmtOffsetMinutes = 0;
     std::string sessionName;
 
-    std::atomic<bool> cancelled = false; // set by any thread; every loop over rows looks at it
-    std::function<bool()> mustEnd;       // asked now and then by those loops: nobody waits for the rows any more
+    std::atomic<bool> cancelled = false; // set by any thread; checked by every loop over rows
+    std::function<bool()> mustEnd;       // called from time to time by these loops: the rows are no longer needed
     unsigned looks = 0;
 
     bool fail(SqlCode code, int token) { return status.setToken(code, tokens[token]); }

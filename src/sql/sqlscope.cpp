@@ -1,4 +1,4 @@
-// Looks names up, from the innermost query outward.
+// Looks names up, from the innermost query outwards.
 #include "sql/sqlscope.h"
 
 #include <algorithm>
@@ -27,7 +27,7 @@ static bool isNamed(const SqlColumn& column, const SqlName& name)
            (name.schema.empty() || column.schema == name.schema);
 }
 
-// A table that is named twice without correlation names has the same columns twice.
+// Whether both are the same column of a table that is named twice without correlation names.
 static bool areSame(const SqlColumn& a, const SqlColumn& b)
 {
     return !a.schema.empty() && !a.correlation.empty() && a.schema == b.schema && a.correlation == b.correlation &&

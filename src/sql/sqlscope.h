@@ -1,6 +1,6 @@
-// Which columns a name can mean. Each query pushes a level with the columns of its tables; a subquery sees the levels
-// around it. A level remembers how far out its expressions reached: a subquery that reached no further than itself
-// gives the same rows each time.
+// The columns that a name can refer to. Each query adds a level with the columns of its tables; a subquery also sees
+// the outer levels. Each level records the outermost level that its expressions use: a subquery that uses no outer
+// level always returns the same rows.
 #pragma once
 
 #include <span>
@@ -10,14 +10,14 @@
 #include "sql/sqllex.h"
 #include "sql/sqlvalue.h"
 
-// A result column of an iterator, as names find it.
+// A result column of a row source.
 struct SqlColumn {
     std::string schema, correlation, name; // empty for a computed column
     std::string alias;
     SqlType type;
-    const SqlValue* value = nullptr; // holds the column of the current row
-    bool* isRead = nullptr;          // of a table's column: set by whoever refers to it, else it is not fetched
-    bool isUngrouped = false;        // its query has groups, and this is none of their columns
+    const SqlValue* value = nullptr; // the column's value in the current row
+    bool* isRead = nullptr;          // for a table's column: set by each reference to it; else it is not fetched
+    bool isUngrouped = false;        // the query has groups, and the column is not one of them
 
     const std::string& displayName() const { return alias.empty() ? name : alias; }
 };
@@ -27,14 +27,14 @@ class SqlScope
 public:
     static constexpr int maximumLevels = 8;
 
-    bool push(std::span<const SqlColumn> columns); // they must stay; false: too many levels
-    int pop();                                     // the outermost level that was reached from it
+    bool push(std::span<const SqlColumn> columns); // the columns must outlive the level; false: too many levels
+    int pop();                                     // the outermost level that its expressions have used
     int level() const { return static_cast<int>(levels.size()) - 1; }
-    void close(bool closed = true); // columns further out are refused from now on
+    void close(bool closed = true); // columns of outer levels are refused from now on
 
     enum class Found { no, yes, ambiguous, outer };
     Found resolve(const SqlName& name, const SqlColumn*& column, int& level) const;
-    Found findResult(const std::string& name, int& index) const; // by alias, then by name, in the last level only
+    Found findResult(const std::string& name, int& index) const; // by alias, then by name; only in the last level
     void reached(int level);
 
 private:

@@ -1,4 +1,4 @@
-// The query without groups: its select list over the joined tables, and DISTINCT.
+// Queries without groups: the select list over the joined tables, and DISTINCT.
 #include "sql/sqlselect.h"
 
 // ---- The select list -----------------------------------------------------------------------------------------------
@@ -106,7 +106,7 @@ public:
         if (!from.bindTables(tree.from)) return false;
         SqlLevel level(run, scope, tree.token, from.columns);
         if (!level.isThere() || !from.bindWhere(tree.where.get(), scope)) return false;
-        scope.close(); // only conditions may refer to the queries around this one
+        scope.close(); // only conditions may refer to outer queries
         if (!items.bind(tree.items, from.columns, run, scope, columns)) return false;
         level.end(*this);
         sizeClass = from.sizeClass;
@@ -143,7 +143,7 @@ private:
     SqlItems items;
 };
 
-// Passes on the rows that it has not seen yet, as they come.
+// Removes duplicates without changing the order.
 class Distinct final : public SqlRows
 {
 public:

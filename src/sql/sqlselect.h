@@ -1,10 +1,10 @@
-// What the parts of a query share: its select list, and the steps that are built on top of a FROM list.
+// Shared by the parts of a query: the select list, and the steps on top of a FROM list.
 #pragma once
 
 #include "sql/sqlfrom.h"
 #include "sql/sqlkept.h"
 
-// The expressions behind SELECT. A plain column is handed through, and only the others are computed for each row.
+// The expressions of the select list. Plain columns are passed through; only the others are computed for each row.
 class SqlItems
 {
 public:
@@ -17,7 +17,7 @@ public:
         return true;
     }
     void reset();
-    int find(const SqlColumn* column) const; // the first item that is this column; -1: none
+    int find(const SqlColumn* column) const; // the first item with this column; -1: none
 
     std::vector<SqlNodePtr> nodes;
 
@@ -25,13 +25,13 @@ private:
     std::vector<SqlNode*> computed;
 };
 
-// The level of a query's columns in the scope, while its expressions are bound.
+// Holds the level of a query's columns in the scope while its expressions are bound.
 class SqlLevel
 {
 public:
     SqlLevel(SqlRun& run, SqlScope& scope, int token, std::span<const SqlColumn> columns);
-    bool isThere() const { return pushed; } // false: too many queries within each other
-    void end(SqlRows& rows);                // notes whether the expressions refer to a query around this one
+    bool isThere() const { return pushed; } // false: too many nested queries
+    void end(SqlRows& rows);                // records whether the expressions refer to an outer query
 
 private:
     SqlScope& scope;
@@ -39,9 +39,9 @@ private:
 };
 
 SqlRowsPtr sqlBindGroups(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope);
-// With the duplicates removed when that is still to be done. The rows as they are when they have this order already.
+// Removes duplicates if necessary, and sorts the rows. Rows that are in this order already are passed through.
 SqlRowsPtr sqlBindOrder(const SqlStatementTree& tree, SqlRowsPtr rows, SqlRun& run);
 
-bool sqlCheckWidth(SqlRun& run, int token, std::size_t columns); // of rows that are kept
+bool sqlCheckWidth(SqlRun& run, int token, std::size_t columns); // for rows that are kept
 
 std::vector<const SqlValue*> sqlValuesOf(std::span<const SqlColumn> columns);

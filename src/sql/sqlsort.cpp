@@ -1,5 +1,5 @@
-// ORDER BY: all rows are taken when the cursor opens, and come out sorted. Rows that come in that order already pass as
-// they are.
+// ORDER BY: all rows are read and sorted when the cursor opens. Rows that are in the right order already are passed
+// through.
 #include "sql/sqlselect.h"
 
 namespace

@@ -1,5 +1,5 @@
-// A row is written as one text: for each column its kind, its scale or whether it is padded, and then 16 bytes, or the
-// length and the characters of a text. What is longer than a record can be comes in several pieces.
+// A row is stored as one text: for each column its type, its scale or padding, and then 16 bytes, or the length and
+// characters of a text. A row that is longer than a record is split.
 #include "sql/sqlspill.h"
 
 #include <cstring>

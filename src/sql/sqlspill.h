@@ -1,5 +1,5 @@
-// Rows beyond what a statement may keep in memory. They lie in a temporary table of the database, in groups: the sorted
-// runs of a large sort, or the rows with one hash.
+// Stores rows that do not fit into a statement's memory in a temporary table of the database. They are in groups: the
+// sorted runs of a large sort, or the rows with the same hash.
 #pragma once
 
 #include "db/tb.h"
@@ -11,7 +11,7 @@ public:
     SqlSpill(SqlRun& run, int token, std::size_t columns) : run(run), token(token), columns(columns) {}
 
     [[nodiscard]] bool open();
-    // Behind the others of its group.
+    // Adds the row at the end of its group.
     [[nodiscard]] bool add(std::uint64_t group, SqlRowView row);
     [[nodiscard]] bool add(std::uint64_t group, const SqlValue* kept);
 
@@ -28,12 +28,12 @@ private:
     std::vector<const SqlValue*> view;
 };
 
-class SqlSpillReader // the rows of a group, in the order in which they were added
+class SqlSpillReader // reads the rows of a group, in the order of addition
 {
 public:
     explicit SqlSpillReader(SqlSpill& spill) : spill(spill) {}
     [[nodiscard]] bool open(std::uint64_t group);
-    SqlFetch next(const SqlValue*& row); // good until the next call
+    SqlFetch next(const SqlValue*& row); // valid until the next call
 
 private:
     SqlSpill& spill;

@@ -1,4 +1,4 @@
-// The status of a statement as messages, with the words of the statement around the one that is wrong.
+// Shows the status of a statement as a message, with the part of the statement around the wrong token.
 #include "sql/sqlstatus.h"
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 
 static constexpr std::size_t maximumInsert = 32; // bytes
 
-// Of UTF-8 text, by its first byte.
+// For UTF-8 text.
 static bool beginsCharacter(char c) { return (c & 0xC0) != 0x80; }
 
 static std::string cut(std::string_view text)
@@ -117,7 +117,7 @@ constexpr MessageOfCode messages[] = {
     {sqlTempRowTooWide, SQL_TEMP_TABLE_ROW_TOO_WIDE},
 };
 
-// The part of the statement that is shown, and the column in it that the mark stands above.
+// The shown part of the statement, and the column in it that the mark points to.
 struct Window {
     int begin, width, mark;
 };

@@ -1,5 +1,5 @@
-// What went wrong with a statement, and where in its text. Every step of the engine reports into the one status block
-// of its statement: the first error stays, and an error replaces a warning.
+// The status of a statement: what is wrong, and at which place in its text. Every step reports to the statement's one
+// status. The first error is kept, and an error replaces a warning.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 class outStreamDesc;
 struct SqlToken;
 
-// Fixed: callers, cursors and peers see these numbers.
+// Fixed: these numbers are visible to callers, cursors and peers.
 enum SqlCode : int {
     sqlOk = 0,
     sqlEnd = 100,
@@ -91,20 +91,20 @@ class SqlStatus
 {
 public:
     int code = sqlOk;
-    int position = 0; // of the word in the statement's text
-    int length = 0;   // 0: no place to show
+    int position = 0; // position of the token in the statement's text
+    int length = 0;   // 0: no place
     std::string inserts[5];
 
     bool failed() const { return code < 0; }
     void clear() { *this = SqlStatus(); }
 
-    // Reports, unless something worse or earlier stands there. The token gives the place, not an insert; null: no
-    // place. Always false, so that a routine can end with it.
+    // Sets the status, unless it has an earlier error or, for a warning, any entry. The token is the place, not an
+    // insert; null: no place. Always returns false, so that callers can return the result.
     bool set(SqlCode code, const SqlToken* token, std::string_view insert1 = {}, std::string_view insert2 = {},
              std::string_view insert3 = {}, std::string_view insert4 = {}, std::string_view insert5 = {});
-    bool setToken(SqlCode code, const SqlToken& token); // the token's text is the insert
+    bool setToken(SqlCode code, const SqlToken& token); // with the token's text as insert
 };
 
-// Tells the status on a stream, with the place in the statement below the message. 0 for success and warnings, else the
-// code; -999 for a code without a message.
+// Writes the status to a stream, with the place in the statement below the message. Returns 0 for success and warnings,
+// otherwise the code; -999 for a code without a message.
 int sqlReportResult(outStreamDesc& out, std::string_view statement, const SqlStatus& status, bool hideWarnings);

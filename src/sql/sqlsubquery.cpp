@@ -1,12 +1,12 @@
-// Expressions that ask a query of their own. One that does not refer to the queries around it is asked once, and its
-// answer stays until the statement is reset; any other is asked anew for each row.
+// Expressions with a subquery. A subquery that does not refer to outer queries runs once, and its result is kept until
+// the statement is reset. Any other subquery runs again for each row.
 #include "sql/sqlselect.h"
 
 namespace
 {
 constexpr int costOnce = 50, costEachTime = 1000;
 
-// What the three have in common.
+// The common part of the three kinds.
 class Subquery : public SqlNode
 {
 public:
@@ -33,7 +33,7 @@ protected:
     }
     virtual bool ask() = 0;
 
-    // The answer was found; what the query has learnt from its tables is only of use to one that is asked again.
+    // Ends a subquery. Rows that it has cached are only kept if it will run again.
     void finish()
     {
         if (rows->isCorrelated) return;
@@ -85,11 +85,11 @@ private:
     }
 };
 
-// What decides a comparison with all rows of a query: which values there are, the lowest and the highest of them.
+// The result of a subquery for comparisons with all its rows: the set of values, the lowest and the highest one.
 class Answers
 {
 public:
-    // As real numbers: a FLOAT and a DECIMAL that are equal have nothing else in common.
+    // areReal: values are compared as real numbers, since an equal FLOAT and DECIMAL have different hashes.
     Answers(SqlRun& run, int token, bool wantsValues, bool areReal)
         : values(run, token), wantsValues(wantsValues), areReal(areReal)
     {
@@ -115,7 +115,7 @@ public:
     }
     bool isEmpty() const { return !hasNull && lowest.isNull(); }
 
-    // Whether any value compares so, leaving out null.
+    // Whether any value matches the comparison, ignoring nulls.
     bool hasAny(const SqlValue& left, SqlCompare compare, bool& found)
     {
         found = false;
@@ -181,7 +181,7 @@ SqlCompare opposite(SqlCompare compare)
     return compare;
 }
 
-// ALL is seen as: there is none that compares the opposite way.
+// ALL is evaluated as: no value matches the opposite comparison.
 class Quantified final : public SqlNode
 {
 public:

@@ -1,4 +1,4 @@
-// Bounds are brought to the type of their column first, so that a cursor finds in them what it knows.
+// Scans of tables. Bounds are first converted to the type of their column, as cursors expect.
 #include "sql/sqltable.h"
 
 std::shared_ptr<const SqlTableDesc> sqlFindTable(const SqlRun& run, const SqlTableReference& reference)
@@ -32,8 +32,8 @@ void SqlTableScan::Limit::tighten(const SqlValue& other, bool inclusive, int dir
 
 static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
 
-// Rows come in the order of their bytes, a text before all that go on from it. Filled up with blanks, it stands above
-// those of them that go on with less, which are still to come.
+// Compares a row's value with a high bound in the scan's order, by bytes: a text comes before its extensions. A padded
+// comparison can find the text above the bound while rows that are still to come are not; then this returns -1.
 static int orderInScan(const SqlValue& value, const SqlValue& high)
 {
     const int order = sqlCompare(value, high);
@@ -46,7 +46,7 @@ bool SqlTableScan::Range::isEmpty() const
     if (!low.isSet || !high.isSet) return false;
     const int order = orderInScan(low.value, high.value);
     const bool isOne =
-        (low.isInclusive && high.isInclusive) || isChar(high.value); // the text, or with blanks behind it
+        (low.isInclusive && high.isInclusive) || isChar(high.value); // the text itself, or with blanks at its end
     return order > 0 || (order == 0 && !isOne);
 }
 
@@ -55,8 +55,9 @@ static std::string_view withoutFilling(const SqlValue& value)
     return isChar(value) ? sqlTrim(value.text(), SqlTrim::trailing) : value.text();
 }
 
-// Cursors compare bytes. For them, what is above a CHAR begins where that has its first byte below a blank, and what is
-// not above it ends where a text goes on from it with more than a blank.
+// Cursors compare bytes, without padding. Their low bound ends before the first byte below the blank, since a shorter
+// text can be above the CHAR when it is padded. Their high bound gets a byte above the blank, since a CHAR also equals
+// texts with more blanks.
 static SqlValue lowForCursor(const SqlValue& value)
 {
     SqlValue result = value;
@@ -75,8 +76,7 @@ static SqlValue highForCursor(const SqlValue& value)
     return result;
 }
 
-// The bounds that this row of the tables around it gives for one column. No row can be in the range when a bound is
-// null.
+// Computes the range of a column for the current rows of the outer tables. If a bound is null, no row can match.
 bool SqlTableScan::findRange(int column, const std::vector<Bound>& its, Range& range)
 {
     const SqlType& type = table->columns[column].type;
@@ -88,7 +88,7 @@ bool SqlTableScan::findRange(int column, const std::vector<Bound>& its, Range& r
             isAtEnd = true;
             return true;
         }
-        // The nearest value that the column can hold; a column that cannot hold anything like it is not bounded.
+        // The nearest value that the column can have. If the column cannot have a similar value, it gets no bound.
         if (type.isText())
             value.setText(withoutFilling(bound.value->value), bound.value->value.isPadded());
         else if (sqlConvert(bound.value->value, bound.value->type, value, type, run.settings) == SqlResult::failed)
@@ -120,8 +120,8 @@ bool SqlTableScan::isBehindEnd(std::size_t keyColumns) const
     return false;
 }
 
-// A text that is equal to a CHAR can have blanks at its end. Such rows of the table stand behind all those with fewer,
-// so a bound on a further key column does not end the scan; it goes on behind the text of this row.
+// A text that equals a CHAR can have more blanks at its end. Such rows come behind those with fewer blanks, so a bound
+// on a later key column does not end the scan: it continues behind the text of this row.
 bool SqlTableScan::findBlanks(bool& found)
 {
     do endColumns--;
@@ -136,7 +136,7 @@ bool SqlTableScan::findBlanks(bool& found)
 
 // ---- The scan ------------------------------------------------------------------------------------------------------
 
-// A VARCHAR that is longer than its column was declared for is shown as it is: the truth is worth more than the width.
+// A VARCHAR that is longer than its column's declaration is shown completely.
 static bool mayNotFit(const SqlType& type)
 {
     return type.code == SqlTypeCode::character || type.code == SqlTypeCode::decimal ||

@@ -1,6 +1,6 @@
-// A scan of a declared table. It fetches only the columns that the statement refers to, and reads no further than its
-// bounds allow. The bounds only say where the scan begins and ends: each row is still tested by the conditions that
-// they come from.
+// A scan of a declared table. It fetches only columns that the statement uses, and reads no further than its bounds
+// allow. The bounds only define the start and end of the scan: the conditions that they come from are still tested for
+// each row.
 #pragma once
 
 #include "sql/sqldb.h"
@@ -13,7 +13,7 @@ class SqlTableScan
 public:
     struct Bound {
         SqlCompare compare;
-        SqlNode* value; // what is known before the scan begins
+        SqlNode* value; // must be known before the scan begins
     };
 
     SqlTableScan(SqlRun& run, int token) : token(token), run(run) {}
@@ -21,13 +21,13 @@ public:
 
     const int token;
     std::shared_ptr<const SqlTableDesc> table;
-    int firstColumn = 0;                    // among those of the whole FROM list
+    int firstColumn = 0;                    // position of the table's first column in the FROM list
     std::vector<SqlValue> values;           // of the current row
-    std::unique_ptr<bool[]> isRead;         // a flag for each column
-    std::vector<std::vector<Bound>> bounds; // of the first key columns; all but the last one have one that is equal
-    std::vector<std::pair<int, std::vector<Bound>>> otherBounds; // of the columns whose limits the cursor uses
+    std::unique_ptr<bool[]> isRead;         // one flag per column
+    std::vector<std::vector<Bound>> bounds; // for the first key columns; all but the last one have an equality
+    std::vector<std::pair<int, std::vector<Bound>>> otherBounds; // for the columns in SqlTableDesc::limited
 
-    [[nodiscard]] bool open(); // goes before the first row, also when it was open
+    [[nodiscard]] bool open(); // moves before the first row, even if it is open
     SqlFetch next();
     void close() { cursor.reset(); }
 
@@ -39,7 +39,7 @@ private:
     };
     struct Range {
         Limit low, high;
-        SqlValue end; // the high one, as cursors get it
+        SqlValue end; // the high limit in the form for cursors
         bool isEmpty() const;
     };
 
@@ -50,11 +50,11 @@ private:
 
     SqlRun& run;
     std::unique_ptr<SqlCursor> cursor;
-    std::vector<SqlValue*> wanted; // null for the columns that nobody reads
+    std::vector<SqlValue*> wanted; // null for columns that are not read
     std::vector<std::size_t> fitted;
     std::vector<Range> ranges;
     std::vector<Range> otherRanges;
-    std::vector<SqlLimits> limits; // the same for the cursor
-    std::size_t endColumns = 0;    // of the key, whose bounds can end the scan
+    std::vector<SqlLimits> limits; // `otherRanges` in the form for cursors
+    std::size_t endColumns = 0;    // number of key columns whose bounds can end the scan
     bool isAtEnd = false;
 };

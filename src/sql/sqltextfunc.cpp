@@ -1,4 +1,4 @@
-// The functions on texts. Lengths and places count bytes, and a CHAR takes part with the blanks that fill it up.
+// Functions on texts. Lengths and positions count bytes. A CHAR includes its padding.
 #include <algorithm>
 #include <cctype>
 
@@ -12,7 +12,7 @@ static bool wantTexts(SqlScalar& node, std::size_t from = 0)
                        [&node](const SqlNodePtr& operand) { return node.wantText(*operand); });
 }
 
-// A whole number that an operand gives, however it is stored.
+// An operand's value as an integer, whatever its type.
 static bool readWhole(SqlScalar& node, std::size_t operand, std::int64_t& number)
 {
     const SqlDecimal given = node[operand].value.number();
@@ -20,7 +20,7 @@ static bool readWhole(SqlScalar& node, std::size_t operand, std::int64_t& number
     return (given >= INT32_MIN && given <= INT32_MAX) || node.failArgument(operand);
 }
 
-// One character to fill or trim with; blanks behind it don't count.
+// Reads one character for filling or trimming; further blanks are ignored.
 static bool readCharacter(SqlScalar& node, std::size_t operand, char& character)
 {
     character = ' ';
@@ -76,7 +76,7 @@ static bool prepareSubstring(SqlScalar& node)
     return node.wantText(node[0]) && node.wantWhole(node[1]) && (!node.has(2) || node.wantWhole(node[2]));
 }
 
-// Places before the first character use up the length too.
+// Positions before the first character also count for the length.
 static bool substring(SqlScalar& node)
 {
     const std::string_view text = node[0].value.text();
@@ -151,11 +151,11 @@ static bool preparePosition(SqlScalar& node)
     return wantTexts(node);
 }
 
-// POSSTR names the text first, POSITION what is searched for.
+// POSSTR has the text first, POSITION the searched text.
 static bool position(SqlScalar& node)
 {
     const std::string_view text = node[node.variant].value.text(), searched = node[1 - node.variant].value.text();
-    node.value.setInteger(static_cast<std::int64_t>(text.find(searched) + 1)); // 0 when it is not found
+    node.value.setInteger(static_cast<std::int64_t>(text.find(searched) + 1)); // 0: not found
     return true;
 }
 

@@ -1,5 +1,5 @@
-// What the parser makes of a statement: plain data. Names are not looked up yet; binding turns the tree into nodes and
-// iterators that can run.
+// The parser's result: plain data. Names are not resolved yet; binding converts the tree to executable nodes and row
+// sources.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ struct SqlSelectTree;
 using SqlTreePtr = std::unique_ptr<SqlTree>;
 
 enum class SqlTreeKind : std::uint8_t {
-    literal,     // value, type; a value name of several enumerated types: its text, and no number of a type
+    literal,     // value, type; for a value name of several enumerated types: the name as text, without a type
     null,        // a result of CASE
     column,      // name
     comparison,  // left, right; compare
@@ -53,7 +53,7 @@ enum class SqlAggregate : std::uint8_t { count, sum, average, minimum, maximum, 
 
 struct SqlTree {
     SqlTreeKind kind;
-    int token; // its index: what an error points to
+    int token; // index of the token to which errors refer
     int height = 1;
     std::vector<SqlTreePtr> operands;
     union {
@@ -67,7 +67,7 @@ struct SqlTree {
     bool negated = false;
     bool distinct = false;
     bool descending = false;
-    bool all = false; // quantified: ALL, else ANY
+    bool all = false; // for quantified: ALL instead of ANY
     bool hasComparand = false;
     bool hasElse = false;
     bool hasType = false;
@@ -89,9 +89,9 @@ struct SqlSelectItem {
 
 struct SqlTableReference {
     int token;
-    std::string schema; // perhaps empty
+    std::string schema; // can be empty
     std::string table;
-    std::string correlation; // the table's name when none is written
+    std::string correlation; // the table's name if no other is given
 };
 
 struct SqlSelectTree {
@@ -105,7 +105,7 @@ struct SqlSelectTree {
 };
 
 struct SqlSortKey {
-    int token; // a column's name, or the number of a result column
+    int token; // the name of a column, or the number of a result column
     bool descending = false;
 };
 

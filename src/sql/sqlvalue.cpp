@@ -1,5 +1,5 @@
-// How values keep their content, and how they compare. A text of up to 16 bytes lies in the value itself; a longer one
-// has a buffer that stays for the next text, so that a column costs no allocation a row.
+// Storage and comparison of values. A text of up to 16 bytes is stored in the value itself. A longer one has a buffer
+// that is reused for the next text, so that a column needs no allocation per row.
 #include "sql/sqlvalue.h"
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 
 // ---- Storage -------------------------------------------------------------------------------------------------------
 
-// Copies everything but the ownership of a text.
+// Copies everything except a text's storage.
 void SqlValue::copyFields(const SqlValue& other)
 {
     low = other.low;
@@ -64,7 +64,7 @@ void SqlValue::referText(std::string_view text, bool isPadded)
     padded = isPadded;
 }
 
-// The text may be a part of the one that is here.
+// `text` may be a part of this value's own text.
 void SqlValue::setText(std::string_view text, bool isPadded)
 {
     if (text.size() <= room())
@@ -129,7 +129,7 @@ SqlMoment SqlValue::timestamp() const { return {date(), time()}; }
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-// An unsigned byte order. When one of them is a CHAR, the shorter counts as filled up with blanks.
+// Compares unsigned bytes. If one of the texts is a CHAR, the shorter one is compared as if it were padded with blanks.
 static int compareTexts(const SqlValue& a, const SqlValue& b)
 {
     const std::string_view left = a.text(), right = b.text();

@@ -1,6 +1,6 @@
-// The values of the SELECT language, and their types. A value is small and knows its content, not its type: a column,
-// a literal or a node keeps the type beside it. What is neither a text nor a floating number is one integer (a count of
-// days, of microseconds, of months, an ordinal, a number without its point), so that comparing is mostly one step.
+// Values and types of the SELECT language. A value is small and knows its content, but not its type, which a column, a
+// literal or a node stores separately. Except for texts and floating-point numbers, a value is one integer (days,
+// microseconds, months, an ordinal, or a number without its decimal point), so that most comparisons take one step.
 #pragma once
 
 #include <cstdint>
@@ -48,7 +48,7 @@ enum class SqlTypeCode : std::uint8_t {
     none = 255, // no type yet: a NULL alone
 };
 
-// Only values of one family can be compared or combined.
+// Only values of the same family can be compared or combined.
 enum class SqlFamily : std::uint8_t {
     boolean,
     number,
@@ -66,13 +66,13 @@ enum class SqlField : std::uint8_t { second, minute, hour, day, month, year };
 
 struct SqlType {
     SqlTypeCode code = SqlTypeCode::none;
-    std::uint8_t scale = 0;  // digits behind the point, of a number or of an interval's seconds
+    std::uint8_t scale = 0;  // digits after the decimal point, of a number or of an interval's seconds
     std::int16_t length = 0; // digits of a DECIMAL, bytes of a text, digits of an interval's first field, the number of
                              // an enumerated type: -1 for a value name that several types have
 
     bool operator==(const SqlType&) const = default;
 
-    // Brings lengths into their limits; a column may be declared longer.
+    // Limits the lengths to the allowed range; declared columns can be longer.
     static SqlType make(SqlTypeCode code, int length = 0, int scale = 0);
     static constexpr SqlType varchar(std::int16_t bytes) { return {SqlTypeCode::varchar, 0, bytes}; }
     static constexpr SqlType character(std::int16_t bytes) { return {SqlTypeCode::character, 0, bytes}; }
@@ -86,7 +86,7 @@ struct SqlType {
     }
 
     SqlFamily family() const;
-    int precision() const; // digits of an exact number; 0 for all others
+    int precision() const; // digits of an exact number; 0 for other types
     bool isExact() const { return code >= SqlTypeCode::smallint && code <= SqlTypeCode::numeric; }
     bool isReal() const { return code >= SqlTypeCode::real && code <= SqlTypeCode::doublePrecision; }
     bool isNumber() const { return isExact() || isReal(); }
@@ -94,7 +94,7 @@ struct SqlType {
     bool isInterval() const { return code >= SqlTypeCode::year && code <= SqlTypeCode::second; }
     bool isDateOrTime() const { return code >= SqlTypeCode::date && code <= SqlTypeCode::timestamp; }
 
-    // Of dates, times and intervals: YEAR and DAY for a date.
+    // For dates, times and intervals. A date has the fields from YEAR to DAY.
     SqlField leadingField() const;
     SqlField trailingField() const;
     int fractionDigits() const; // of the seconds: 6 for a TIMESTAMP
@@ -112,7 +112,7 @@ SqlType sqlIntervalType(SqlField leading, SqlField trailing, int leadingDigits, 
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
-// What lies in a value. All but the text and the floating number are one integer.
+// The kind of content. Except for `real` and `text`, the content is one integer.
 enum class SqlContent : std::uint8_t {
     null,
     boolean,
@@ -140,40 +140,40 @@ public:
     SqlContent content() const { return held; }
     bool isNull() const { return held == SqlContent::null; }
 
-    // Each of these is only for values that hold it.
+    // Each of these is only valid for values with such content.
     bool boolean() const { return low != 0; }
-    SqlDecimal number() const { return static_cast<SqlDecimal>(high) << 64 | low; } // of every integer content
+    SqlDecimal number() const { return static_cast<SqlDecimal>(high) << 64 | low; } // for any integer content
     std::int64_t integer() const { return static_cast<std::int64_t>(low); }         // the same, when it is known to fit
     int scale() const { return digitsBehindPoint; }                                 // of an exact number
     double real() const { return floating; }
     std::string_view text() const { return {place == Place::inside ? inside : chars, size}; }
-    SqlDate date() const;        // of a date or a timestamp
-    SqlTime time() const;        // of a time or a timestamp
-    SqlMoment timestamp() const; // of a timestamp
+    SqlDate date() const; // of a date or a timestamp
+    SqlTime time() const; // of a time or a timestamp
+    SqlMoment timestamp() const;
     int ordinal() const { return static_cast<int>(low); }
 
-    // A table's cursor fills its columns with these. It need not care for the column's length and scale.
+    // The setters for a table's cursor. They need not observe the column's length and scale.
     void setNull() { held = SqlContent::null; }
     void setBoolean(bool truth) { setNumber(SqlContent::boolean, truth); }
     void setInteger(std::int64_t number) { setNumber(SqlContent::exact, number); }
     void setDecimal(SqlDecimal number, int scale = 0) { setNumber(SqlContent::exact, number, scale); }
     void setReal(double number);
-    void setText(std::string_view text, bool isPadded = false); // padded: of type CHAR
+    void setText(std::string_view text, bool isPadded = false); // isPadded: of type CHAR
     void setDate(const SqlDate& date);
     void setTime(const SqlTime& time); // without its microseconds
     void setTimestamp(const SqlMoment& moment);
-    void setTimestamp(const Date& date); // the server's
+    void setTimestamp(const Date& date); // a date of the server
     void setInterval(SqlDecimal microseconds) { setNumber(SqlContent::interval, microseconds); }
     void setEnum(int ordinal) { setNumber(SqlContent::enumerated, ordinal); }
     void setNumber(SqlContent content, SqlDecimal number, int scale = 0);
 
     char* makeText(std::size_t bytes, bool isPadded = false); // to be filled by the caller
-    // Becomes equal to the other without copying a text, which must stay as long as this is used. A copy of this owns
-    // its text again.
+    // Refers to the other value's text without copying it; that text must outlive this value. A copy of this value has
+    // its own text.
     void refer(const SqlValue& other);
     void referText(std::string_view text, bool isPadded = false);
 
-    bool isPadded() const { return padded; } // a CHAR: blanks at its end don't count when it is compared
+    bool isPadded() const { return padded; } // a CHAR: comparisons ignore blanks at its end
 
 private:
     enum class Place : std::uint8_t { inside, owned, elsewhere };
@@ -202,7 +202,7 @@ private:
     std::uint32_t size = 0; // of a text
     SqlContent held = SqlContent::null;
     std::uint8_t digitsBehindPoint = 0;
-    Place place = Place::inside; // says owned also while a null keeps the buffer for the next text
+    Place place = Place::inside; // `owned` also for a null that keeps its buffer for the next text
     bool padded = false;
 };
 static_assert(sizeof(SqlValue) == 24);
@@ -222,7 +222,7 @@ enum class SqlCompare : std::uint8_t { equal, notEqual, less, greater, lessEqual
 
 int sqlCompareSlowly(const SqlValue& a, const SqlValue& b);
 
-// Below 0, 0 or above 0. Neither is null, and both are of one family and one enumerated type.
+// Negative, 0 or positive. Neither value may be null, and both must have the same family and enumerated type.
 inline int sqlCompare(const SqlValue& a, const SqlValue& b)
 {
     if (a.content() != b.content() || a.content() == SqlContent::text || a.content() == SqlContent::real ||
@@ -232,7 +232,7 @@ inline int sqlCompare(const SqlValue& a, const SqlValue& b)
     return (left > right) - (left < right);
 }
 
-// For sorting and grouping: null comes first and is equal to null.
+// For sorting and grouping: null comes first, and null equals null.
 inline int sqlOrder(const SqlValue& a, const SqlValue& b)
 {
     return a.isNull() || b.isNull() ? b.isNull() - a.isNull() : sqlCompare(a, b);
@@ -257,7 +257,8 @@ inline bool sqlHolds(SqlCompare compare, int order)
     return false;
 }
 
-// Values that are equal have the same, also an INTEGER and a DECIMAL, a CHAR and a VARCHAR; not a FLOAT and a DECIMAL.
+// Equal values have the same hash, even an INTEGER and a DECIMAL or a CHAR and a VARCHAR, but not a FLOAT and a
+// DECIMAL.
 std::uint64_t sqlHash(const SqlValue& value);
 
 // ---- Converting, calculating, printing -----------------------------------------------------------------------------
@@ -265,8 +266,8 @@ std::uint64_t sqlHash(const SqlValue& value);
 enum class [[nodiscard]] SqlResult : std::uint8_t{
     ok,
     cut,            // characters were lost; the value is set
-    failed,         // no such conversion, no such text, out of range; the value is as it was
-    divisionByZero, // so it is here
+    failed,         // no such conversion, invalid text, or out of range; the value is unchanged
+    divisionByZero, // the value is unchanged
 };
 
 // The names of the enumerated types and of their values.
@@ -277,28 +278,28 @@ public:
     virtual std::string_view typeText(int type) const = 0;
     virtual std::string_view valueText(int type, int ordinal) const = 0;
     virtual int valueCount(int type) const = 0;
-    virtual int findTypeValue(int type, std::string_view name) const = 0; // its ordinal, or -1; in any case
+    virtual int findTypeValue(int type, std::string_view name) const = 0; // the ordinal, or -1; ignores case
 };
 
-// What a statement says about its values.
+// A statement's settings for values.
 struct SqlSettings {
-    bool rounds = false; // digits that don't fit are rounded, else dropped
+    bool rounds = false; // digits that do not fit are rounded instead of dropped
     SqlDateFormat dateFormat = SqlDateFormat::iso;
-    bool plainPoint = false; // numbers are written with ".", else with the decimal point of the machine's settings
-    SqlMoment now;           // of the cursor: a TIME becomes a TIMESTAMP of this day
+    bool plainPoint = false; // numbers have "." instead of the decimal point of the machine's settings
+    SqlMoment now;           // time of the cursor; a TIME is converted to a TIMESTAMP of this day
     const SqlEnumTexts* enums = nullptr;
 };
 
-// The source as a value of another type; null stays null. It may be the target itself.
+// Converts a value to another type; null stays null. Source and target may be the same object.
 SqlResult sqlConvert(const SqlValue& source, const SqlType& from, SqlValue& target, const SqlType& to,
                      const SqlSettings& settings);
-// Reads a text: of a literal, or what a user typed.
+// Parses a literal or a text that a user has typed.
 SqlResult sqlParse(std::string_view text, SqlValue& target, const SqlType& to, const SqlSettings& settings);
 SqlResult sqlParseHex(std::string_view digits, SqlValue& target, const SqlType& to);
 
 void sqlFitSlowly(SqlValue& value, const SqlType& type, const SqlSettings& settings);
 
-// Brings what a table's cursor delivered to the length and scale of its column; a text that is too long is cut.
+// Adjusts a value from a table's cursor to the length and scale of its column; a text that is too long is cut.
 inline void sqlFit(SqlValue& value, const SqlType& type, const SqlSettings& settings)
 {
     const bool isShort = value.content() == SqlContent::text && type.code == SqlTypeCode::varchar &&
@@ -308,35 +309,35 @@ inline void sqlFit(SqlValue& value, const SqlType& type, const SqlSettings& sett
     if (!isShort && !isExact && !value.isNull()) sqlFitSlowly(value, type, settings);
 }
 
-// The type that can hold both. False: there is none.
+// Finds a type that can hold both. False: there is none.
 [[nodiscard]] bool sqlCommonType(const SqlType& a, const SqlType& b, SqlType& common);
 
 enum class SqlArithmetic : std::uint8_t { add, subtract, multiply, divide, remainder };
 
-// Numbers; intervals with each other and with whole numbers; a date, a time or a timestamp and an interval. The
-// result's type was chosen by the caller. Neither operand is null; either may be the result itself.
+// Calculates with numbers; with intervals, or an interval and an integer; or with a date, a time or a timestamp and an
+// interval. The caller has chosen the result's type. No operand may be null; `result` may be one of them.
 SqlResult sqlCalculate(SqlArithmetic operation, const SqlValue& a, const SqlValue& b, SqlValue& result,
                        const SqlType& type, const SqlSettings& settings);
-// Two dates, times or timestamps; the result is an interval.
+// The difference of two dates, times or timestamps, as an interval.
 SqlResult sqlDifference(const SqlValue& a, const SqlValue& b, SqlValue& result, const SqlType& type,
                         const SqlSettings& settings);
 SqlResult sqlNegate(SqlValue& value, const SqlType& type);
-int sqlSign(const SqlValue& number); // or of an interval
+int sqlSign(const SqlValue& number); // of a number or an interval
 double sqlToReal(const SqlValue& number);
 
-// One field of a date, a time or an interval. Seconds come with the fraction digits of the type as their scale.
+// One field of a date, a time or an interval. For seconds the result's scale is the type's number of fraction digits.
 void sqlExtract(const SqlValue& value, const SqlType& type, SqlField field, SqlValue& result);
 
 std::string sqlText(const SqlValue& value, const SqlType& type, const SqlSettings& settings); // empty for null
 void sqlAppendText(std::string& out, const SqlValue& value, const SqlType& type, const SqlSettings& settings);
-int sqlDisplayWidth(const SqlType& type, SqlDateFormat dateFormat); // characters that a column of it needs
+int sqlDisplayWidth(const SqlType& type, SqlDateFormat dateFormat); // width of a column of this type, in characters
 const char* sqlTypeCodeText(SqlTypeCode code);                      // "INTERVAL DAY TO HOUR"
 const char* sqlFieldText(SqlField field);
 std::string sqlTypeText(const SqlType& type, const SqlEnumTexts* enums); // "DECIMAL(5,2)"
 
 // The bytes that HEX shows and OCTET_LENGTH counts.
 std::string sqlStoredForm(const SqlValue& value, const SqlType& type);
-int sqlStoredLength(const SqlType& type); // the most of them
+int sqlStoredLength(const SqlType& type); // the largest length
 
 // ---- Texts ---------------------------------------------------------------------------------------------------------
 

@@ -1,4 +1,4 @@
-// From one type to another: one routine a target family. What cannot be converted fails and leaves the target alone.
+// Conversions between types, with one routine for each target family. A failed conversion leaves the target unchanged.
 #include <cmath>
 
 #include "kernel/unicode.h"
@@ -6,7 +6,6 @@
 
 namespace
 {
-// One conversion, and what it needs to know.
 struct Conversion {
     const SqlValue& source;
     const SqlType& from;
@@ -38,7 +37,7 @@ bool Conversion::asDecimal(SqlDecimal& number, int& scale) const
     case SqlContent::real:
         return sqlDecFromDouble(source.real(), number, scale);
     case SqlContent::months:
-    case SqlContent::interval: // only those of one field are a number
+    case SqlContent::interval: // only an interval of one field is a number
         number = sqlIntervalField(number, from, from.leadingField());
         scale = from.scale;
         return from.leadingField() == from.trailingField();
@@ -131,7 +130,7 @@ bool Conversion::toInterval() const
     return true;
 }
 
-// Of another enumerated type, the value at the same place.
+// From another enumerated type: the value with the same ordinal.
 bool Conversion::toEnumerated() const
 {
     std::int64_t ordinal;
@@ -180,7 +179,7 @@ SqlResult sqlConvert(const SqlValue& source, const SqlType& from, SqlValue& targ
 
 // ---- Columns -------------------------------------------------------------------------------------------------------
 
-// A number with more digits than its column was declared for is shown as it is: the truth is worth more than the width.
+// A number with more digits than its column's declaration is shown completely.
 static void fitNumber(SqlValue& value, const SqlType& type, const SqlSettings& settings)
 {
     if (type.isReal()) return value.setReal(sqlToReal(value));

@@ -1,5 +1,5 @@
-// Calculating with values. Binding has chosen operands that go together and a result type that holds nearly every
-// result; what does not fit fails here.
+// Arithmetic on values. Binding has chosen matching operands and a result type that can hold almost every result; any
+// other result fails here.
 #include <cmath>
 
 #include "sql/sqlinterval.h"
@@ -49,7 +49,7 @@ static SqlResult calculateIntegers(SqlArithmetic operation, const SqlValue& a, c
     return SqlResult::ok;
 }
 
-// One digit more than the result keeps, for rounding.
+// Computes one digit more than the result has, for rounding.
 static bool divideDecimals(SqlDecimal& number, int& scale, const SqlValue& divisor, const SqlType& type)
 {
     const int digits = type.scale + 1 - scale + divisor.scale();
@@ -122,7 +122,7 @@ static SqlResult addMonths(const SqlValue& moment, SqlDecimal months, SqlValue& 
     return SqlResult::ok;
 }
 
-// A date moves by whole days, and a time of day by whole seconds around the clock.
+// Adds an interval: whole days to a date, whole seconds modulo one day to a time.
 static SqlResult moveMoment(const SqlValue& moment, const SqlValue& interval, bool isBack, SqlValue& result)
 {
     const SqlDecimal amount = isBack ? -interval.number() : interval.number(), from = moment.number();
@@ -189,7 +189,7 @@ SqlResult sqlDifference(const SqlValue& a, const SqlValue& b, SqlValue& result, 
     if (a.content() != b.content() || (countsMonths && a.content() == SqlContent::time)) return SqlResult::failed;
     SqlDecimal amount = a.number() - b.number();
     if (countsMonths) {
-        const SqlDate left = a.date(), right = b.date(); // the days don't count
+        const SqlDate left = a.date(), right = b.date(); // days are ignored
         amount = (left.year - right.year) * 12 + left.month - right.month;
     } else if (a.content() == SqlContent::date)
         amount *= sqlDayMicroseconds;

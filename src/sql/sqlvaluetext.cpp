@@ -1,5 +1,5 @@
-// Values as texts: reading, writing, and what the language does with texts alone. Texts are UTF-8 and their lengths
-// count bytes, but no character is ever cut in two.
+// Parses and formats values, and compares texts with patterns. Texts are UTF-8 and their lengths count bytes, but a
+// character is never split.
 #include <algorithm>
 #include <cmath>
 
@@ -24,7 +24,7 @@ static std::string_view cut(std::string_view text, std::size_t bytes)
     return text.substr(0, bytes);
 }
 
-// One loop that remembers the last % only: an earlier one need not take more, since the last can.
+// A single loop that only returns to the last %: earlier ones need not take more characters.
 bool sqlLike(std::string_view text, std::string_view pattern, char escape)
 {
     const std::size_t none = pattern.size() + 1;
@@ -61,12 +61,12 @@ bool sqlLike(std::string_view text, std::string_view pattern, char escape)
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// The text is none of the target's own.
+// `text` must not be the target's own text.
 static SqlResult putText(std::string_view text, SqlValue& target, const SqlType& to)
 {
     std::string converted;
     if (hasUnicodeTag(text)) {
-        (void)psConvertStr(text, TextForm::unicode, TextForm::local, converted); // "..." when it cannot be shown
+        (void)psConvertStr(text, TextForm::unicode, TextForm::local, converted); // "...": cannot be shown
         text = converted;
     }
     const std::size_t room = static_cast<std::size_t>(to.length);
@@ -128,7 +128,7 @@ static bool parseOther(std::string_view text, SqlValue& target, const SqlType& t
         target.setNumber(to.family() == SqlFamily::months ? SqlContent::months : SqlContent::interval, number);
         return true;
     case SqlFamily::enumerated:
-        if (to.length < 0) { // a name that waits for its type
+        if (to.length < 0) { // a value name without a type yet
             target.setText(strUpper(text));
             return true;
         }
@@ -163,7 +163,7 @@ SqlResult sqlParseHex(std::string_view digits, SqlValue& target, const SqlType& 
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// +1.23450000000000E+003: 15 digits, the others dropped.
+// +1.23450000000000E+003: 15 digits, further ones are dropped.
 static void appendReal(std::string& out, double number)
 {
     char text[32];
@@ -237,7 +237,7 @@ static std::string dateBytes(const SqlDate& date)
 
 static std::string timeBytes(const SqlTime& time) { return bytesOf({time.hour, time.minute, time.second}); }
 
-// All fields side by side as one number: 1 02:03:04.5 is 1020304500000.
+// All fields combined into one number: 1 02:03:04.5 is 1020304500000.
 static SqlDecimal fieldDigits(const SqlValue& value, const SqlType& type)
 {
     SqlDecimal digits = 0;

@@ -1,4 +1,4 @@
-// The types of values: what each can hold, what two have in common, and how they are shown. One row a type code.
+// The types of values: their limits, common types and names. One row per type code.
 #include <algorithm>
 #include <iterator>
 
@@ -129,7 +129,7 @@ static std::string inBrackets(int number, int second)
     return '(' + std::to_string(number) + ',' + std::to_string(second) + ')';
 }
 
-// Only the last and only field SECOND has both numbers behind it.
+// Only an interval of seconds alone has both numbers after its field.
 static std::string intervalText(const SqlType& type)
 {
     const SqlField first = type.leadingField(), last = type.trailingField();
@@ -151,7 +151,7 @@ std::string sqlTypeText(const SqlType& type, const SqlEnumTexts* enums)
     return name + '(' + (enums && type.length >= 0 ? std::string(enums->typeText(type.length)) : "Unresolved") + ')';
 }
 
-// How many fields stand behind the first one.
+// The number of fields after the first one.
 static int furtherFields(const SqlType& type)
 {
     return static_cast<int>(type.leadingField()) - static_cast<int>(type.trailingField());

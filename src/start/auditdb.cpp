@@ -19,7 +19,7 @@
 #include "start/startmode.h"
 #include "storage/ssaudit.h"
 
-// What is lost is told by its name, which the inventory knows.
+// Runs an audit with the inventory open, which gives lost files their names.
 static int withInventory(AuditControl& control, int (*audit)(AuditControl&))
 {
     const int rc = imInit(true) ? static_cast<int>(tbNotAvailable) : audit(control);

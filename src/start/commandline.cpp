@@ -96,7 +96,7 @@ bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& re
     return true;
 }
 
-// The shell has taken the quotes away, without which a word with blanks is no word here.
+// Puts a word with blanks in quotes again, since the shell has taken them away.
 static std::string asTyped(const std::string& word)
 {
     if (word.find(' ') == word.npos || word.find_first_of("\"'") != word.npos) return word;

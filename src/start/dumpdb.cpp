@@ -79,7 +79,7 @@ public:
     {
         if (isOpen) (void)fileRemove(name);
     }
-    [[nodiscard]] int open() // one that exists may be of use to somebody
+    [[nodiscard]] int open() // fails if the file exists: it may still be needed
     {
         rc = fileExists(name) ? psioOpenFailed : psioOpenWrite(stream, name);
         isOpen = rc == psioOk;
@@ -100,7 +100,7 @@ private:
     bool isOpen = false;
 };
 
-class DatabaseVolumes // open while this lives, for whoever reads the pages themselves
+class DatabaseVolumes // open while this lives, for reading the pages directly
 {
 public:
     DatabaseVolumes()
@@ -279,7 +279,7 @@ struct Dump {
 };
 } // namespace
 
-// All of it is there, before anything is changed.
+// Checks that all of the dump can be read, before anything is changed.
 static bool check(const Wanted& wanted, Dump& dump)
 {
     DumpInput input(wanted);
@@ -333,8 +333,8 @@ static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
     return dbBeginLoad(dump.date, dump.install) && startUnfinishedDatabase() == 0;
 }
 
-// One table of a database that has all others. Only the same load can go on with it when it was broken off; then nobody
-// knows any more whether the database was to be rolled forward, but what the dump says.
+// Begins to load one table into a database that has all others. After an interruption only the same load can go on. The
+// log mode from before the load is then known from the dump alone.
 static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
 {
     const std::uint32_t load = Crc32Update(dump.date, std::as_bytes(std::span(wanted.table)));

@@ -108,7 +108,7 @@ static void haltFrom(std::size_t done)
     while (done > 0) steps[--done].halt();
 }
 
-// From that step on; those before it have been done in another way.
+// Starts the engine from this step on. The caller has done the steps before it in another way.
 static int startFrom(std::size_t first)
 {
     for (std::size_t i = first; i < std::size(steps); i++) {
@@ -288,7 +288,8 @@ static bool makeDatabase(const std::vector<Volume>& logs, const std::vector<Volu
            formatEngine(pathsOf(logs), pathsOf(databases)) == 0;
 }
 
-// Nothing is left of a failed one, so that the corrected command can simply be given again.
+// Formats the log and the database. After a failure nothing is left, so that the corrected command can simply be given
+// again.
 static int format(const std::vector<Volume>& logs, const std::vector<Volume>& databases)
 {
     if (hasDatabase()) {
@@ -355,7 +356,8 @@ static int extendDatabase(std::uint32_t megabytes)
     return rc;
 }
 
-// Too small with a file that is still to be made: that would stay, and keep its name from a larger one.
+// Whether the space is too small even with the new file. That must be known before the file is made: it would stay, and
+// keep its name from a larger one.
 static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabytes)
 {
     constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize, partitionMB = lvmPartitionPages / pagesPerMB;
@@ -364,7 +366,7 @@ static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabyt
     return volume.megabytes > 0 && std::uint64_t{free} + added < megabytes;
 }
 
-// Gives it a volume that it does not have yet; 0, or not after a message.
+// Gives the log or the database a volume that it does not have yet; 0, or not after a message.
 static int addVolume(LvId logical, const Volume& volume, std::uint32_t megabytes)
 {
     if (lvmGetVolumeLV(volume.path) == logical) return 0;

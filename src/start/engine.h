@@ -15,22 +15,22 @@ void haltTransactions();
 void haltLog();
 void haltVolumes();
 
-// Only to look at them, however damaged they are: nothing is written.
+// Opens the volumes for reading only, however damaged they are.
 [[nodiscard]] int startVolumesToRead();
 
-// The same for a restore, which writes all of the database anew, and the log unless it is kept; then says how the pages
-// come to one state.
+// Opens the volumes for a restore, which writes all of the database anew, and the log unless it is kept. The second
+// routine then starts the database; `restore` brings the pages to one state.
 [[nodiscard]] int startVolumesToRestore(bool keepsLog);
 [[nodiscard]] int startRestoredDatabase(const std::function<bool()>& restore);
-// Log, transactions and database, into which a dump is being loaded; nobody else can start it.
+// Starts log, transactions and database, into which a dump is being loaded. No other start accepts such a database.
 [[nodiscard]] int startUnfinishedDatabase();
 
-// All of them, for whoever needs the engine and nothing else: start modes, tests, benchmarks. What was started before a
+// All of these steps, for start modes, tests and benchmarks that need only the engine. What was started before a
 // failure is halted again.
 [[nodiscard]] int startEngine();
 void haltEngine();
-// For start modes that work while no server does: with the options, and with volumes, which are put away afterwards. 1:
-// that cannot be, else what the work answers.
+// For start modes that work while no server does: reads the options, runs the work, and puts away the volumes that it
+// has mounted. 1: the work could not begin; else its result.
 int workInInstance(const StartRequest& request, const std::function<int()>& work);
 // The same with the database.
 int workInDatabase(const StartRequest& request, const std::function<int()>& work);

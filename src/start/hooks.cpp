@@ -1,5 +1,6 @@
-// Who answers when a lower floor asks an upper one. The one who asks declares what he needs, and here stands who it is.
-// All of it holds before anything starts; only what a storage agent asks of its server comes and goes.
+// Connects lower layers with upper ones: a lower layer declares the routines that it needs, and this file sets those of
+// the upper layers. All of it holds before anything starts; only what a storage agent asks of its server comes and
+// goes.
 #include "start/hooks.h"
 
 #include "admin/profiles/profiles.h"

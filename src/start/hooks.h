@@ -1,4 +1,4 @@
-// What a storage agent leaves to its server, under the interfaces that everybody uses: transactions, tables, ids,
+// What a storage agent leaves to its server, under the same interfaces as on a server: transactions, tables, ids,
 // policy, and who may sign on.
 #pragma once
 

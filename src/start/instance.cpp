@@ -62,8 +62,8 @@ void leaveInstance() { folderLock = File(); }
 
 // ---- Other users of the machine ------------------------------------------------------------------------------------
 
-// One that does not belong to the owner of its folder stays: the server may run as that one the next time, and could
-// not use it any more.
+// Closes a file to other users of the machine. If its owner is not that of its folder, it stays open: the server may
+// run as the folder's owner the next time, and could not use the file any more.
 static void closeFile(const std::string& name)
 {
     File file;
@@ -77,7 +77,7 @@ void closeFiles()
     const std::string folder = psGetInstancePath();
     for (const char* const name : {lockName, optFileBaseName(), passwordKeyFile, "cert.kdb"}) closeFile(folder + name);
     for (const std::string& name : options.deviceConfigFiles.get())
-        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name)); // a slip names /etc/hosts
+        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name)); // not /etc/hosts by mistake
     if (isStorageAgent()) return;
     closeFile(psInInstance(options.databasePageShadowFile.get()));
     for (const LvId kind : {lvDb, lvLog})
@@ -100,7 +100,7 @@ DEVCONFIG devconfig.txt
 VOLUMEHISTORY volhist.txt
 )";
 
-// Its ports are not those of a server on the same machine.
+// A storage agent's ports are not those of a server on the same machine.
 static constexpr const char* firstAgentOptions =
     R"(* The options of this storage agent, one a line. An option that is not here has its default.
 * Lines that begin with an asterisk are comments.
@@ -110,7 +110,7 @@ TCPPORT 1502
 SHMPORT 2
 )";
 
-// Each new server has one of its own. An agent stores nothing that is worth one.
+// Makes the password key of a new server. A storage agent stores nothing that is worth one.
 static int makePasswordKey(const std::string& folder)
 {
     std::array<std::byte, 16> key;

@@ -15,7 +15,7 @@
 
 static constexpr const char* fileName = "volkept.txt";
 
-// Without a word when there are no files.
+// Reads the volume history files. That there are none is no failure, and gets no message.
 std::vector<VolHistRow> readHistory()
 {
     const std::vector<std::string> files = options.volumeHistoryFiles.get();
@@ -71,7 +71,7 @@ static bool isSame(const VolHistRow& known, const VolHistRow& kept)
            (known.type == VolHistType::remote && kept.type == VolHistType::remote);
 }
 
-// Of a restore before this one it may be called a dump.
+// Whether the entry is of a storage pool's volume. An earlier restore may have entered it as a dump.
 static bool isOfPool(const VolHistRow& kept)
 {
     return !icHoldsData(kept.type) || (kept.type == VolHistType::dbDump && kept.sequence == 0);
@@ -92,7 +92,7 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
         if (isFile(entry)) continue;
         entry.time = std::min(entry.time, now); // or nobody could delete it before tomorrow
         if (entry.type == VolHistType::remote)
-            entry.location = " "; // nobody's, until the server asks for it that has it
+            entry.location = " "; // free, until the server that uses the volume asks for it
         else if (entry.type != VolHistType::exported)
             entry.type = VolHistType::dbDump; // which no restore follows
         if (!rc) rc = icInsertVolHist(txn, entry);

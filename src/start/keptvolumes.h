@@ -1,6 +1,6 @@
 // Volumes that hold what the database does not know: dumps that start modes have written, and whatever is newer than
 // the state to which it was restored. They stand in a file until the next start enters them in the volume history.
-// There all but exports count as dumps, so that nobody writes over them until somebody deletes these entries.
+// There all but exports count as dumps, so that they are not overwritten until an administrator deletes these entries.
 #pragma once
 
 #include <string>

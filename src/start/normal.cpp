@@ -1,5 +1,5 @@
-// The normal start, with a console and as a service: everything is started, works until somebody asks for the halt,
-// and is stopped again.
+// The normal start, with a console and as a service: everything is started, works until a halt is asked for, and is
+// stopped again.
 #include "kernel/admavail.h"
 #include "messages/start.h"
 #include "output/logfile.h"
@@ -29,7 +29,7 @@ int runAsService(StartRequest& request)
 {
     if (!hasNoOperands(request)) return 2;
     request.console = false;
-    signalsOnHangup([] { // there is no login whose end it could tell
+    signalsOnHangup([] { // a service has no login whose end this signal could tell
         outRenewLogs();
         sslRenew();
     });

@@ -75,7 +75,7 @@ static void noteNumbers(const VolHistRow& entry, IcHeader& newest)
     series = std::max(series, entry.series);
 }
 
-// Each volume of a backup, and each backup of the series, follows the one before.
+// Adds a volume to the backups. Each volume of a backup, and each backup of the series, must follow the one before.
 static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
 {
     IcBackupId id{static_cast<std::uint32_t>(entry.time), entry.series, entry.number};
@@ -101,7 +101,7 @@ static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Da
     return last;
 }
 
-// The newest one up to the date, with all that it builds on.
+// Chooses the newest backup up to the date, with all that it builds on.
 static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted, Plan& plan)
 {
     const Date until = wanted.until;
@@ -132,7 +132,7 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
     return true;
 }
 
-// Each volume tells what it is, as an entry of the history would.
+// Reads from the volumes what the volume history would tell of them.
 static bool readVolumes(const std::string& deviceClass, const std::vector<std::string>& names,
                         std::vector<VolHistRow>& entries)
 {
@@ -176,7 +176,8 @@ static void tell(const Plan& plan)
 
 // ---- Reading them --------------------------------------------------------------------------------------------------
 
-// The history tells dates as they were where it was written. This machine may have another time. The log tells none.
+// Whether both are the same backup. The history has dates in the local time of the machine that wrote it, which may not
+// be this one's. The log has none.
 static bool isSame(const IcBackupId& told, const IcBackupId& own)
 {
     if (told.number != own.number || told.type != own.type) return false;
@@ -207,7 +208,7 @@ struct Reading {
 };
 } // namespace
 
-// All of each backup is there and sound, and they belong together.
+// Checks that all of each backup is there and sound, and that they belong together.
 static bool check(Plan& plan, IcContent& content, logLsn& endLsn)
 {
     for (Backup& one : plan.backups) {
@@ -230,7 +231,7 @@ static bool check(Plan& plan, IcContent& content, logLsn& endLsn)
     return true;
 }
 
-// Nobody shall have to fetch a tape for that.
+// Tells the size of the database if the backup is a file. No tape is mounted for that.
 static void tellSize(const Backup& backup)
 {
     if (!findDevClass(backup.deviceClass)) return;
@@ -290,7 +291,7 @@ struct Range { // of pages
     PageAddr first = 0, last = dbNullPage;
 };
 
-// The others are not written anew, so there must be a good copy of each.
+// When one volume is restored, there must be a good copy of each other one: they are not written anew.
 static bool areOthersWhole(const std::string& path)
 {
     for (const LvmVolumeInfo& volume : lvmQueryVolumes(lvDb)) {
@@ -317,8 +318,8 @@ static bool findVolume(const std::string& name, Range& range)
     return false;
 }
 
-// The database will be older than these files. Who has taken the wrong date needs them to go forward again, and all the
-// volumes that they name.
+// The restored database will be older than the volume history files. If the date was wrong, these are needed to go
+// forward again, and so are all the volumes that they name.
 static bool keepHistoryFiles()
 {
     const Date now = LocalDate();
@@ -356,7 +357,7 @@ static bool canBeLatest(const Wanted& wanted)
     return can;
 }
 
-// The log goes on where the backup ends.
+// Opens the log, and checks that it goes on where the backup ends.
 static bool openLog(const IcContent& content, logLsn endLsn)
 {
     if (!isLogForLatest() || startLog({})) return false;
@@ -407,7 +408,7 @@ static int forgetMounts(tmTxnDesc* txn)
     return rc;
 }
 
-// The database was read while its own backup was not in its history yet.
+// Enters the backup in the restored volume history: the database was read before that had it.
 static int noteBackup(const Backup& backup)
 {
     tmTxn txn(HERE);
@@ -439,7 +440,7 @@ static bool writePages(const Backup& one, IcRestore& backup, const Range& range)
     return backup.readContent() && backup.readPages(true);
 }
 
-// Nothing is overwritten yet.
+// Makes all checks before anything is overwritten.
 static bool prepare(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted, Range& range)
 {
     const bool isLatest = wanted.isLatest;
@@ -563,7 +564,7 @@ static int restore(Wanted& wanted)
     return 0;
 }
 
-// Which restore is meant by the operands that were given; a name that is null was not.
+// Refuses operands that do not fit each other. `other` is null: the operand `one` is missing.
 static AdmRc refuse(const admCmdDesc& cmd, const char* one, const char* other)
 {
     if (!other)

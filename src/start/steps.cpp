@@ -127,7 +127,8 @@ static void haltRemoteTables()
 
 static int connectToServer(const StartRequest&) { return smConnectToServer(); }
 
-// Also when a session ends: a kill soon after must not lose the date at which it has stored.
+// The server's date is watched at the end of each session, too: a kill soon after must not lose the date at which the
+// session has stored.
 static const bool isDateWatched =
     (smAtMonitorPass(admWatchServerDate), smAtSessionEnd([](SESSDESC&) { admWatchServerDate(); }), true);
 
@@ -217,7 +218,7 @@ static void haltProcesses()
 
 static int startFsDeletions(const StartRequest&) { return imResumeFsDeletions(); }
 
-// Only a server does: a start mode has nobody who awaits the processes before it puts the volumes away.
+// Only a server copies volumes: a start mode does not wait for processes before it puts the volumes away.
 static int startVolumeCopies(const StartRequest&)
 {
     lvmStartStaleSync();
@@ -282,7 +283,7 @@ static constexpr StartStep allSteps[] = {
     {"inventory", inServer, startInventory, imHalt},
     {"storage pools", inServer, startStorage, ssHalt},
     {"privacy", inBoth, startPrivacy, nullptr},
-    {"kept volumes", inServer, startKeptVolumes, nullptr}, // before anybody looks for scratch ones
+    {"kept volumes", inServer, startKeptVolumes, nullptr}, // before scratch volumes are chosen
     {"modules", inServer, startModules, spiHalt},
     {"libraries", inServer, startLibraries, MmsHalt},
     {"paths", inServer, startPaths, naHalt},

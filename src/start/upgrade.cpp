@@ -118,7 +118,8 @@ static AdmValue aPort(std::string& to)
 
 static constexpr const char* manifestTitle = "* Version 2 manifest file for EXTRACTDB";
 
-// A manifest of an earlier extraction stays as it is until there is a new one, and anything else for ever.
+// Whether the manifest can be written to this path: it is free, or has the manifest of an earlier extraction, which
+// stays until there is a new one.
 static bool canWrite(const std::string& path)
 {
     File file;
@@ -139,7 +140,6 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, const Extraction& extraction)
                                       : RC_OK;
 }
 
-// Whether the operands fit each other.
 static AdmRc checkTarget(const admCmdDesc& cmd, const Extraction& extraction)
 {
     const bool hasHigh = !extraction.highAddress.empty(), hasLow = !extraction.lowAddress.empty();

@@ -1,10 +1,10 @@
-// What start modes read from volumes of a device class, and write to them, while no server knows these.
+// Volumes of a device class that start modes read and write without a database.
 #pragma once
 
 #include "db/icstream.h"
 #include "storage/sequential/assdstream.h"
 
-// As the device configuration file has it; false after a message.
+// Defines the device class as the device configuration file has it; false after a message.
 [[nodiscard]] bool findDevClass(const std::string& name);
 
 class VolumeInput : public IcInput

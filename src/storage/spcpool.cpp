@@ -1,4 +1,4 @@
-// After each look a pool may take so many bytes until the next one; only then it can be as full as its trigger says.
+// After each measurement a pool may take a number of bytes until the next one: it cannot reach its trigger before.
 #include "storage/spcpool.h"
 
 #include <cmath>
@@ -18,28 +18,28 @@
 #include "storage/ss_private.h"
 
 static constexpr double bytesInMegabyte = 1 << 20;
-static constexpr std::uint64_t mostMegabytes = (bvMaxCapacity + 1) / 256; // of a disk volume
+static constexpr std::uint64_t mostMegabytes = (bvMaxCapacity + 1) / 256; // the largest disk volume
 
 namespace
 {
-struct Watch {              // of one pool
-    std::uint64_t left = 0; // so many bytes it may take until the next look
+struct Watch {              // the state of one pool
+    std::uint64_t left = 0; // bytes that the pool may take until the next measurement
     bool grows = false;
-    bool isOff = false;     // its volumes could not be made
-    bool lacksRoom = false; // somebody has found none
+    bool isOff = false;     // the last growth failed
+    bool lacksRoom = false; // a store has found no space
     std::int64_t toldOff = 0;
 };
 struct PoolTriggers {
     pkMutex mutex{"&spcStgP->mutex"};
     pkCondition triggerCond;
-    std::map<std::string, SpcPoolTrigger> triggers GUARDED_BY(mutex); // by pool, as the next two
+    std::map<std::string, SpcPoolTrigger> triggers GUARDED_BY(mutex); // by pool; an empty name: for all others
     std::map<std::string, Watch> watches GUARDED_BY(mutex);
-    std::set<std::string> due GUARDED_BY(mutex); // for a look
+    std::set<std::string> due GUARDED_BY(mutex); // pools to be measured
     bool looksAtAll GUARDED_BY(mutex) = false;
     bool halts GUARDED_BY(mutex) = false;
     ThreadIndex agent = 0;
 };
-PoolTriggers& spcStgP = *new PoolTriggers; // never destroyed: a growth may run until the very end
+PoolTriggers& spcStgP = *new PoolTriggers; // never destroyed: a growth may still be running at the exit
 } // namespace
 
 static bool isActive(const SpcPoolTrigger& trigger) { return trigger.fullPct > 0 && trigger.expansionPct > 0; }
@@ -51,9 +51,9 @@ static SpcPoolTrigger inForce(const std::string& pool) REQUIRES(spcStgP.mutex)
     return general == spcStgP.triggers.end() ? SpcPoolTrigger() : general->second;
 }
 
-// ---- What others tell ----------------------------------------------------------------------------------------------
+// ---- Events --------------------------------------------------------------------------------------------------------
 
-// Whatever was wrong before may be mended now.
+// A changed trigger may correct the cause of earlier failures, so pools are measured and may grow again.
 static void lookAgain(const std::string& pool) REQUIRES(spcStgP.mutex)
 {
     for (auto& [name, watch] : spcStgP.watches)
@@ -77,7 +77,7 @@ void spcStgRemoveTrigger(const std::string& pool)
 
 void BfCheckTrigger(const std::string& pool, std::uint64_t bytes)
 {
-    static constexpr std::int64_t pause = 300; // in which nobody is told again that it cannot grow
+    static constexpr std::int64_t pause = 300; // seconds between messages that the pool cannot grow
     const Locked lock(spcStgP.mutex);
     if (!isActive(inForce(pool))) return;
     Watch& watch = spcStgP.watches[pool];
@@ -99,7 +99,7 @@ bool spcStgCanGrow(const StoragePool& pool)
 
 namespace
 {
-class GrowthRun // of a pool, one at a time
+class GrowthRun // the growth of one pool; only one at a time
 {
 public:
     explicit GrowthRun(std::string pool) : pool(std::move(pool)) {}
@@ -157,13 +157,13 @@ static Made makeVolume(psVolumeGrowth& growth, const std::string& pool, const st
 
 namespace
 {
-struct NewVolumes { // equal ones
+struct NewVolumes { // volumes of equal size
     std::uint64_t count = 1, megabytes = 1;
-    std::vector<std::string> prefixes{}; // in turn
+    std::vector<std::string> prefixes{}; // used in turn
 };
 } // namespace
 
-// As few as can hold so much. Those of a FILE class are as large as its volumes are.
+// The smallest number of volumes with this total capacity. File volumes have the size given by their class.
 static NewVolumes planFor(std::uint64_t megabytes, const SpcPoolTrigger& trigger, const DevClassPointer& files)
 {
     static constexpr std::uint64_t mostFiles = 99;
@@ -179,7 +179,7 @@ static NewVolumes planFor(std::uint64_t megabytes, const SpcPoolTrigger& trigger
 
 namespace
 {
-class VolumeMakers // several, since the volumes can lie on several disks
+class VolumeMakers // creates volumes in parallel, since they may be on several disks
 {
 public:
     VolumeMakers(psVolumeGrowth& growth, const std::string& pool, const NewVolumes& plan)
@@ -204,7 +204,7 @@ private:
 };
 } // namespace
 
-// A failure can have a cause that is soon over, so there are more attempts.
+// Begins with the next volume. Failed ones are repeated, since the cause may be temporary.
 bool VolumeMakers::begin(std::uint64_t& number)
 {
     const Locked lock(mutex);
@@ -272,7 +272,7 @@ static void beginGrowth(const std::string& pool, const SpcPoolTrigger& trigger, 
     outMsgf(SPC_STG_TRIGGERED, pool, std::to_string(std::llround(capacity)), static_cast<int>(trigger.expansionPct),
             std::to_string(megabytes));
     const auto growth = std::make_shared<psVolumeGrowth>();
-    // The run belongs to the work, so that it ends even when no thread can be had or an exception ends that.
+    // The work owns the run, which therefore ends even if no thread can be created or an exception is thrown.
     const auto work = [=, plan = planFor(megabytes, trigger, files),
                        run = std::make_shared<GrowthRun>(pool)](procStatus&) { return grow(*growth, *run, plan); };
     if (procBeginProcess("STGPOOL SPACE TRIGGER", growth, work) != procOk) outMsgf(SPC_STG_EXPAND_FAILURE, pool);
@@ -284,12 +284,12 @@ namespace
 {
 struct Candidate {
     std::string pool;
-    DevClassPointer files; // null: its volumes are disks
+    DevClassPointer files; // null: a disk pool
     SpaceStatus space{};
 };
 } // namespace
 
-// True: it must grow now.
+// Whether the pool must grow now. If not, sets how many bytes it may take until the next measurement.
 static bool mustGrow(const Candidate& one, SpcPoolTrigger& trigger, bool& isOff)
 {
     const Locked lock(spcStgP.mutex);
@@ -301,7 +301,7 @@ static bool mustGrow(const Candidate& one, SpcPoolTrigger& trigger, bool& isOff)
     isOff = isFull && watch.isOff;
     if (isOff) watch.toldOff = clockSeconds();
     if (isOff) return false;
-    // A growth that is cancelled is not begun anew at once.
+    // A cancelled growth does not begin again at once.
     const double part = isFull ? trigger.fullPct * trigger.expansionPct / 100.0 : untilFull;
     watch.left = static_cast<std::uint64_t>(one.space.triggerMegabytes * part / 100 * bytesInMegabyte);
     return watch.grows = isFull;
@@ -315,7 +315,7 @@ static void lookAt(const Candidate& one)
     if (isOff) outMsgf(SPC_STG_EXPAND_FAILED_DISABLED, one.pool);
 }
 
-// One that takes no volumes that could be made: it is not asked for soon again.
+// The pool cannot grow automatically, so it need not be measured for a long time.
 static void leaveAlone(const std::string& pool)
 {
     static constexpr std::uint64_t terabyte = std::uint64_t{1} << 40;
@@ -323,7 +323,7 @@ static void leaveAlone(const std::string& pool)
     spcStgP.watches[pool].left = terabyte;
 }
 
-// False: the server halts.
+// False: the server is halting.
 static bool waitForWork(std::set<std::string>& due, bool& all)
 {
     const Locked lock(spcStgP.mutex);
@@ -339,7 +339,7 @@ static int SpcStgTriggerAgent()
     for (bool all = false; waitForWork(due, all);) {
         std::vector<Candidate> found;
         tmTxn txn(HERE);
-        if (!txn) continue; // has been reported; whoever stores next asks again
+        if (!txn) continue; // has been reported; the next store triggers another attempt
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (!all && !due.contains(pool.name)) continue;

@@ -1,22 +1,22 @@
-// Space triggers of storage pools: a pool on disks gets a new volume before it is full. Who stores only counts; an
-// agent measures the pools that may be full enough, and a background process makes the volumes.
+// Space triggers of storage pools: a pool gets new volumes before it is full. Stores only count their bytes; a thread
+// measures pools that may be full enough, and a background process creates the volumes.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-struct SpcPoolTrigger { // acts when both percentages are above 0
+struct SpcPoolTrigger { // active if both percentages are above 0
     std::uint32_t fullPct = 0, expansionPct = 0;
-    std::string prefix{}; // folder and beginning of the names of new volumes
+    std::string prefix{}; // directory and beginning of the new volumes' names
 };
-// Takes the place of the one before. The one without a pool's name is for all pools that have none of their own.
+// Replaces an earlier trigger. An empty name: for all pools without a trigger of their own.
 void spcStgRegisterTrigger(const std::string& pool, const SpcPoolTrigger& trigger);
 void spcStgRemoveTrigger(const std::string& pool);
 struct StoragePool;
-bool spcStgCanGrow(const StoragePool& pool); // on disks, or in files that it may also delete
+bool spcStgCanGrow(const StoragePool& pool); // disk pools, and file pools without retention
 
-inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // there was none for what came, nor in a next pool
-void BfCheckTrigger(const std::string& pool, std::uint64_t bytes); // so many were taken in the pool
+inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // neither the pool nor a next one had space
+void BfCheckTrigger(const std::string& pool, std::uint64_t bytes); // counts bytes stored in the pool
 
-[[nodiscard]] int spcStgStart(); // once the volumes are online; 0, or not after a message
-void spcStgHalt();               // forgets the triggers
+[[nodiscard]] int spcStgStart(); // called when the volumes are online; not 0 after a message
+void spcStgHalt();               // also deletes the triggers

@@ -1,6 +1,6 @@
-// Storage pools and their volumes: what data is stored on. A pool is a row of volumes of one device class; those of the
-// class DISK are files or block devices of a fixed size. Everything here works in the caller's transaction and takes
-// its locks in one order: the catalogue, a pool, a volume, the volume history.
+// Storage pools and their volumes. A pool consists of volumes of one device class; those of the class DISK are files or
+// block devices of a fixed size. All functions work in the caller's transaction and take locks in this order: the
+// catalogue, a pool, a volume, the volume history.
 #pragma once
 
 #include <optional>
@@ -12,14 +12,14 @@
 
 enum SsRc : int { // fixed: storage agents get these numbers
     ssOk = 0,
-    ssTooLarge = 1, // for the pool
+    ssTooLarge = 1, // the object, for the pool
     ssNoSpace = 2,
     ssPoolNotWritable = 3,
-    ssSegmentMoved = 20, // read the object's row again
-    ssNoData = 21,       // an object without any is not stored
-    ssNoMountPoint = 23, // all that its device class allows are in use
+    ssSegmentMoved = 20, // the caller must read the object's row again
+    ssNoData = 21,       // empty objects are not stored
+    ssNoMountPoint = 23, // the device class's mount limit is reached
     ssUnavailable = 25,
-    ssMountRefused = 26, // the client's node uses as many mount points as it may
+    ssMountRefused = 26, // the limit of the client's node is reached
     ssSinkFailed = 28,
     ssReadFailed = 30,
     ssWriteFailed = 31,
@@ -36,8 +36,8 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssNeedsSequential = 106,
     ssClassInHistory = 107,
     ssBadVolName = 140,
-    ssVolAmbiguous = 141, // several volumes can be meant
-    ssVolExists = 142,    // or its file holds something that the volume history knows
+    ssVolAmbiguous = 141, // the name matches several volumes
+    ssVolExists = 142,    // in a pool or in the volume history
     ssVolIsDb = 143,
     ssVolIsLog = 144,
     ssNoVol = 145,
@@ -46,14 +46,14 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssVolNotOnline = 151,
     ssVolHasData = 152,
     ssVolMustBeOffline = 153,
-    ssVolInUse = 154, // by somebody else: another server, or other data
+    ssVolInUse = 154, // by another transaction, server or stream
     ssVolUnavailable = 157,
     ssOffsiteNeedsCopy = 160,
     ssDestroyedNeedsPrimary = 161,
-    ssVolOffsite = 162, // and stays in its pool therefore
+    ssVolOffsite = 162, // an empty scratch volume, which stays in its pool
     ssVolDestroyed = 163,
-    ssVolDeleted = 164, // the change left nothing to keep it for
-    ssVolNoRoom = 169,  // its file is empty
+    ssVolDeleted = 164, // since the change left an empty volume
+    ssVolNoRoom = 169,  // the file is empty
     ssLockConflict = 252,
     ssNoMemory = 253,
     ssNoLogSpace = 254,
@@ -62,7 +62,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssInternal = 257,
     ssNoSegment = 275,
     ssVolTooLarge = 276,
-    ssPoolKeepsVolumes = 277, // under retention: it makes and deletes them itself
+    ssPoolKeepsVolumes = 277, // under retention: volumes cannot be defined
     ssPoolExists = 320,
     ssNoPool = 321,
     ssNoNextPool = 322,
@@ -82,18 +82,18 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssListedPoolType = 339,
     ssListsItself = 340,
     ssPoolIsListed = 341,
-    ssOtherReclamation = 345, // than that of other pools of the class
+    ssOtherReclamation = 345, // than other pools of the class
     ssNoPoolId = 346,
     ssTooManyListed = 347,
     ssShredsAndCaches = 349,
 };
 
-int ssInit();  // at the start: what a new server begins with, and the volumes come online; 0, or not after a message
-void ssHalt(); // when nobody stores or reads any more
+int ssInit();  // first start: creates the defaults; then volumes go online; not 0 after a message
+void ssHalt(); // after all stores and reads have ended
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-// Keywords of the commands on pools, for what is given and what is refused.
+// The keywords of DEFINE and UPDATE STGPOOL.
 enum class PoolKeyword : unsigned {
     nextPool,
     reclaimPool,
@@ -120,73 +120,72 @@ enum class PoolKeyword : unsigned {
     verifyData,
     shred,
     reclamationType,
-    directory, // of its device class
+    directory, // of the device class
     count
 };
 const char* ssKeywordName(PoolKeyword keyword);
 
 struct PoolRequest {
-    StoragePool pool{}; // its name, and the values that are given
+    StoragePool pool{}; // the name and the given values
     std::string className{};
     PoolType type = PoolType::primary;
     std::string nextPool{}, reclaimPool{}; // names; empty: none
     std::vector<std::string> copyPools{}, activePools{};
-    std::vector<std::string> notShredding{}; // told: data goes there that its pool shreds, and they do not
-    std::vector<std::string> notKeeping{};   // the same with a pool that keeps its volumes under retention
-    std::vector<std::string> unprotected{};  // directories of such a pool where only this server keeps to the dates
+    std::vector<std::string> notShredding{}; // result: pools that get data of this one, but do not shred
+    std::vector<std::string> notKeeping{};   // result: the same for volumes under retention
+    std::vector<std::string> unprotected{};  // result: directories without write protection by the file system
     unsigned given = 0;                      // bits of PoolKeyword
     bool has(PoolKeyword keyword) const { return given >> static_cast<unsigned>(keyword) & 1; }
     void give(PoolKeyword keyword) { given |= 1U << static_cast<unsigned>(keyword); }
 
-    // When it is refused:
-    PoolKeyword fault = PoolKeyword::count; // the keyword that cannot be given
-    std::string faultyPool{};               // the one of a list that will not do
+    // After a refusal:
+    PoolKeyword fault = PoolKeyword::count; // the refused keyword
+    std::string faultyPool{};               // the refused pool in a list
 };
 [[nodiscard]] SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
-// Changes what is given; type and class are told, also of one that is refused.
+// Changes the given values. Also sets the pool's type and class, even if the change is refused.
 [[nodiscard]] SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
 [[nodiscard]] SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from,
                                 const std::string& to);
 [[nodiscard]] SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name);
 [[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool); // by its name
 [[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
-// By the name that whoever stores was told, also when the pool has got another one since.
+// Also finds a renamed pool by its former name, which sessions may still use.
 [[nodiscard]] SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool);
 std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" when there is none
-// What lies there never moves on, and nothing moves there.
+// Whether the pool is on content-addressed storage: its data never migrates, and none migrates to it.
 bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name);
 bool ssAreActivePoolsDefined(tmTxnDesc* txn);
-bool ssIsFilePool(const StoragePool& pool); // its volumes are files, of which many can be open at once
+bool ssIsFilePool(const StoragePool& pool); // on FILE volumes, many of which can be open at once
 std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
 
 struct SpaceStatus {
     double megabytes = 0, usedPct = 0;
-    double triggerUsedPct = 0, triggerMegabytes = 0; // of the volumes that can take data
+    double triggerUsedPct = 0, triggerMegabytes = 0; // without volumes that cannot be written
     std::uint32_t scratchVolumes = 0;
-    std::uint32_t usedVolumes = 0, mostVolumes = 0; // that hold data, and that a sequential pool may have
+    std::uint32_t usedVolumes = 0, mostVolumes = 0; // volumes with data; allowed number of volumes in a sequential pool
 };
 [[nodiscard]] SsRc ssGetPoolStatus(tmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status);
 
-// Some data lies on disks only for as long as nobody needs the room. Whoever keeps such data frees about so many bytes
-// of a pool when he is asked; false: there are none.
+// Frees about this many bytes in a disk pool by deleting cached copies. False: there are none.
 using SsGiveWay = bool (*)(std::int32_t pool, std::uint64_t bytes);
-void ssOnNoRoom(SsGiveWay giveWay); // said before anybody stores
+void ssOnNoRoom(SsGiveWay giveWay); // must be set before the first store
 
-// What the transaction stores is to be kept for so many days: volumes under retention are kept for as long.
+// Declares for how many days the transaction's archives must be kept. Volumes under retention are kept as long.
 void ssKeepArchives(tmTxnDesc* txn, std::uint16_t days);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
 struct VolumeRequest {
-    std::string name{}; // the full one when it is defined
+    std::string name{}; // the full name after the definition
     std::string pool{}, administrator{};
     VolumeAccess access = VolumeAccess::readWrite;
-    std::string className{}; // told, also of one that is refused
-    std::string location{};  // where it is kept; not of disks
+    std::string className{}; // result, even after a refusal
+    std::string location{};  // not for disk volumes
 };
 [[nodiscard]] SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& volume);
 [[nodiscard]] SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name);
-// A disk volume that is to go when its deleted data has been shredded: nothing new comes there.
+// The disk volume takes no more data and is deleted as soon as its deleted data has been shredded.
 [[nodiscard]] SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume);
 struct VolumeChange {
     VolumeChange(VolumeAccess access, std::optional<std::string> location = {})
@@ -194,29 +193,28 @@ struct VolumeChange {
     {
     }
     VolumeAccess access;
-    std::optional<std::string> location; // null: as it is, as with the next two
-    Date mediaDate{};                    // on its way out of the building or back
+    std::optional<std::string> location; // null: unchanged, like the next two
+    Date mediaDate{};                    // when the volume left the building or came back
     std::optional<std::uint16_t> mediaState{};
 };
 [[nodiscard]] SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                   const VolumeChange& change);
-// Of a volume that is to be defined there. Empty: the pool takes none.
+// The full name of a volume to be defined in the pool. Empty: the pool cannot have volumes.
 std::string ssFullVolName(const StoragePool& pool, const std::string& name);
-// Of a volume on which no objects are known. ssVolHasData: its space is taken all the same. With `fixes` it is free
-// now; where that cannot be done yet, because somebody may be storing there, `fixes` becomes false.
+// Checks a volume on which no objects are known. ssVolHasData: it has allocated space all the same. With `fixes` that
+// is freed; `fixes` becomes false if other transactions may be storing there.
 [[nodiscard]] SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes);
-// As somebody names it; the full name. ssNoVol, ssVolAmbiguous.
+// Replaces a name as given by an administrator with the full one. ssNoVol, ssVolAmbiguous.
 [[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
 
-// Whether nobody counts on what is on the volume, by its full name. ssVolIsDb, ssVolIsLog; ssVolExists: a pool has it,
-// or the volume history, be it for another server; ssVolInUse: a stream is being written there, or it cannot be found
-// out. Nobody takes it until the transaction ends; who takes it himself is the only one to know that it is free. Can
-// wait for whoever takes it, or deletes its entry: never ask while you hold libraries, or when a transaction ends.
-// Without a transaction, in a start mode, the file of the history tells, if there is one.
+// Whether a volume, given by its full name, has no data that the server needs. ssVolIsDb, ssVolIsLog; ssVolExists: in a
+// pool or the volume history; ssVolInUse: used by a stream, or not known for certain. The name stays locked until the
+// transaction ends, exclusively if `takes`. May wait for these locks, so it must not be called with locked libraries or
+// at the end of a transaction. Start modes have no transaction and use the history's file, if any.
 [[nodiscard]] SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes);
 
-// Whoever works through a whole volume has it for himself. While everything is taken off it, nothing new goes there.
-// Moves of nodes have it together: each of them takes what is its own.
+// The exclusive right to process a whole volume. While a volume is being emptied, nothing new is written to it. Several
+// processes that move data of nodes share the lease.
 enum class VolumeWork { none, deletion, audit, move, nodeMove };
 class SsLease
 {
@@ -225,8 +223,8 @@ public:
     ~SsLease();
     SsLease(const SsLease&) = delete;
     SsLease& operator=(const SsLease&) = delete;
-    explicit operator bool() const { return other == VolumeWork::none; } // false: somebody else has it
-    VolumeWork others() const { return other; }                          // what he does
+    explicit operator bool() const { return other == VolumeWork::none; } // false: another process has the lease
+    VolumeWork others() const { return other; }                          // the other process's work
 
 private:
     const std::uint32_t volume;
@@ -235,14 +233,14 @@ private:
 std::vector<std::uint32_t> ssListLeases();
 
 enum class VolumeState { online, offline, empty, filling, full, pending };
-struct SequentialStatus { // what is told of sequential volumes alone
+struct SequentialStatus { // only for sequential volumes
     double reclaimablePct = 0;
-    double freedPct = 0; // the same without what was deleted from aggregates
+    double freedPct = 0; // the same without deleted files in aggregates
     bool isScratch = false, hasErrors = false;
     std::uint32_t timesMounted = 0, timesBegun = 0, writeErrors = 0, readErrors = 0;
-    Date lastWrite{}, lastRead{}, pendingSince{}; // or none
+    Date lastWrite{}, lastRead{}, pendingSince{}; // each may be missing
     std::string location{};
-    Date beginReclaim{}, endReclaim{}; // under retention: the period in which it is reclaimed, and then it goes
+    Date beginReclaim{}, endReclaim{}; // under retention: the reclamation period, after which the volume is deleted
 };
 struct VolumeStatus : SpaceStatus {
     VolumeAccess access = VolumeAccess::readWrite;
@@ -251,8 +249,8 @@ struct VolumeStatus : SpaceStatus {
 };
 [[nodiscard]] SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
 
-// Disk volumes come online and go offline on a thread of their own; with a stream this waits for its end and the stream
-// is told. `name` becomes the full one.
+// Varies a disk volume online or offline in a thread. With a stream, the call waits for the result and reports there.
+// `name` becomes the full name.
 class outStreamDesc;
 [[nodiscard]] SsRc ssVaryOnVol(std::string& name, outStreamDesc* waits);
 [[nodiscard]] SsRc ssVaryOffVol(std::string& name, outStreamDesc* waits);

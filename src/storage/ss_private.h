@@ -1,5 +1,4 @@
-// What the storage services share among themselves and with the two strategies, by which volumes are used: directly, as
-// disks, or one after the other, as tapes.
+// Shared by the storage services and the two strategies: disk volumes, and sequential volumes such as files and tapes.
 #pragma once
 
 #include <functional>
@@ -18,34 +17,34 @@
 
 // ---- The part of a transaction -------------------------------------------------------------------------------------
 
-struct SsStrategyTxn { // what a strategy keeps for a transaction
+struct SsStrategyTxn { // a strategy's part of a transaction
     virtual ~SsStrategyTxn() = default;
-    virtual void beginForce() {} // all that is there
-    virtual bool prepare() = 0;  // all data is on its disk; false: the transaction must not commit
-    virtual void stop() {}       // nothing more is written for it
+    virtual void beginForce() {} // starts flushing the data written so far
+    virtual bool prepare() = 0;  // flushes all data; false: the transaction must not commit
+    virtual void stop() {}       // no more writing: the transaction is aborted
 };
 
-// What memory knows of volumes changes when the transaction that changed their rows has committed, and not before.
+// The storage's participant in a transaction. Changes of volumes in memory are made after the commit.
 class SsTxn final : public tmParticipant
 {
 public:
     using AtEnd = std::function<void(bool aborts)>;
-    // Runs after the end: after a commit in the order of the calls, after an abort the other way round.
+    // Adds work for the end of the transaction: done in order after a commit, in reverse order after an abort.
     void atEnd(AtEnd work) { works.push_back(std::move(work)); }
 
     TmVote prepare(tmTxnDesc* txn) override;
     void end(tmTxnDesc* txn, bool aborts) override;
     void beforeAbort(tmTxnDesc* txn) override;
 
-    int openStores = 0;                           // or failed ones
-    std::unique_ptr<class SsOutput> lastOutput{}; // of objects that are not all on their volumes yet
-    std::uint16_t archiveDays = 0;                // the most for which something is kept that is stored
+    int openStores = 0;                           // not closed, or failed: prevents the commit
+    std::unique_ptr<class SsOutput> lastOutput{}; // of objects from closeLater()
+    std::uint16_t archiveDays = 0;                // the longest retention of stored archives
     std::unique_ptr<SsStrategyTxn> disk, sequential;
 
 private:
     std::vector<AtEnd> works;
 };
-SsTxn* ssGetTxnDesc(tmTxnDesc* txn); // null: it cannot take part
+SsTxn* ssGetTxnDesc(tmTxnDesc* txn); // null: it cannot join the transaction
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
@@ -53,23 +52,23 @@ enum class SsLock : std::uint32_t { // fixed
     universe = 34000,
     pool = 34001,
     volumeName = 34030,
-    segment = 34040, // whoever moves or repairs data takes these without waiting
+    segment = 34040, // moves and repairs try it without waiting
     globals = 34050
 };
-// Until the transaction ends; ssLockConflict.
+// Locks until the transaction ends; ssLockConflict.
 [[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
-// For whoever stores or frees one. Repairs take no segment for forgotten whose lock somebody holds: the object's own
-// rows follow, or come back.
+// Must be held to store or free a segment. Repairs skip locked segments, whose object's rows may be committed later or
+// restored by an abort.
 [[nodiscard]] SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
                                  bool waits = true);
-// For whoever judges a volume as a whole. False: somebody has just stored or freed something there, and may undo it.
+// Locks the volume as a whole for an audit. False: a running transaction has stored or freed segments there.
 [[nodiscard]] bool ssLockAllSegments(tmTxnDesc* txn, std::uint32_t volume);
 
-bool ssIsLeased(std::uint32_t volume); // by somebody who takes everything off it
+bool ssIsLeased(std::uint32_t volume); // by a process that empties it
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 
-// The answer for a failed operation, which is reported; 0 for 0.
+// Reports a failed table operation and gives the matching answer.
 [[nodiscard]] SsRc ssTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
 template <typename Row> [[nodiscard]] SsRc ssInsert(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
@@ -84,7 +83,7 @@ template <typename Row> [[nodiscard]] SsRc ssReplace(tmTxnDesc* txn, const Table
 {
     return ssTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
 }
-// By its key; `missing` when there is none.
+// Fetches by key; answers `missing` if there is no such row.
 template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<Row>& table, Row& row, SsRc missing)
 {
     const int rc = table.fetch(txn, row);
@@ -93,22 +92,23 @@ template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<R
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
-// Pools of a class keep their volumes under retention, or none does.
+// All pools of a device class have retention, or none has.
 [[nodiscard]] SsRc ssCheckReclaimType(tmTxnDesc* txn, PoolRequest& request); // ssOtherReclamation, ssBadForClass
 struct ClassDefinition;
-// Tells which directories only this server protects, if the class has such pools. ssBadForClass
+// Reports the directories without write protection by the file system, if the class has pools with retention.
+// ssBadForClass
 [[nodiscard]] SsRc ssCheckKeptDirectories(tmTxnDesc* txn, const ClassDefinition& devClass);
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
-// Given out once, also when the caller's transaction aborts.
+// Ids are never reused, even if the caller's transaction aborts.
 [[nodiscard]] SsRc ssAssignClassId(std::uint32_t& id);
 [[nodiscard]] SsRc ssAssignPoolId(PoolType type, std::int32_t& id);
 [[nodiscard]] SsRc ssAssignVolId(std::uint32_t& id);
 
 // ---- Transfers -----------------------------------------------------------------------------------------------------
 
-struct SsBuffer { // for one frame with its block header, as disks take it without a copy
+struct SsBuffer { // one frame with its block header, aligned for direct disk access
     struct Free {
         void operator()(std::byte* at) const { giveBack(at); }
     };
@@ -119,43 +119,43 @@ private:
     static void giveBack(std::byte* at);
 };
 
-class SsOutput // writes frames into a pool
+class SsOutput // writes frames to a pool
 {
 public:
     virtual ~SsOutput() = default;
-    virtual std::byte* buffer() // in which the next frame is made
+    virtual std::byte* buffer() // for the next frame
     {
         if (!own) own.emplace();
         return own->bytes.get();
     }
-    // A frame of the format blocks256K, behind the room for its block header; zeros follow it up to the end of the
-    // page.
+    // Writes a frame of the format blocks256K. `block` begins with space for the block header and is followed by zeros
+    // up to the end of the page.
     [[nodiscard]] virtual SsRc write(std::span<std::byte> block) = 0;
-    // What was written begins to go to its disk, so that several outputs do that at the same time.
+    // Starts flushing, so that several outputs do it in parallel.
     [[nodiscard]] virtual SsRc flush() { return ssOk; }
-    [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // in frames that are still to come; ssNoSpace
+    [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // further bytes in frames; ssNoSpace
     [[nodiscard]] virtual SsRc finish(std::vector<SsSegment>& segments) = 0;
-    // The segments are told only by end() when that is quicker, and the output can take the next object before.
+    // May fill in the segments only at end(). The output can take another object before.
     [[nodiscard]] virtual SsRc finishLater(std::vector<SsSegment>& segments) { return finish(segments); }
     virtual bool goesOn(std::int32_t /*pool*/, std::uint64_t /*size*/) const { return false; }
     [[nodiscard]] virtual SsRc end() { return ssOk; }
-    virtual bool canUndo() const { return false; } // the transaction can go on when this ends before its time
+    virtual bool canUndo() const { return false; } // the transaction can continue if the output is dropped
 
 private:
     std::optional<SsBuffer> own{};
 };
 
-class SsInput // reads segments, one after the other
+class SsInput // reads one segment after the other
 {
 public:
     virtual ~SsInput() = default;
     [[nodiscard]] virtual SsRc open(const SsSegment& segment) = 0; // ssSegmentMoved, ssUnavailable
     [[nodiscard]] virtual SsRc skipFrames(std::uint64_t count, std::uint32_t frameSize) = 0;
-    // The next bytes, valid until the next call; none at the segment's end.
+    // The next bytes, valid until the next call; empty at the end of the segment.
     [[nodiscard]] virtual SsRc read(std::span<const std::byte>& data) = 0;
 
-    // The checksum of the first so many bytes behind the frame header with which these begin, made by the thread that
-    // has read them; 0 bytes: it is not known.
+    // The checksum of `bytes` bytes behind the frame header in the last data read, calculated by the reading thread. 0
+    // bytes: unknown.
     struct Sum {
         std::uint32_t bytes = 0, crc = 0;
     };
@@ -165,31 +165,31 @@ protected:
     static Sum sumOf(std::span<const std::byte> data);
 };
 
-std::uint64_t ssStoredSize(std::uint64_t size); // of so much data, in frames
+std::uint64_t ssStoredSize(std::uint64_t size); // for this much data in frames
 [[nodiscard]] SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool);
 
 // ---- Strategies ----------------------------------------------------------------------------------------------------
 
 struct StrategyRow {
     Strategy strategy;
-    std::string (*fullName)(const StoragePool& pool, const std::string& volume); // of one that is to be defined
+    std::string (*fullName)(const StoragePool& pool, const std::string& volume); // of a volume to be defined
     SsRc (*defineVolume)(tmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request);
     SsRc (*deleteVolume)(tmTxnDesc* txn, const PoolVolume& volume);
     SsRc (*update)(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change);
     SsRc (*describeVolume)(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
     SsRc (*describePool)(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status);
-    // With room for so many bytes of frames; ssNoSpace, ssVolInUse.
+    // Reserves space for `size` bytes of frames; ssNoSpace, ssVolInUse.
     SsRc (*store)(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                   std::unique_ptr<SsOutput>& output);
     std::unique_ptr<SsInput> (*retrieve)(tmTxnDesc* txn);
     SsRc (*dealloc)(tmTxnDesc* txn, const SsSegment& segment);
 };
-const StrategyRow* ssStrategy(Strategy strategy); // null: volumes of this kind cannot be used
+const StrategyRow* ssStrategy(Strategy strategy); // null: the server does not support such volumes
 extern const StrategyRow dsStrategy, asStrategy;
-extern SsGiveWay ssGiveWay; // null: there is nothing that could give way
+extern SsGiveWay ssGiveWay; // null: there are no cached copies
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume); // its rows of the catalogue
-// At most 100, also while figures are behind.
+[[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume); // its rows in the catalogue
+// Limited to 100, since the figures may be outdated.
 inline double ssPercent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }

@@ -1,4 +1,4 @@
-// What is being stored and fetched at the moment, for the displays.
+// The objects that are being stored and retrieved, for displays.
 #pragma once
 
 #include <atomic>
@@ -9,16 +9,16 @@
 #include "storage/sstransfer.h"
 
 struct SsActivity {           // of one object
-    std::uint32_t number = 0; // since the server's start
-    bool isStored = false;    // else it is fetched
+    std::uint32_t number = 0; // counted from the server's start
+    bool isStored = false;    // false: retrieved
     std::int32_t pool = 0;
     std::uint64_t group = 0, bytes = 0;
     ThreadContext user{};
-    std::optional<SsSegment> segment{}; // that is being read
+    std::optional<SsSegment> segment{}; // the segment that is being read
 };
-std::vector<SsActivity> ssListActivities(); // in the order in which they began
+std::vector<SsActivity> ssListActivities(); // by time of their beginning
 
-class SsActive // it stands in the list as long as this lives
+class SsActive // an object is in the list as long as this exists
 {
 public:
     SsActive(bool isStored, std::int32_t pool, std::uint64_t group);
@@ -27,10 +27,10 @@ public:
     SsActive& operator=(const SsActive&) = delete;
     void count(std::uint64_t bytes) { moved.fetch_add(bytes, std::memory_order_relaxed); }
     void read(const SsSegment& segment);
-    std::uint32_t volume() const { return activity.segment ? activity.segment->volume : 0; } // for whoever reads
+    std::uint32_t volume() const { return activity.segment ? activity.segment->volume : 0; } // for the reading thread
 
 private:
     friend std::vector<SsActivity> ssListActivities();
-    SsActivity activity; // the segment changes under the list's mutex
+    SsActivity activity; // the list's mutex guards its segment
     std::atomic<std::uint64_t> moved{0};
 };

@@ -1,5 +1,5 @@
-// Pools and volumes stand in several tables each, so a row that is lost can mostly be made from the others. Where one
-// is left over, it goes only if no data depends on it.
+// The audit of classes, pools and volumes. Each has rows in several tables, so a missing row can usually be restored. A
+// superfluous row is only deleted if no data depends on it.
 #include "storage/ssaudit.h"
 
 #include <set>
@@ -45,7 +45,7 @@ private:
     const Date today = LocalDate();
     std::map<std::uint32_t, DeviceClass> classes;
     std::map<std::int32_t, StoragePool> pools;
-    std::map<std::int32_t, Strategy> used; // pools that have volumes
+    std::map<std::int32_t, Strategy> used; // pools with volumes
 };
 } // namespace
 
@@ -67,7 +67,7 @@ int CatalogueAudit::run()
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
-static constexpr const char* diskClass = "DISK"; // there from the beginning, with no other values than these
+static constexpr const char* diskClass = "DISK"; // always exists, with these values
 static constexpr std::uint32_t diskClassId = 0;
 
 void CatalogueAudit::checkClasses()
@@ -87,7 +87,7 @@ void CatalogueAudit::checkClasses()
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-// What lies in the pool tells its id.
+// A pool with a wrong id gets the one that its volumes have.
 void CatalogueAudit::correctId(StoragePool& pool)
 {
     PoolName own{pool.id};
@@ -101,7 +101,7 @@ void CatalogueAudit::correctId(StoragePool& pool)
     }
 }
 
-// A pool is made again, with the values that new ones have. Volumes tell its device class.
+// Restores missing pools with default values. Their device class is found by their volumes.
 void CatalogueAudit::restorePools()
 {
     tables.each(poolVolumes, [this](const PoolVolume& volume) { used[volume.pool] = volume.strategy; });
@@ -118,7 +118,7 @@ void CatalogueAudit::restorePools()
         const auto classId = strategy == Strategy::disk ? diskClassId : asClassOf(tables, name.id);
         if (findPool(name.id) || !classId) return;
         StoragePool pool{name.name, name.id, strategy, *classId};
-        if (tables.find(storagePools, pool)) return; // it has another id: see checkPoolNames
+        if (tables.find(storagePools, pool)) return; // it has another id: corrected by checkPoolNames
         const bool isMade = control.found(SS_AUDIT_INV_POOL_ATTS, SS_AUDIT_INV_POOL_ATTS_FIX, name.name);
         pool.changed = today;
         pool.changedBy = serverConsole;
@@ -181,7 +181,7 @@ bool CatalogueAudit::correctNext(StoragePool& pool)
     const bool isPrimary = poolTypeOf(pool.id) == PoolType::primary;
     const StoragePool* next = findPool(pool.next);
     for (std::size_t i = 0; next && next->id != pool.id && next->next && i < pools.size(); i++)
-        next = findPool(next->next); // it must not come back to itself
+        next = findPool(next->next); // the chain must not be circular
     if (isPrimary && findPool(pool.next) && !(next && next->id == pool.id)) return false;
     if (isPrimary ? !control.found(SS_AUDIT_INV_NEXTPOOL, SS_AUDIT_INV_NEXTPOOL_FIX, pool.name)
                   : !control.found(SS_AUDIT_INV_POOL_ATTS, SS_AUDIT_INV_POOL_ATTS_FIX, pool.name))
@@ -273,7 +273,7 @@ void CatalogueAudit::checkVolumeNames()
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
-// One that is given a second time would mix up the data of two volumes.
+// An id that is assigned twice would mix up the data of two volumes.
 void CatalogueAudit::checkGlobals()
 {
     StorageGlobals globals;

@@ -1,4 +1,4 @@
-// The parts of the storage in the audit of the database. Nothing else works with the database meanwhile.
+// The storage's part in the audit of the database. The server does nothing else at that time.
 #pragma once
 
 #include <functional>
@@ -6,17 +6,17 @@
 #include "db/audit.h"
 #include "storage/ss.h"
 
-[[nodiscard]] int ssAudit(AuditControl& control); // of classes, pools and volumes; 0, or why it could not go on
+[[nodiscard]] int ssAudit(AuditControl& control); // of classes, pools and volumes; 0, or the reason why it stopped
 
-// Before files are looked at: parts of segments that have lost their way.
+// Restores block ranges of segments. Must run before the audit of files.
 class AuditTables;
 void ssRestoreSegments(AuditControl& control, AuditTables& tables);
-// What bitfiles say of their segments. False: the volume has lost a part of it.
+// Checks a segment of a bitfile. False: part of its data is missing.
 struct SsSegment;
 enum class SsFormat : std::uint32_t;
 bool ssAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment, SsFormat format,
                     Strategy strategy);
-// How the storage knows a segment of which nobody else does any more. False: it does not either.
+// The storage's record of a segment, for restoring a bitfile's rows. False: there is none.
 struct SsKnownSegment {
     std::uint64_t size = 0;
     SsFormat format{};
@@ -25,12 +25,12 @@ bool ssFindSegment(AuditTables& tables, std::uint32_t volume, std::uint32_t star
                    SsKnownSegment& known);
 
 using SsIsOwned = std::function<bool(std::uint32_t volume, std::uint32_t start, std::uint32_t offset)>;
-// Segments that sequential volumes do not have where files say. They get those that nobody owns and that fit.
+// Restores the rows of segments that are missing on sequential volumes, from unowned rows that match them.
 void ssAdoptSegments(AuditControl& control, AuditTables& tables, const std::vector<SsSegment>& lost,
                      const SsIsOwned& isOwned);
 
-// Of the space on volumes, when the rows of files are in order: they say whether a segment belongs to one.
+// Frees segments that belong to no file, according to `isOwned`. The files' rows must have been corrected before.
 [[nodiscard]] SsRc ssRepairVolume(const PoolVolume& volume, const SsIsOwned& isOwned, std::uint32_t& removed);
-// One whose data is lost its file must forget.
+// Called for a segment whose data is lost: its file must be marked as damaged.
 using SsForget = std::function<void(std::uint32_t volume, std::uint32_t start, std::uint32_t offset)>;
 [[nodiscard]] int ssAuditSpace(AuditControl& control, const SsIsOwned& isOwned, const SsForget& forget);

@@ -7,12 +7,12 @@
 
 // ---- Threads -------------------------------------------------------------------------------------------------------
 
-struct SsHelper { // one of them
+struct SsHelper { // a thread that does transfers
     SsBackground* owner = nullptr;
     bool isOver = false;
     pkCondition called;
 
-    void rest(); // now it can be called
+    void rest(); // becomes available for another owner
     SsBackground* next();
 };
 
@@ -41,7 +41,7 @@ static bool callHelper(SsBackground* owner)
 {
     const Locked lock(helpersMutex);
     if (resting.empty()) return false;
-    SsHelper* const last = resting.back(); // the processor may still know what it uses
+    SsHelper* const last = resting.back(); // the most recent one: its data may still be in the processor's cache
     resting.pop_back();
     last->owner = owner;
     last->called.signal();
@@ -57,7 +57,7 @@ void SsBackground::halt()
     }
 }
 
-// Transfers that are waiting are still done when it ends: whoever wants that has waited for them.
+// Does the owner's transfers. Transfers that are still waiting when the owner ends are done, too.
 void SsBackground::serve(SsHelper& helper)
 {
     pkSetThreadSession(user.session);
@@ -66,7 +66,7 @@ void SsBackground::serve(SsHelper& helper)
     for (;;) {
         while (waiting.empty() && !isEnding) changed.wait(mutex);
         if (waiting.empty()) break;
-        const Work& work = waiting.front(); // stays where it is until it is taken off
+        const Work& work = waiting.front(); // not removed before the work is done
         int answer;
         {
             const Unlocked open(mutex);

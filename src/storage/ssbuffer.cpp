@@ -1,5 +1,4 @@
-// The buffers of transfers. Each object needs some for a moment, and memory that is new costs the system about as much
-// as copying the data; so the next object gets those of the last one.
+// The buffers of transfers are reused, since allocating new memory costs about as much time as copying the data.
 #include "storage/ss_private.h"
 
 static constexpr std::size_t mostKept = 64;

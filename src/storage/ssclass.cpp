@@ -1,4 +1,4 @@
-// Whoever changes a class holds the catalogue until his transaction ends, so the changes reach memory in their order.
+// A change of a class locks the catalogue until the transaction ends, so changes reach memory in the order of commits.
 #include "storage/ssclass.h"
 
 #include "db/icvolhist.h"
@@ -48,7 +48,7 @@ DevClass ssToDevClass(const ClassDefinition& one)
     take(made.scalePercent, one.scaledCapacityPct);
     const TapeType* const tape = made.capacity ? nullptr : tapeTypeOf(made.type);
     made.hasOwnCapacity = !tape;
-    static constexpr std::uint64_t ofCenteraVolume = std::uint64_t{1} << 40; // it has no end; it only groups clips
+    static constexpr std::uint64_t ofCenteraVolume = std::uint64_t{1} << 40; // unlimited: it only groups objects
     if (made.type == DeviceType::centera) made.capacity = ofCenteraVolume;
     if (tape) made.capacity = tapeCapacity(*tape, made.format) * made.scalePercent / 100;
     return made;
@@ -70,7 +70,7 @@ SsRc ssFindClass(tmTxnDesc* txn, ClassDefinition& one)
     return rc ? rc : ssReadClassDirectories(txn, one);
 }
 
-enum class Whose { ofThisServer, ofAll }; // other servers find the directories in places of their own
+enum class Whose { ofThisServer, ofAll }; // storage agents may have other directories
 
 static SsRc removeDirectories(tmTxnDesc* txn, std::uint32_t classId, Whose whose)
 {
@@ -148,8 +148,8 @@ SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::
     return store(txn, administrator, one);
 }
 
-// Volumes that no pool knows are read by what the history says of them, as soon as their streams are complete. What
-// another server has there, it reads by a class of its own.
+// Whether the class is needed for volumes outside of pools, which are read by it: volumes of running streams, and those
+// in the volume history. Volumes on other servers do not count.
 static SsRc checkHistory(tmTxnDesc* txn, const std::string& name)
 {
     if (asIsSdClass(name)) return ssClassInHistory;

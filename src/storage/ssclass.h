@@ -1,4 +1,4 @@
-// Device classes in the catalogue. What memory knows of them follows when a change has lasted.
+// Device classes in the catalogue. The copy in memory is changed after the commit.
 #pragma once
 
 #include <string>
@@ -12,8 +12,8 @@ struct ClassDefinition : DeviceClass {
     std::vector<std::string> directories{};
 };
 
-struct ClassChanges {                   // what a command says of a class; all else stays
-    DeviceType type = DeviceType::none; // of the class
+struct ClassChanges {                   // the values given in a command; all others are kept
+    DeviceType type = DeviceType::none; // the type of the existing class
     std::vector<std::pair<ClassAttribute DeviceClass::*, ClassAttribute>> attributes{};
     std::optional<std::vector<std::string>> directories{};
     void set(ClassAttribute DeviceClass::*attribute, ClassAttribute value)
@@ -23,7 +23,7 @@ struct ClassChanges {                   // what a command says of a class; all e
     void apply(ClassDefinition& one) const;
 };
 
-// Under a name that no class has yet. ssClassExists
+// The name must be new. ssClassExists
 [[nodiscard]] SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                  const ClassChanges& attributes);
 [[nodiscard]] SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,

@@ -1,13 +1,14 @@
-// The data formats of storage pools. Files keep theirs wherever they go.
+// The data formats of storage pools. A file never changes its format.
 #pragma once
 
 #include "storage/ss.h"
 
-// Answers about them. The first one names the keyword that does not go with the format, or none: then it is the class.
+// Answers for pools with different formats. ssBadForFormat: with the faulty keyword, or without one if the class does
+// not match.
 inline constexpr SsRc ssBadForFormat = static_cast<SsRc>(336), ssNextNotNative = static_cast<SsRc>(337),
                       ssReclaimNotNative = static_cast<SsRc>(342), ssListedNotNative = static_cast<SsRc>(348);
 
-inline bool ssIsNative(const StoragePool& pool) { return pool.format == 0 || pool.format == 2; } // not of NAS servers
+inline bool ssIsNative(const StoragePool& pool) { return pool.format == 0 || pool.format == 2; } // not for file servers
 inline bool ssHaveSameFormat(const StoragePool& one, const StoragePool& other)
 {
     return ssIsNative(one) ? ssIsNative(other) : one.format == other.format;

@@ -1,5 +1,5 @@
-// How objects lie in storage: as a group of frames. Each frame begins with a header that tells whose it is, which one
-// of the group, and a checksum of its data; one without data closes the group. See docs/volumes.md.
+// Objects are stored as a group of frames. A frame begins with a header with the group's id, a sequence number and a
+// checksum of the data; a frame without data ends the group. See docs/volumes.md.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 #include "device/pvrblock.h"
 
-struct SsGroup { // who the data belongs to
+struct SsGroup { // the server and object to which the data belongs
     std::uint32_t server = 0;
     std::uint64_t id = 0;
     friend bool operator==(const SsGroup&, const SsGroup&) = default;
@@ -23,8 +23,8 @@ enum class SsFormat : std::uint32_t {
     frames32K = 6,
     frames64K = 7,
     frames256K = 9,
-    blocks32K = 20,       // with room for a block header in front of each frame, and with it whole blocks
-    blocks32KLabels = 21, // on devices that keep 8 bytes of each for themselves
+    blocks32K = 20,       // each frame has space for a block header; with it, whole blocks
+    blocks32KLabels = 21, // for devices that use 8 bytes of each block
     blocks256K = 22
 };
 std::uint32_t ssGetFrameSize(SsFormat format); // with its header; 0: no such format
@@ -39,8 +39,8 @@ struct SsFrame {
     std::uint32_t crc = 0;
 };
 void ssPutFrame(std::byte* at, const SsFrame& frame);
-void ssMarkShredded(std::byte* at); // whoever reads this frame later learns what has become of its data
-[[nodiscard]] bool ssIdentifyFrame(const std::byte* at, SsFrame& frame); // whosever it is; false: there is none
-// False after messages: no header of this group's next frame.
+void ssMarkShredded(std::byte* at); // so that later readers know that the data was shredded
+[[nodiscard]] bool ssIdentifyFrame(const std::byte* at, SsFrame& frame); // of any group; false: no frame header
+// False, after a message: not the header of the group's next frame.
 [[nodiscard]] bool ssReadFrame(const std::byte* at, const SsGroup& group, std::uint32_t sequence,
                                std::uint32_t frameSize, SsFrame& frame);

@@ -1,5 +1,5 @@
-// Ids of device classes, pools and volumes. Each is taken in a transaction of its own, so that nobody gets it again
-// when the definition for which it was taken fails.
+// Assigns ids of device classes, pools and volumes. Each is committed in a transaction of its own, so that it is never
+// assigned again, even if the definition fails.
 #include "session/assignid.h"
 #include "storage/ss_private.h"
 

@@ -1,4 +1,4 @@
-// What storage pools tell the libraries of volumes, as these ask for it.
+// What libraries need to know from storage pools about volumes.
 #pragma once
 
 #include "device/mms/mmsvolumes.h"

@@ -1,14 +1,14 @@
-// Where a sequential volume is on its way out of the building or back, for whoever sends it there.
+// The state of a sequential volume that is moved offsite or back.
 #pragma once
 
 #include "storage/ss.h"
 
-// The library of a volume has it, or has it no longer, or gets it back. Fixed: stored and shown.
+// In its library, removed from it, or to be checked in again. Fixed: stored and shown.
 enum class SsMediaPlace : std::uint16_t { inLibrary = 8, outside = 9, checkin = 11 };
-inline constexpr SsRc ssVolOutside = static_cast<SsRc>(166); // an empty scratch volume: it stays in its pool
+inline constexpr SsRc ssVolOutside = static_cast<SsRc>(166); // an empty scratch volume stays in its pool
 
 struct SsMedia {
-    std::uint16_t state = 0; // 0: it is on no journey
-    Date since{};            // or none
+    std::uint16_t state = 0; // 0: not being moved
+    Date since{};            // may be missing
 };
 [[nodiscard]] SsRc ssGetMedia(tmTxnDesc* txn, std::uint32_t volume, SsMedia& media); // ssNoVol

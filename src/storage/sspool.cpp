@@ -1,5 +1,5 @@
-// Storage pools as they are defined, changed and deleted. Everything is checked before the first row is written, but
-// the chain of next pools: that is walked with the change in it.
+// Defines, changes and deletes storage pools. Everything is checked before the first row is written, except the chain
+// of next pools, which is checked with the new row.
 #include <algorithm>
 
 #include "device/pvrclass.h"
@@ -26,7 +26,7 @@ const char* ssKeywordName(PoolKeyword keyword)
 namespace
 {
 using K = PoolKeyword;
-// In the order in which they are refused.
+// The first keyword in a list that was given is the one that is reported.
 constexpr K notForCopies[] = {K::nextPool,    K::reclaimPool,  K::highMig,  K::lowMig,      K::migProcess,
                               K::maxSize,     K::cache,        K::migDelay, K::migContinue, K::copyPools,
                               K::activePools, K::copyContinue, K::shred};
@@ -66,7 +66,7 @@ bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name)
     return !name.empty() && !ssFindTarget(txn, pool) && keepsParts(pool.classId);
 }
 
-// What lies on a CENTERA class stays there until nobody needs it, and is copied by the storage itself.
+// Content-addressed storage keeps data until it is deleted, and makes its own copies.
 static SsRc checkParts(PoolRequest& request, std::uint32_t classId)
 {
     if (!keepsParts(classId)) return ssOk;
@@ -82,14 +82,14 @@ static SsRc checkKeywords(PoolRequest& request, Strategy strategy)
     return rc ? rc : refuse(request, onlyForCopies, ssBadForPoolType);
 }
 
-// Images of file servers lie on tapes that only these write and read.
+// Only file servers read and write the tapes with their images.
 static SsRc checkFormat(PoolRequest& request, const StoragePool& pool, const DeviceClass& one)
 {
     if (ssIsNative(pool) == (ssDeviceTypeOf(one) == filerTapes)) return ssBadForFormat;
     return ssIsNative(pool) ? ssOk : refuse(request, notForFilers, ssBadForFormat);
 }
 
-// ---- Other pools that it names -------------------------------------------------------------------------------------
+// ---- Related pools -------------------------------------------------------------------------------------------------
 
 static SsRc findNextPool(tmTxnDesc* txn, const PoolRequest& request, StoragePool& pool)
 {
@@ -137,7 +137,7 @@ static SsRc findListed(tmTxnDesc* txn, PoolRequest& request, K keyword, const st
     return ssOk;
 }
 
-// A list that is given takes the place of the one of its kind.
+// A given list replaces the old list of the same type.
 static SsRc findListedPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
 {
     static constexpr std::size_t most = 3;
@@ -169,7 +169,7 @@ static SsRc findPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
     return findListedPools(txn, request, pool);
 }
 
-// Data leaves a pool for these ones.
+// Finds the next, reclaim and copy pools that do not shred, or have no retention, although this pool does.
 static SsRc findLessSafe(tmTxnDesc* txn, PoolRequest& request)
 {
     const StoragePool& pool = request.pool;
@@ -192,7 +192,7 @@ static SsRc checkValues(const StoragePool& pool)
     return pool.shredCount > 0 && pool.caches ? ssShredsAndCaches : ssOk;
 }
 
-// Its next pool, the next one of that, and so on must not lead back.
+// The chain of next pools must not lead back to this pool.
 static SsRc checkChain(tmTxnDesc* txn, const StoragePool& pool)
 {
     for (StoragePool at = pool; at.next;) {
@@ -281,7 +281,7 @@ SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     return countPool(txn, one, 1);
 }
 
-// Takes over what the request leaves as it is.
+// Takes over the values that the request does not change.
 static void merge(const StoragePool& old, PoolRequest& request)
 {
     struct Field {
@@ -344,7 +344,7 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
 static pkMutex formerNamesMutex("former names of pools");
 static std::map<std::string, std::int32_t, std::less<>> formerNames GUARDED_BY(formerNamesMutex);
 
-// Whoever looks for the pool meanwhile finds it, be it by the old name or by the new one.
+// The pool can be found during the renaming, by its old or its new name.
 SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from, const std::string& to)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::exclusive)) return rc;
@@ -399,7 +399,7 @@ SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool) { return ssFetch(txn, storage
 SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
 {
     PoolName name{id};
-    for (std::string tried;; tried = name.name) { // it can get another name in between
+    for (std::string tried;; tried = name.name) { // it may be renamed between the two reads
         if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
         pool = {name.name};
         const SsRc rc = ssFindPool(txn, pool);
@@ -420,7 +420,7 @@ SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool)
     return id ? ssFindPool(txn, id, pool) : rc;
 }
 
-// Their ids are the lowest ones.
+// Active-data pools have the lowest ids, so the first row is sufficient.
 bool ssAreActivePoolsDefined(tmTxnDesc* txn)
 {
     PoolName row;

@@ -1,5 +1,5 @@
-// Removes segments of a volume that no file has, each in a transaction of its own. One that is just being stored
-// belongs to nobody yet, and stays.
+// Removes segments that belong to no file, each in its own transaction. Segments that are just being stored are locked
+// and are skipped.
 #pragma once
 
 #include "storage/ss_private.h"
@@ -21,11 +21,11 @@ SsRc ssRemoveUnowned(const Table<Row>& segments, const Row& found, const PoolVol
 {
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
-    if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // it is being stored
+    if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // being stored
     Row row = found;
     const SsRc rc = ssFetch(txn, segments, row, ssNoSegment);
     if (rc) return rc == ssNoSegment ? ssOk : rc;
-    if (isOwned(row.volume, row.start, row.offset)) return ssOk; // since a moment ago
+    if (isOwned(row.volume, row.start, row.offset)) return ssOk; // stored a moment ago
     const SsSegment segment{volume.pool, row.volume, row.start, row.offset, row.size};
     if (const SsRc failed = ssStrategy(volume.strategy)->dealloc(txn, segment)) return failed;
     if (txn.end() != tmOk) return ssInternal;

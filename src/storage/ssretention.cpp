@@ -1,4 +1,4 @@
-// Which pools can keep their volumes under retention: those of FILE classes, on a server that protects archives.
+// Pools with retention are only possible for FILE classes, and on servers with archive retention protection.
 #include "command/admsettings.h"
 #include "messages/device.h"
 #include "platform/retention.h"

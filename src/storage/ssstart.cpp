@@ -1,5 +1,5 @@
-// The start of the storage services, and what a new server begins with: the device class DISK and the three pools that
-// its policy names, so that it can store data as soon as they have a volume.
+// The start of the storage services. A new server gets the device class DISK and the three pools used by its default
+// policy, so that it can store data as soon as these have a volume.
 #include "command/admadmin.h"
 #include "session/assignid.h"
 #include "storage/disk/ds.h"
@@ -25,7 +25,7 @@ static SsRc installPools(tmTxnDesc* txn, const Date& today)
     return ssInsert(txn, deviceClasses, disk);
 }
 
-// The ids must be there before pools can take some.
+// Creates the row of ids first, since the pools need some.
 static SsRc install()
 {
     StorageGlobals globals;

@@ -13,7 +13,7 @@ enum class PoolType { primary = 0, copy = 1, activeData = 4 };
 enum class VolumeAccess : std::uint16_t { readWrite = 0, readOnly = 1, unavailable = 2, offsite = 3, destroyed = 4 };
 enum class Collocation : std::uint16_t { none = 0, node = 1, filespace = 2, group = 3 };
 
-struct StorageGlobals { // one row: the next ids, which are given out once
+struct StorageGlobals { // a single row with the next ids, which are never reused
     std::string key = "SSGAKEY";
     std::uint32_t nextClass = 1;
     std::int32_t nextPool = 1;
@@ -22,27 +22,27 @@ struct StorageGlobals { // one row: the next ids, which are given out once
 };
 extern const Table<StorageGlobals> storageGlobals;
 
-// As its column holds it: a text, or the bytes of a number of 32 or 64 bits, the lowest one first.
-using ClassAttribute = std::optional<std::string>; // null: the class has none
+// The column's bytes: text, or a 32-bit or 64-bit number, little-endian.
+using ClassAttribute = std::optional<std::string>; // null: not set
 ClassAttribute ssClassNumber(std::uint32_t number);
 ClassAttribute ssClassNumber(std::uint64_t number);
-std::optional<std::uint64_t> ssNumberOf(const ClassAttribute& attribute); // null also for what is no number
+std::optional<std::uint64_t> ssNumberOf(const ClassAttribute& attribute); // null also if it is not a number
 
 struct DeviceClass {
     std::string name{}; // the key
     std::uint32_t id = 0;
     Strategy strategy = Strategy::disk;
     std::uint32_t poolCount = 0;
-    std::uint16_t canBeDeleted = 1, canBeChanged = 1; // not so the class DISK
+    std::uint16_t canBeDeleted = 1, canBeChanged = 1; // 0 for the class DISK
     Date changed{};
     std::string changedBy{};
 
-    // Attributes of classes with drives or directories. A device type uses some of them.
+    // Attributes of sequential classes. Each device type uses only some of them.
     ClassAttribute first{}; // always 0
     ClassAttribute deviceType{}, format{}, mountWaitMinutes{}, mountLimit{}, mountRetentionMinutes{};
     ClassAttribute expectedCapacity{}, maxCapacity{}, minCapacity{}; // bytes
     ClassAttribute prefix{}, driveLetter{}, library{};
-    ClassAttribute directory{}; // the only one; several stand in the table of directories alone
+    ClassAttribute directory{}; // a single directory; several are in classDirectories
     ClassAttribute isTwoSided{}, serverName{}, retryPeriod{}, retryInterval{}, isShared{}, isWorm{};
     ClassAttribute scaledCapacityPct{}, highAddress{}, snaplock{}, driveEncryption{};
 };
@@ -50,7 +50,7 @@ extern const Table<DeviceClass> deviceClasses;
 
 struct ClassDirectory {
     std::uint32_t classId = 0; // the key, up to the number
-    std::uint32_t server = 0;  // 0: this one
+    std::uint32_t server = 0;  // 0: this server
     std::string library{}, destination{};
     std::uint32_t number = 0; // from 1
     std::string directory{};
@@ -58,7 +58,7 @@ struct ClassDirectory {
 };
 extern const Table<ClassDirectory> classDirectories;
 
-// Ids above 0 are of primary pools, down to -999,999 of copy pools, below of active-data pools.
+// Primary pools have positive ids, copy pools -1 to -999,999, active-data pools lower ones.
 PoolType poolTypeOf(std::int32_t id);
 
 inline constexpr std::uint32_t ssNoReclaimLimit = 100'000;

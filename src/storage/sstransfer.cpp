@@ -1,4 +1,4 @@
-// Data is put into frames where it arrives, and tested where it has been read: nobody copies it in between.
+// Data is received directly into frames, and checked in the buffer into which it was read, without copying.
 #include "storage/sstransfer.h"
 
 #include <cstring>
@@ -17,14 +17,14 @@ static const std::uint32_t frameSize = ssGetFrameSize(writtenFormat);
 SsStore::SsStore() = default;
 SsStore::~SsStore() = default;
 
-// Disks take whole pages.
+// Disks are written in whole pages.
 static std::size_t wholePages(std::size_t size)
 {
     constexpr std::size_t page = 4096;
     return (size + page - 1) / page * page;
 }
 
-// With the headers that stand in front of the data.
+// Including frame headers.
 std::uint64_t ssStoredSize(std::uint64_t size) { return size + (size / ssDataOfFrame(frameSize) + 2) * ssFrameHeader; }
 
 SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool)
@@ -60,7 +60,7 @@ SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     if (joined->lastOutput && joined->lastOutput->goesOn(poolId, ssStoredSize(size)))
         output = std::move(joined->lastOutput);
     else if (ssFinishStores(txn))
-        return ssWriteFailed; // not of this one: no other pool helps
+        return ssWriteFailed; // an earlier store failed, so other pools do not help
     else if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), output))
         return rc;
     part = joined;
@@ -125,8 +125,7 @@ SsRc SsStore::take(std::size_t count)
     return ssOk;
 }
 
-// The end stands right behind the last byte, in a frame of its own when the last one has no room for it. One that fits
-// only in part goes on in the next block.
+// The end mark follows the last byte. If it does not fit into the last frame, it continues in the next block.
 SsRc SsStore::writeEnd()
 {
     if (bytes == 0) return ssNoData;
@@ -155,7 +154,7 @@ void SsStore::ended()
     output.reset();
     active.reset();
     if (!part) return;
-    // Once again: disks show at once what was taken, other pools now.
+    // Sequential pools show the new data only after the commit.
     part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); });
     part->openStores--;
 }
@@ -185,7 +184,7 @@ SsRc ssFinishStores(tmTxnDesc* txn)
     auto* const part = static_cast<SsTxn*>(tmGetAnchor(tmPartSs, txn));
     if (!part || !part->lastOutput) return ssOk;
     const SsRc rc = part->lastOutput->end();
-    if (rc) part->openStores++; // never to be closed: the transaction cannot commit
+    if (rc) part->openStores++; // never decremented, so the transaction cannot commit
     part->lastOutput.reset();
     return rc;
 }
@@ -238,7 +237,7 @@ void SsStore::noteCopy(std::size_t which, SsRc rc)
     copyOutputs[which].output.reset();
 }
 
-// Each output writes its own header in front of the frame.
+// Each output adds its own block header.
 void SsStore::writeCopies(std::size_t size)
 {
     for (std::size_t i = 0; i < copied.size(); i++) {
@@ -286,7 +285,7 @@ SsInput::Sum SsInput::sumOf(std::span<const std::byte> data)
 
 namespace
 {
-class SegmentReader // the bytes of all segments as one row
+class SegmentReader // the contiguous bytes of all segments
 {
 public:
     SegmentReader(std::unique_ptr<SsInput> input, const std::vector<SsSegment>& segments, SsActive& active)
@@ -294,7 +293,7 @@ public:
     {
     }
 
-    // Whole segments that lie in front are not even opened.
+    // Skips whole segments without opening them.
     SsRc skipFrames(std::uint64_t count, std::uint32_t size)
     {
         while (next < segments.size() && segments[next].size <= count * size) count -= segments[next++].size / size;
@@ -302,7 +301,7 @@ public:
         return count ? input->skipFrames(count, size) : ssOk;
     }
 
-    // So many bytes side by side, valid until the next call. ssDamaged: there are not as many.
+    // The next `count` contiguous bytes, valid until the next call. ssDamaged: there are fewer.
     SsRc take(std::size_t count, std::span<const std::byte>& bytes)
     {
         if (piece.empty())
@@ -324,7 +323,7 @@ public:
         return ssOk;
     }
 
-    std::uint32_t sumOf(std::span<const std::byte> data) const // of what was taken last
+    std::uint32_t sumOf(std::span<const std::byte> data) const // of the data taken last
     {
         const bool isKnown = data.data() == whole + ssFrameHeader && data.size() == input->sum.bytes;
         return isKnown ? input->sum.crc : Crc32Update(0, data);
@@ -358,8 +357,8 @@ private:
     SsActive& active;
     std::size_t next = 0;
     bool isOpen = false;
-    std::span<const std::byte> piece; // what is left of the last one that was read
-    const std::byte* whole = nullptr; // where that began
+    std::span<const std::byte> piece; // the unread rest of the last piece
+    const std::byte* whole = nullptr; // the beginning of that piece
     std::vector<std::byte> gathered;
 };
 
@@ -373,12 +372,12 @@ public:
           active(active)
     {
     }
-    SsRc skip(std::uint64_t count) // before the first one is read
+    SsRc skip(std::uint64_t count) // only before the first next()
     {
         sequence += static_cast<std::uint32_t>(count);
         return reader.skipFrames(count, size);
     }
-    // The next frame's data, tested; none at the group's end.
+    // The data of the next frame, checked; empty at the end of the group.
     SsRc next(std::span<const std::byte>& data)
     {
         SsFrame frame;
@@ -498,7 +497,7 @@ SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments)
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, segments.front().pool, pool)) return rc;
     if (pool.shredCount) {
-        SsTxn* const part = ssGetTxnDesc(txn); // may still be writing them
+        SsTxn* const part = ssGetTxnDesc(txn); // may still be writing the object
         if (!part || (part->disk && !part->disk->prepare())) return ssWriteFailed;
         if (const SsRc rc = ssShred(txn, segments, pool.shredCount, false)) return rc;
     }

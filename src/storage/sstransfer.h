@@ -1,4 +1,4 @@
-// Objects go into storage pools and come back. What is read has been tested by its checksums before anybody gets it.
+// Stores and retrieves objects in storage pools. All data is checked by its checksums before it is delivered.
 //
 //     SsStore store;
 //     if (SsRc rc = store.open(txn, pool, group, size)) return rc;  // ssNoSpace and others: try the next pool
@@ -22,69 +22,68 @@
 #include "storage/ss.h"
 #include "storage/ssframe.h"
 
-struct SsSegment { // a part of an object that lies on one volume
+struct SsSegment { // the part of an object on one volume
     std::int32_t pool = 0;
     std::uint32_t volume = 0, start = 0, offset = 0;
-    std::uint64_t size = 0; // with frame headers, without block headers
+    std::uint64_t size = 0; // including frame headers, without block headers
     friend bool operator==(const SsSegment&, const SsSegment&) = default;
 };
 struct SsStored {
     SsFormat format = SsFormat::blocks256K;
     std::vector<SsSegment> segments{};
     std::uint64_t bytes = 0;                  // of data
-    std::optional<std::uint64_t> writtenAs{}; // the group that its frames name, when the object has another id by now
+    std::optional<std::uint64_t> writtenAs{}; // the group in the frames, if the object's id has changed since
 };
 
-struct SsCopied { // the same object in another pool
+struct SsCopied { // the object's copy in another pool
     std::int32_t pool = 0;
-    SsRc rc = ssOk; // else why it is not there; the transaction can go on without it
+    SsRc rc = ssOk; // else the error: the copy is missing, but the transaction can continue
     std::vector<SsSegment> segments{};
 };
 
-// Probably nothing more comes: what the transaction has stored begins to be forced to its disks, so that the caller can
-// do something else meanwhile.
+// Starts flushing the transaction's data in the background. To be called when probably no more data follows.
 void ssBeginForce(tmTxnDesc* txn);
 
-// All that closeLater() has closed is on its volumes now.
+// Waits until all objects closed with closeLater() are on their volumes.
 [[nodiscard]] SsRc ssFinishStores(tmTxnDesc* txn);
 
-struct SsWish {                 // how the pool of an object is chosen
-    std::uint64_t together = 0; // bytes that will probably come with it, for all of which there should be room
-    bool insists = false;       // no other pool has room: it waits for volumes to which others write, say
-    std::uint64_t largest = 0;  // of the files in it, which is all that MAXSIZE is about; 0: it is one itself
+struct SsWish {                 // how a pool takes an object
+    std::uint64_t together = 0; // expected total size of the following objects, for which there should be space
+    bool insists = false;       // for the last possible pool: may wait for volumes in use
+    std::uint64_t largest = 0;  // size of the largest file in it, for MAXSIZE; 0: the object is a single file
 };
 
 class SsOutput;
 class SsActive;
-class SsStore // one object on its way into a pool, and into others together with it
+class SsStore // stores one object in a pool, and at the same time in copy pools
 {
 public:
     SsStore();
-    ~SsStore(); // not closed: the transaction will not commit
+    ~SsStore(); // without close() the transaction cannot commit
     SsStore(const SsStore&) = delete;
     SsStore& operator=(const SsStore&) = delete;
 
-    // A refusal leaves the transaction as it was. The size is what the client announces; 0: it does not know.
-    // ssNoSpace; ssVolInUse: not before others have ended. ssWriteFailed: the transaction will not commit.
+    // A refusal leaves the transaction unchanged. `size`: as announced by the client; 0: unknown. ssNoSpace.
+    // ssVolInUse: other transactions must end first. ssWriteFailed: the transaction will not commit.
     [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size,
                             const SsWish& wish = {});
-    // Into an output that the caller has made, and whose volumes somebody else accounts for.
+    // Writes to the caller's output, whose volumes are managed elsewhere.
     void openOn(std::unique_ptr<SsOutput> made, std::int32_t pool, const SsGroup& group);
-    // Before the first data: it goes to this copy pool, too. Each pool is written by itself, and the object comes as
-    // fast as the slowest one takes it. A refusal leaves the transaction as it was.
+    // Also writes the object to a copy pool; to be called before the first data. The slowest pool determines the speed.
+    // A refusal leaves the transaction unchanged.
     [[nodiscard]] SsRc addCopy(std::int32_t pool, std::uint64_t size, const SsWish& wish = {});
-    bool hasLostCopy() const; // one of them has failed since
+    bool hasLostCopy() const; // writing to a copy pool has failed
     std::span<const SsCopied> copies() const { return copied; }
-    // More is to come than was announced. ssNoSpace: that does not fit any more, but what has come is well.
+    // Announces further bytes. ssNoSpace: there is no space for them, but the data received so far is not affected.
     [[nodiscard]] SsRc expect(std::uint64_t size);
-    std::span<std::byte> room(); // where the next data belongs; never empty
+    std::span<std::byte> room(); // space for the next data; never empty
     [[nodiscard]] SsRc take(std::size_t count);
     [[nodiscard]] SsRc close(SsStored& stored);
-    // The same while the last data is still on its way: the segments are told by ssFinishStores(), for which the caller
-    // keeps `stored` where it is. What fails until then, fails the transaction.
+    // As close(), without waiting for the last data. ssFinishStores() fills in the segments, so `stored` must exist
+    // until then. Later errors abort the transaction.
     [[nodiscard]] SsRc closeLater(SsStored& stored);
-    [[nodiscard]] SsRc drop(tmTxnDesc* txn); // gives back what has come; the transaction goes on without it
-    // The same after ssNoSpace, when nothing more can be written. False: the transaction will not commit.
+    [[nodiscard]] SsRc drop(tmTxnDesc* txn); // deletes the received data; the transaction continues
+    // As drop(), after ssNoSpace. False: the transaction cannot commit.
     [[nodiscard]] bool undo();
 
 private:
@@ -99,36 +98,36 @@ private:
     void noteCopy(std::size_t which, SsRc rc);
 
     tmTxnDesc* txn = nullptr;
-    class SsTxn* part = nullptr; // while it is open; null: openOn
+    class SsTxn* part = nullptr; // null: closed, or opened with openOn
     std::string poolName;
     std::unique_ptr<SsOutput> output;
     std::vector<SsCopied> copied;
     struct Copy {
         std::string poolName;
-        std::unique_ptr<SsOutput> output; // null: it has failed
+        std::unique_ptr<SsOutput> output; // null: failed
     };
-    std::vector<Copy> copyOutputs; // as `copied`
+    std::vector<Copy> copyOutputs; // in the order of `copied`
     std::unique_ptr<SsActive> active;
-    std::byte* buffer = nullptr; // the output's: room for a block header, then one frame
-    std::uint32_t used = 0;      // of the frame
+    std::byte* buffer = nullptr; // of the output: space for a block header, then one frame
+    std::uint32_t used = 0;      // bytes used in the frame
     SsFrame frame;
     std::uint64_t bytes = 0;
 };
 
-// Gets the data in order. Another answer than 0 ends it: ssSinkFailed.
+// Receives the data in order. An answer other than 0 ends the reading with ssSinkFailed.
 using SsSink = std::function<int(std::span<const std::byte>)>;
 
-class SsReader // a stored object, read in parts; what lies side by side is read and tested once
+class SsReader // reads parts of a stored object; adjacent parts need no second read
 {
 public:
-    // The transaction keeps the volume online, until the reader's end.
+    // The volume stays online until the reader is destroyed.
     SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored);
-    // From volumes that somebody else looks after, and has found to be the right ones.
+    // Reads from volumes that the caller manages.
     using MakeInput = std::function<std::unique_ptr<class SsInput>()>;
     SsReader(MakeInput makeInput, const SsGroup& group, SsStored stored);
     ~SsReader();
-    [[nodiscard]] SsRc read(std::uint64_t from, std::uint64_t length, const SsSink& sink); // a length of 0: to the end
-    std::uint32_t lastVolume() const; // from which it has read; 0: none
+    [[nodiscard]] SsRc read(std::uint64_t from, std::uint64_t length, const SsSink& sink); // length 0: to the end
+    std::uint32_t lastVolume() const; // the last volume read; 0: none
 
 private:
     SsRc open();
@@ -140,22 +139,22 @@ private:
     const SsStored stored;
     const std::uint32_t frameSize;
     const std::uint64_t whole;
-    MakeInput makeInput; // none: not opened yet
+    MakeInput makeInput; // null: not opened yet
     std::unique_ptr<SsActive> active;
-    std::unique_ptr<class SsFrameReader> frames; // this ends before
-    std::uint64_t frame = 0;                     // of `data`
+    std::unique_ptr<class SsFrameReader> frames; // destroyed before `active`
+    std::uint64_t frame = 0;                     // the frame in `data`
     std::span<const std::byte> data;
 };
-std::uint64_t ssStoredToDataSize(const SsStored& stored); // as the segments tell it
+std::uint64_t ssStoredToDataSize(const SsStored& stored); // calculated from the segments
 
-// Before an object's rows let go of a segment: no repair takes it for forgotten until the transaction ends.
+// To be called before an object's rows of a segment are deleted: repairs skip the segment until the transaction ends.
 [[nodiscard]] SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment);
-// Gives the space back when the transaction commits. ssNoSegment.
+// Frees the space at the commit. ssNoSegment.
 [[nodiscard]] SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment);
-// The same for what the transaction itself has stored. It is shredded first where its pool shreds.
+// Frees segments that this transaction has stored. In shredding pools they are overwritten first.
 [[nodiscard]] SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments);
 
-// Overwrites them so many times with random bytes; they stay where they are. Only of disks. ssUnavailable: a volume is
-// offline; ssWriteFailed. Where errors do not matter only the first one is given, and not for destroyed volumes.
+// Overwrites disk segments with random bytes `times` times, without freeing them. ssUnavailable: a volume is offline.
+// ssWriteFailed. `ignoresErrors`: destroyed volumes are skipped and write errors ignored.
 [[nodiscard]] SsRc ssShred(tmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times,
                            bool ignoresErrors);

@@ -1,4 +1,4 @@
-// The storage services' part of transactions, with their locks and what a failed table operation means.
+// The storage services' part in transactions: participant, locks, and the answers for failed table operations.
 #include "db/tbanswer.h"
 #include "messages/bitfile.h"
 #include "storage/ss_private.h"
@@ -49,7 +49,7 @@ SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name)
     return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, name, mode) ? ssLockConflict : ssOk;
 }
 
-static constexpr auto segmentLock = static_cast<std::uint32_t>(SsLock::segment); // without a key: of a whole volume
+static constexpr auto segmentLock = static_cast<std::uint32_t>(SsLock::segment); // without a key: a whole volume
 
 SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset, bool waits)
 {

@@ -1,5 +1,5 @@
-// The volumes of storage pools in the catalogue: three rows each, which come and go together. What the volume holds and
-// how it is reached is its strategy's.
+// Volumes in the catalogue: each has three rows, which are inserted and deleted together. Its contents and access are
+// managed by its strategy.
 #include <map>
 
 #include "db/icvolhist.h"
@@ -52,8 +52,8 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// Streams enter what they take in their list before they give the name free, and leave it there until the history has
-// it.
+// A stream is checked after the lock: it registers its volumes before it releases the lock of the name, and removes
+// them only after they are in the volume history.
 SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);
@@ -111,7 +111,7 @@ SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std:
     if (const SsRc rc = ssReplace(txn, poolVolumes, volume)) return rc;
     const StrategyRow* const strategy = strategyOf(volume);
     const SsRc rc = strategy ? strategy->update(txn, volume, change) : ssInternal;
-    if (rc != ssVolDeleted) return rc; // it was empty, and a destroyed volume is kept only for what it held
+    if (rc != ssVolDeleted) return rc; // an empty volume need not be kept as destroyed
     const SsRc deleted = ssDeleteVolume(txn, name);
     return deleted ? deleted : ssVolDeleted;
 }

@@ -1,5 +1,5 @@
-// Sign-ons of browsers. The table knows cookies only by their checksums, and passwords only by what they make of a
-// cookie, so that nothing of it helps anybody who sees it.
+// Sign-ons of browsers. The table keeps only a hash of each cookie, and of the password a hash with the cookie as its
+// key, so nobody who sees the table can sign on with it.
 #include "web/htauth.h"
 
 #include <map>
@@ -34,7 +34,7 @@ struct SignedOn {
 } // namespace
 static pkMutex mutex{"&HTV->mutex"};
 static std::map<Sha256, SignedOn> signedOn GUARDED_BY(mutex);
-static std::map<std::string, Date, std::less<>> loggedOff GUARDED_BY(mutex); // tokens from before that are over
+static std::map<std::string, Date, std::less<>> loggedOff GUARDED_BY(mutex); // tokens made before are not valid
 
 static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
 
@@ -50,13 +50,13 @@ static Sha256 placeOf(std::string_view cookie)
     return sha256(bytesOf(cookie), place) ? place : Sha256{};
 }
 
-static Date oldestGood() // sign-on; none: they never end
+static Date oldestGood() // the earliest sign-on still valid; none: they never end
 {
     const int minutes = admIsAuthenticationOn() ? admGetSettings().webAuthTimeoutMinutes : 0;
     return minutes ? AddSeconds(GmtDate(), -60 * minutes) : noDate;
 }
 
-// Also what was made while a clock was ahead.
+// Also true for a time in the future, which comes from a clock that was ahead.
 static bool isOver(Date since)
 {
     static constexpr int hour = 3600; // clocks of other servers can be ahead by less
@@ -72,7 +72,7 @@ static bool isLoggedOff(const std::string& administrator, Date since) REQUIRES(m
 
 static void forgetOld(Date oldest) REQUIRES(mutex)
 {
-    constexpr std::size_t most = 10000; // also where they never end
+    constexpr std::size_t most = 10000; // sign-ons, also when they never end
     std::erase_if(signedOn, [oldest](const auto& entry) { return entry.second.since < oldest; });
     while (signedOn.size() >= most) {
         const auto isOlder = [](const auto& a, const auto& b) { return a.second.since < b.second.since; };
@@ -113,7 +113,7 @@ void HtVisitor::close()
     name.clear();
 }
 
-// Nobody signs on as the person at the server. He who has no password cannot sign on at all.
+// Refuses the server's console and administrators without a password: nobody can sign on as them.
 HtRc HtVisitor::open(std::string_view administrator, AdminOpen& admin)
 {
     close();
@@ -133,7 +133,7 @@ HtRc HtVisitor::open(std::string_view administrator, AdminOpen& admin)
 HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password)
 {
     const std::string wanted = strUpper(administrator);
-    if (!smIsAdminEnabled(wanted)) return htNotNow; // who is in stays, and can change that
+    if (!smIsAdminEnabled(wanted)) return htNotNow; // present sign-ons stay, and can change that
     const Session sess = smFindSession(pkGetThreadContext().session);
     const std::optional<SmTurn> turn = sess ? smAwaitTurn(*sess, AdmParty::admin, wanted) : SmTurn();
     if (!turn) return htTooManyTries;
@@ -150,13 +150,13 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
     }
     if (rc != htOk) return rc;
     (void)admUpdateAdminSignOn(wanted, true);
-    const bool isProxys = sess && sess->id == wanted; // that name needs DES
+    const bool isProxys = sess && sess->id == wanted; // a web proxy, which signs on with DES
     if (isRight && !isProxys) admNoteAes(AdmParty::admin, wanted);
     if (admin.passwordExpired && !manager.empty()) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, manager);
     return htOk;
 }
 
-static AdmSecret passwordOf(const std::string& name) // empty: it cannot be had
+static AdmSecret passwordOf(const std::string& name) // empty: unknown, or none is set
 {
     AdminOpen admin;
     if (admOpenAdmin(name, admin)) return {};
@@ -211,7 +211,7 @@ HtRc HtVisitor::admitCookie(std::string_view cookie)
     HtRc rc = isOver(entry.since) ? htTimedOut : open(entry.administrator, admin);
     const AdmSecret password{std::move(admin.password)};
     if (rc == htOk && (!hmacSha256(bytesOf(cookie), bytesOf(password.text), mark) || mark != entry.passwordMark))
-        rc = htSignedOff; // it was changed since
+        rc = htSignedOff; // the password was changed since
     secret = cookie;
     formKey = entry.formKey;
     since = entry.since;
@@ -230,7 +230,7 @@ HtRc HtVisitor::admitToken(std::string& url)
     url = end < url.size() ? url.substr(end) : "/";
 
     Date made;
-    const AdmSecret password = passwordOf(administrator); // who is not in use while a wrong token waits for its turn
+    const AdmSecret password = passwordOf(administrator); // not a use of the administrator yet
     if (!secCheckToken(token, administrator, password.text, made)) return htSignedOff;
     AdminOpen admin;
     HtRc rc = open(administrator, admin);
@@ -246,7 +246,7 @@ HtRc HtVisitor::admitToken(std::string& url)
     }
     since = made;
     prefix = shown;
-    formKey = token; // nobody else can know it
+    formKey = token; // no other site knows the token
     return htOk;
 }
 

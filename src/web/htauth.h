@@ -1,6 +1,6 @@
-// Who asks for a page. A browser in which somebody has signed on shows a cookie that nobody can guess; what it stands
-// for is known here alone, and ends after WEBAUTHTIMEOUT, at a log-off and with the administrator's password. Web
-// proxies and other programs of the system show a token of his name and password instead.
+// The administrator who asks for a page. After a sign-on a browser shows a random cookie, which is valid until
+// WEBAUTHTIMEOUT, a log-off or a change of the password. Web proxies and other programs of the system show a token made
+// from the administrator's name and password instead.
 #pragma once
 
 #include <string>
@@ -10,15 +10,15 @@
 
 enum HtRc : int { // fixed
     htOk = 0,
-    htSignedOff = 232, // he must sign on
+    htSignedOff = 232, // a sign-on is needed
     htLocked = 233,
-    htExpired = 234, // his password, which he must change first
+    htExpired = 234, // the password must be changed first
     htInternal = 235,
-    htRefused = 236, // no such administrator, or not his password
+    htRefused = 236, // unknown administrator, or wrong password
     htTimedOut = 237,
     htNoLogSpace = 238,
     htNoDbSpace = 239,
-    htNotNow = 240, // nobody can sign on
+    htNotNow = 240, // the administrator cannot sign on at present
     htTooManyTries = 241,
 };
 
@@ -30,34 +30,34 @@ public:
     HtVisitor(const HtVisitor&) = delete;
     HtVisitor& operator=(const HtVisitor&) = delete;
 
-    static bool isKnown(std::string_view cookie); // somebody has signed on with it, whatever has become of that
+    static bool isKnown(std::string_view cookie); // there was a sign-on with it, which may have ended
     [[nodiscard]] HtRc signOn(std::string_view name, std::string_view password);
     [[nodiscard]] HtRc admitCookie(std::string_view cookie);
-    // Takes "/ADMIN/name/token" off the URL; htSignedOff when there is none, or none that is good.
+    // Takes "/ADMIN/name/token" off the URL; htSignedOff: the token is missing or not valid.
     [[nodiscard]] HtRc admitToken(std::string& url);
     [[nodiscard]] HtRc changePassword(std::string_view password);
     void logOff();
-    bool isCurrent() const; // asked while a page lasts: nothing has ended the sign-on
+    bool isCurrent() const; // asked during long pages: the sign-on has not ended
 
-    const std::string& administrator() const { return name; } // empty: nobody
-    const std::string& managedBy() const { return manager; }  // the server on which he changes his password
+    const std::string& administrator() const { return name; } // empty: there was no sign-on
+    const std::string& managedBy() const { return manager; }  // the server on which the password is changed
     bool mustChangePassword() const { return isExpired; }
-    bool isNew() const { return isAnnounced; } // asks for the first page since a while
-    std::string makeCookie();                  // of a new sign-on; empty: the crypto library refuses
-    [[nodiscard]] bool makeToken();            // the same for all URLs of a page
-    // "/ADMIN/name/token", with which this server or another one admits him when he has the same password there. Empty:
-    // none can be made.
+    bool isNew() const { return isAnnounced; } // the first request after a pause
+    std::string makeCookie();                  // for a new sign-on; empty: the crypto library has failed
+    [[nodiscard]] bool makeToken();            // sets `prefix` and `formKey`
+    // "/ADMIN/name/token" for a server, which admits the administrator if the password is the same there. Empty: it
+    // cannot be made.
     std::string passTo(const std::string& server) const;
 
-    std::string formKey; // which the forms on his pages hold, and those of other sites lack
-    std::string prefix;  // of all URLs on his pages: "/ADMIN/name/token"
-    std::string proxy;   // the URL of the web proxy, which gets all his requests; empty: there is none
+    std::string formKey; // in all forms of the pages; forms of other sites lack it
+    std::string prefix;  // of all URLs on the pages: "/ADMIN/name/token"
+    std::string proxy;   // the URL of the web proxy, to which forms are sent; empty: there is none
 
 private:
     [[nodiscard]] HtRc open(std::string_view administrator, AdminOpen& admin);
     void close();
 
-    std::string name, manager, secret; // the cookie's
+    std::string name, manager, secret; // secret: the cookie
     Date since;
     bool isOpen = false, isExpired = false, isAnnounced = false;
 };

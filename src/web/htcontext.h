@@ -1,8 +1,9 @@
-// Where an administrator stands is told by the path of the URL, the oldest element first:
+// The path of a URL names a place in the web interface, its outermost element first:
 //
 //     /group/CLIENTS/class/NODE/object/N1/operation/UPDATE
 //
-// Behind a web proxy, which knows no cookies, "/ADMIN/name/token" stands before it and proves who asks.
+// Behind a web proxy, which passes no cookies, "/ADMIN/name/token" stands before the path and identifies the
+// administrator.
 #pragma once
 
 #include <string>
@@ -15,18 +16,18 @@ struct HtElement {
     std::string name;
 };
 
-// What of a long list is shown, and how: "?find=alice&order=-3&skip=500".
+// Which part of a long list a page shows, and in which order: "?find=alice&order=-3&skip=500".
 struct HtView {
     std::string find{};   // words that stand in each row
-    std::string order{};  // the number of a column; with "-" before it: from the end
-    std::string day{};    // of what has happened: "2031-05-17"
-    std::size_t skip = 0; // so many rows stand on the pages before
+    std::string order{};  // the number of a column; with "-" before it: descending
+    std::string day{};    // for events, only those of this day: "2031-05-17"
+    std::size_t skip = 0; // rows on the pages before
 };
 std::string HtViewToUrl(const HtView& view);
 
 struct HtContext {
     std::vector<HtElement> path{};
-    std::string fixed{}; // the name of a page that is none of these: "/COMMAND"
+    std::string fixed{}; // the path of a page outside of the groups and classes: "/COMMAND"
     HtView view{};
 
     const HtElement* last(std::size_t back = 0) const
@@ -35,8 +36,8 @@ struct HtContext {
     }
     bool endsIn(HtType type, std::size_t back = 0) const { return last(back) && last(back)->type == type; }
     HtContext with(HtType type, std::string name) const;
-    HtContext without(std::size_t count) const;     // the last ones
-    HtContext upTo(std::string_view ofClass) const; // its last object on the path; without one it is empty
+    HtContext without(std::size_t count) const;     // without so many of its last elements
+    HtContext upTo(std::string_view ofClass) const; // up to the last object of this class; else empty
 };
 
 [[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: it has no page

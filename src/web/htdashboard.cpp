@@ -17,10 +17,10 @@
 namespace
 {
 struct Source {
-    const char* ofClass; // whose page tells more
-    bool hasObjects;     // each has its own page; else they are looked for
+    const char* ofClass; // the class whose page has the details
+    bool hasObjects;     // names link to objects of the class; else to a search in it
     const char* select;  // null: the directories of device classes
-    HtView all{};        // how that page begins with them
+    HtView all{};        // how the page with all rows shows them
     const char* allIn = ofClass;
 };
 struct Question {
@@ -29,8 +29,7 @@ struct Question {
 };
 } // namespace
 
-// Rows have a name, its state, and what else there is to say; a fourth value is only for their order. What has worked
-// for days can fail at last, and counts from then on.
+// Rows have a name, its state and details; a fourth value only serves to sort them.
 static const Question questions[] = {
     {ID_WAITING,
      {{"VOLUME", false,
@@ -47,13 +46,13 @@ static const Question questions[] = {
        "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY 4 DESC",
        {},
        "EVENT"},
-      {"ACTIVITYLOG", false, // what a schedule has begun, ends as its event says
+      {"ACTIVITYLOG", false, // failures of schedules are in the events above
        "SELECT COALESCE(ENTITY,'Database'),'Failed',ACTIVITY,START_TIME FROM SUMMARY WHERE "
        "END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND SUCCESSFUL=NO AND SCHEDULE_NAME IS NULL ORDER BY 4 DESC"},
-      {"ACTIVITYLOG", false, // files that are needed with the backups of the database
+      {"ACTIVITYLOG", false, // files that a restore of the database needs
        "SELECT DISTINCT SUBSTR(MESSAGE,1,8),'Failed',SUBSTR(MESSAGE,10) FROM ACTLOG WHERE "
        "DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1435,4519)"}}},
-    {ID_NOT_BACKED_UP, // the latest failures first: older ones are known
+    {ID_NOT_BACKED_UP,
      {{"NODE",
        true,
        "SELECT NODE_NAME,(SELECT MAX(BACKUP_END) FROM FILESPACES WHERE FILESPACES.NODE_NAME=NODES.NODE_NAME),CONTACT "
@@ -95,7 +94,7 @@ struct Answer {
     }
 };
 struct Day {
-    std::uint64_t bytes = 0; // that were backed up
+    std::uint64_t bytes = 0; // backed up
     std::uint64_t failed = 0;
 };
 struct Answers {
@@ -111,7 +110,7 @@ static std::uint64_t keptUntilNs GUARDED_BY(mutex) = 0;
 namespace
 {
 struct Directory {
-    std::uint64_t askedNs = 0; // 0: it has answered
+    std::uint64_t askedNs = 0; // when its file system was asked; 0: it has answered
     std::uint64_t usedPct = 0;
 };
 } // namespace
@@ -120,7 +119,7 @@ static std::map<std::string, Directory> directories GUARDED_BY(mutex);
 
 namespace
 {
-struct Looking { // ends with its thread, however that ends
+struct Looking { // stores the result when its thread ends, in any way
     ~Looking()
     {
         const Locked locked(mutex);
@@ -141,7 +140,8 @@ static int lookAt(const std::string& directory)
     return 0;
 }
 
-// A network share can hold up for ever who looks at it. So each has a thread, for which the page waits a moment only.
+// Each directory is examined by a thread of its own, which a network share can block for ever. The page waits half a
+// second.
 static Answer askDirectories()
 {
     constexpr std::uint64_t nearlyFull = 80, momentNs = 500'000'000;
@@ -159,7 +159,7 @@ static Answer askDirectories()
     for (const DevClassPointer& devClass : classes)
         for (const std::string& name : devClass->directories) {
             const Directory& one = directories[name];
-            if (one.askedNs && one.askedNs <= nowNs) // else somebody else has asked again meanwhile
+            if (one.askedNs && one.askedNs <= nowNs) // else another page has asked again meanwhile
                 found.add({devClass->name, outGetMsgText(HT_NO_ANSWER), name});
             else if (one.usedPct >= nearlyFull)
                 found.add({devClass->name, std::to_string(one.usedPct) + " %", name});
@@ -178,7 +178,7 @@ static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source
     return answer;
 }
 
-// The last week, from the first day on that has anything. Later ones without a backup show just that.
+// The figures of the last week, from the first day with any. Later days without a backup show zero.
 static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& administrator)
 {
     std::map<std::string, Day> days;
@@ -202,8 +202,8 @@ static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& adm
     return days;
 }
 
-// Everybody who may ask gets the same. What took long to find is kept for a while, so that the server spends little of
-// its time on this, however much it has to read and however many look.
+// The answers are the same for all administrators. They are kept for up to ten seconds, the longer the longer they took
+// to find, so that the server spends little of its time on them.
 static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::string& administrator)
 {
     constexpr std::uint64_t timesAsLong = 20, longestNs = 10'000'000'000;
@@ -233,7 +233,7 @@ static std::string urlOf(HtPage& page, const char* ofClass, const HtView& view)
 static void writeRow(HtPage& page, const Source& source, const IdRow& row)
 {
     const std::string name = row[0].value_or("-");
-    std::string_view words = name; // the first finds all that is said of a thing
+    std::string_view words = name; // the first word finds all entries about it
     page.html << "<tr><td>";
     if (source.hasObjects)
         page.link(HtContext().with(HtType::ofClass, source.ofClass).with(HtType::object, idJoinName({name})), name);
@@ -263,7 +263,7 @@ static void writeAnswer(HtPage& page, const Source& source, const Answer& answer
     }
 }
 
-// How much came each day, as bars, and how often something failed.
+// Shows the amount backed up on each day as bars, and the number of failures.
 static void writeDays(HtPage& page, const std::map<std::string, Day>& days)
 {
     constexpr std::uint64_t highest = 50, megabyte = 1 << 20;

@@ -1,12 +1,12 @@
-// Forms of operations and tasks, and the commands that come of them. What somebody puts into a field becomes one word
-// of a command, or the value of one keyword, whatever he types.
+// Forms of operations and tasks, and the commands made from them. The text of a field becomes one word of a command, or
+// the value of one keyword, whatever it contains.
 //
 //     $PP1, $PP2, ...     words of the command, in this order
 //     $COMMAND0, ...      ends a command; the next one begins
 //     $TEXTLINES          one command for each line of it, which is the last word there
 //     $RETURN, $FORM      the page to go on with, and that of the form
 //     $SECRET             the name of a field that nothing keeps
-//     $WAS.keyword        what is set now: only what differs from it is changed
+//     $WAS.keyword        the present value: the keyword is only given if the field differs from it
 //     any other name      a keyword
 #include <algorithm>
 
@@ -71,8 +71,8 @@ void FormWriter::text(const IdField& field)
     html << ">";
 }
 
-// A keyword that need not be given has an empty choice, with which one that is set can be taken away. A word has one
-// where the server does not know which of several is meant: nothing shall happen to the first of them by mistake.
+// A keyword has an empty choice, which removes a value that is set. A required word has one when there are several
+// objects and none is selected, so that nothing happens to the first one by mistake.
 void FormWriter::list(const IdField& field)
 {
     constexpr std::size_t fewestRows = 2, mostRows = 6;
@@ -166,7 +166,7 @@ static bool isShown(const IdField& field)
     return field.parm.input != IdInput::literal && field.parm.input != IdInput::command;
 }
 
-// Of its command, whose words come first.
+// Links to the help for the command whose words are the first fields.
 static void linkToHelp(HtPage& page, const std::vector<IdField>& fields)
 {
     std::string path = "/HELP";
@@ -192,7 +192,7 @@ void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtCont
 
 // ---- Reading them --------------------------------------------------------------------------------------------------
 
-// Characters of which a command line thinks something of its own. A quoted word is always one word.
+// Quotes a text with characters that are special in a command line, so that it stays one word.
 static std::string asWord(std::string_view value)
 {
     static constexpr std::string_view plain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_.-+*?,/";
@@ -201,7 +201,7 @@ static std::string asWord(std::string_view value)
     return text.empty() || text.find_first_not_of(plain) != std::string::npos ? admQuote(text) : text;
 }
 
-static bool isKeyword(std::string_view name) // what else would be a piece of a command
+static bool isKeyword(std::string_view name) // other names could add words to the command
 {
     return !name.empty() && name.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_") == std::string_view::npos;
 }
@@ -224,7 +224,7 @@ private:
 };
 } // namespace
 
-// The choices of one list come as fields of one name.
+// Several choices of one list arrive as fields of the same name.
 static void add(std::vector<HtField>& fields, const HtField& field)
 {
     for (HtField& other : fields)
@@ -237,7 +237,7 @@ static void add(std::vector<HtField>& fields, const HtField& field)
 
 static bool isEmpty(const HtField& field) { return strTrim(field.value).empty(); }
 
-// One that is emptied takes away what was set.
+// Whether the keyword goes into the command. An emptied field does if there was a value, which is then removed.
 bool CommandBuilder::isGiven(const HtField& keyword) const
 {
     if (!isKeyword(keyword.name)) return false;
@@ -266,7 +266,7 @@ void CommandBuilder::take(const HtField& field)
         add(keywords, field);
 }
 
-// A word alone is a whole command, as somebody has typed it.
+// A single word is a whole command, typed by a user.
 void CommandBuilder::end()
 {
     while (!words.empty() && isEmpty(words.back())) words.pop_back();
@@ -295,7 +295,7 @@ HtCommands HtBuildCommands(const HtForm& form)
     CommandBuilder builder;
     for (const HtField& field : form.fields())
         if (field.name == "$KEY")
-            builder = {}; // what stands before it is for a proxy
+            builder = {}; // the fields before this one are for a web proxy
         else
             builder.take(field);
     builder.end();

@@ -1,4 +1,4 @@
-// What a browser asks for, and what it sends: the page for a path, and the commands of a form.
+// Answers the requests of browsers: the page for a path, and the commands of a form.
 #include <algorithm>
 #include <deque>
 
@@ -19,7 +19,7 @@
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// In a frame of its own the page of a process would be too small.
+// Links to the processes; the link replaces the whole window, also from within a frame.
 static void leadTo(HtPage& page, ProcessNumber process)
 {
     procInfo info;
@@ -55,7 +55,7 @@ void HtWriteSaid(HtPage& page, std::string_view text)
 static bool runCommands(HtPage& page, const std::vector<std::string>& commands, bool isAutoRefresh)
 {
     constexpr int width = 110;
-    const bool isContents = strUpper(page.at.fixed) == "/HELP"; // of HELP, whose lines lead to their sections
+    const bool isContents = strUpper(page.at.fixed) == "/HELP"; // lines of HELP link to their sections
     const auto show = [&](std::string_view lines) {
         if (isContents) {
             const std::string section(lines.substr(0, lines.find(' ')));
@@ -65,7 +65,7 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
         HtWriteSaid(page, lines);
         if (!lines.ends_with('\n')) page.html << "\n";
         page.html.flush();
-        page.output.flush(); // a command can last
+        page.output.flush(); // a command can take long
     };
     CommandRun run{page.visitor.administrator(), {}, width, show, std::make_shared<AdmSessionState>()};
     run.peer = page.output.session();
@@ -85,7 +85,7 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
     if (!run.impliedCommit && smExecuteCommand(run) != RC_OK) rc = RC_NOTXN;
     page.html << "</pre>";
     leadTo(page, process);
-    return rc == RC_OK || (!outcome.hasFailed && run.impliedCommit); // a query has found nothing
+    return rc == RC_OK || (!outcome.hasFailed && run.impliedCommit); // a query that finds nothing is no failure
 }
 
 bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands)
@@ -117,7 +117,7 @@ static void HtHelpPage(HtPage& page)
     HtShowQuery(page, std::string(strTrim(command)));
 }
 
-// Stands unseen in a page and shows its live part anew, but not while somebody has selected something there.
+// An invisible frame that updates the live part of its page, except while the user has something selected there.
 static void HtRenewalPage(HtPage& page)
 {
     page.output.begin({.hasScript = true});
@@ -148,14 +148,13 @@ setTimeout(renew, 5000);
 )";
 }
 
-// The last messages, again and again.
 static void HtEventFrame(HtPage& page)
 {
     page.beginBare();
     page.beginLive();
     page.html << "<pre>";
     tmTxn txn(HERE);
-    constexpr std::size_t most = 200; // a busy server says thousands
+    constexpr std::size_t most = 200; // a busy server writes thousands of lines
     std::deque<std::string> lines;
     const auto take = [&lines](const IdRow& row) {
         lines.push_back(row[0].value_or(""));
@@ -170,7 +169,8 @@ static void HtEventFrame(HtPage& page)
     page.endLive();
 }
 
-// What a command says appears below its line, so that the line stays; above, the server tells what happens.
+// The page for typing commands. Their output appears in a frame, so that the command line stays; another frame shows
+// the server's messages.
 static void HtCommandPage(HtPage& page)
 {
     page.begin(HT_COMMAND);
@@ -192,7 +192,7 @@ static void HtCommandPage(HtPage& page)
 namespace
 {
 struct Named {
-    std::string path; // in any letters, and what begins with it
+    std::string path; // in any case; also for paths below it
     void (*write)(HtPage& page);
 };
 } // namespace
@@ -227,13 +227,13 @@ static void HtNewPasswordResult(HtOutput& output, HtVisitor& visitor, const HtFo
         return HtNewPasswordForm(output, visitor,
                                  outGetMsgText(HT_PASSWORD_INVALID) + " " + admCheckPassword(strUpper(password)));
     if (rc != htOk) return HtNewPasswordForm(output, visitor, outGetMsgText(HT_ERROR_INFO));
-    visitor.logOff(); // whoever else uses his name does not know the new one
+    visitor.logOff(); // the new password is needed from now on
     const HtVisitor nobody;
     HtPage page(output, nobody);
     HtMessagePage(page, HT_PASSWORD, HT_PASSWORD_CHG_SUCCESS);
 }
 
-// Only a path of this server: nobody shall be led elsewhere.
+// Accepts only paths of this server: a form must not lead to another site.
 static HtContext returnPage(const std::string& path)
 {
     HtContext context;
@@ -241,7 +241,7 @@ static HtContext returnPage(const std::string& path)
     return isKnown ? context : HtContext{};
 }
 
-// The form is shown once more, as somebody has filled it in.
+// Shows a form again, with what the user has typed.
 static void showAgain(HtPage& page, const HtForm& form)
 {
     page.typed = &form;
@@ -275,13 +275,14 @@ static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& fo
     page.html << "<p>";
     offer(returnTo, HT_RETURN);
     if (page.at.endsIn(HtType::operation) && page.at.endsIn(HtType::ofClass, 1)) offer(page.at, ID_ANOTHER);
-    const HtContext set = returnTo.upTo("POLICYSET"); // whose changes do not count until it is activated
+    const HtContext set = returnTo.upTo("POLICYSET"); // its changes take effect when it is activated
     if (!set.path.empty() && form.get("$PP1") != "ACTIVATE")
         offer(set.with(HtType::operation, "ACTIVATE"), ID_ACTIVATE_NOW);
     page.html << "</p>";
 }
 
-// With a pass that is made now, for that server alone; none where its name is this server's own: it would get in here.
+// Redirects to another server, with a token made for that server alone. A server defined with this server's own name
+// gets no token, since that would be valid here.
 static void leadToServer(HtOutput& output, const HtVisitor& visitor, const HtForm& form)
 {
     const auto server = serverDirectory.find(strUpper(form.get("SERVER")));
@@ -298,7 +299,7 @@ static void leadToServer(HtOutput& output, const HtVisitor& visitor, const HtFor
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form)
 {
     if (form.get("$KEY") != visitor.formKey || visitor.formKey.empty()) {
-        const std::string sent = path == "/COMMANDFRAME" ? "" : form.kept(); // above the frame the line still stands
+        const std::string sent = path == "/COMMANDFRAME" ? "" : form.kept(); // that page still shows the command line
         if (!sent.empty()) return HtResumeForm(output, visitor, HtForm(sent));
         HtPage page(output, visitor);
         return HtMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");

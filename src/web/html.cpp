@@ -1,4 +1,4 @@
-// Nothing that is shown can become markup: the five characters that could are written as what they stand for.
+// Texts cannot become markup: the five special characters are escaped.
 #include "web/html.h"
 
 #include <algorithm>
@@ -60,7 +60,7 @@ static int hexValue(char digit)
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
-// What is no number stays as it stands; a zero byte would end the text for whoever reads it next.
+// Invalid codes stay as they are, and so does a zero byte, which would end the text for code that reads it later.
 std::string HtRemoveURLFormat(std::string_view text)
 {
     std::string plain;
@@ -84,7 +84,7 @@ HtForm::HtForm(std::string_view sent)
             if (character == '+') character = ' ';
         return HtRemoveURLFormat(spaced);
     };
-    constexpr std::ptrdiff_t most = 1000; // which no page has
+    constexpr std::ptrdiff_t most = 1000; // more than any page has
     if (std::count(sent.begin(), sent.end(), '&') >= most) return;
     while (!sent.empty()) {
         const std::string_view field = sent.substr(0, sent.find('&'));

@@ -1,5 +1,5 @@
-// How pages are written, and how forms are read. What stands in the code as a literal is markup; everything else is
-// shown as it is, whatever characters it has:
+// Writing pages, and reading forms. Literals in the code are markup; all other values are shown as text, whatever
+// characters they contain:
 //
 //     html << "<td><a href=\"" << url << "\">" << node.name << "</a></td>";
 #pragma once
@@ -26,7 +26,7 @@ public:
     Html& operator<<(const std::string& text) { return *this << std::string_view(text); }
     Html& operator<<(Message<> word);
     Html& operator<<(int number) { return *this << std::string_view(std::to_string(number)); }
-    void flush(); // until then nothing leaves: whoever writes may hold locks
+    void flush(); // sends the text, which is only collected until then: the caller may hold locks
 
 private:
     Html& put(std::string_view markup);
@@ -35,20 +35,20 @@ private:
     std::string waiting;
 };
 
-std::string HtConvertToURLFormat(std::string_view text); // so that it is one piece of a URL
+std::string HtConvertToURLFormat(std::string_view text); // escaped, as one element of a URL
 std::string HtRemoveURLFormat(std::string_view text);
 
 struct HtField {
     std::string name, value;
 };
-// The fields of a form in their order, as browsers send them. One name can come several times: lists do that.
+// The fields of a form, in the order in which the browser sent them. A name can occur several times, as for lists.
 class HtForm
 {
 public:
-    explicit HtForm(std::string_view sent);            // one with too many fields has none
+    explicit HtForm(std::string_view sent);            // empty when there are too many fields
     std::string_view get(std::string_view name) const; // its first value; empty: there is none
     std::string getAll(std::string_view name) const;   // with commas between them
-    // What is worth keeping for whoever has to sign on before it counts, as it was sent: no passwords.
+    // The form as it was sent, without passwords, for a user who has to sign on before it can be used.
     std::string kept() const;
     const std::vector<HtField>& fields() const { return all; }
 

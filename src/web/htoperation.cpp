@@ -7,7 +7,7 @@ static void answerFor(HtPage& page, int rc) { return rc == tbNotFound ? Ht404Pag
 
 // ---- Operations ----------------------------------------------------------------------------------------------------
 
-// An object that has another name afterwards, or is gone, has no page to return to.
+// After these commands the object has another name, or is gone, so its page cannot be shown again.
 static bool endsObject(const std::vector<IdField>& fields)
 {
     if (fields.empty()) return false;
@@ -38,7 +38,7 @@ namespace
 struct Task {
     IdTask task;
     std::vector<IdTaskMember> members;
-    std::vector<IdClassOp> operations; // of its members that are none themselves
+    std::vector<IdClassOp> operations; // of the members that are no tasks
 };
 } // namespace
 
@@ -74,7 +74,7 @@ static void listTasks(HtPage& page, tmTxnDesc* txn, const Task& task)
     page.html << "</ul>";
 }
 
-// Those of an object are all done with the same one, which is chosen first.
+// All operations of the task are done with one object, which the user chooses first.
 static void chooseObject(HtPage& page, tmTxnDesc* txn, const Task& task, const IdClass& ofClass)
 {
     IdObjects objects;

@@ -9,7 +9,7 @@
 #include "output/outmsg.h"
 #include "web/id.h"
 
-// Red is for what needs a person, and for nothing else. Of a tail one always sees the end.
+// Red only marks what needs a person's attention.
 static constexpr char style[] =
     "<style>"
     ":root{--ink:#1d2733;--quiet:#5b6876;--faint:#9aa5b1;--line:#e4e8ed;--ground:#f4f6f8;--brand:#1f3a55;"
@@ -38,7 +38,7 @@ static constexpr char style[] =
     ".share{white-space:nowrap}meter{width:5em;height:.8em;margin-left:.6em;vertical-align:baseline}"
     ".facts{columns:2 28em;column-gap:3em}.facts table{width:100%;border-collapse:separate;border-spacing:0}"
     ".facts th{width:45%;font-weight:400}"
-    // The first page: questions beside each other, so that one look takes all in
+    // The first page shows its questions beside each other, if there is room.
     ".dashboard{columns:2 26em;column-gap:2.5em}.dashboard section{break-inside:avoid;padding:.8em 0 1em}"
     ".dashboard h2{margin:0 0 .5em}.dashboard p{color:var(--quiet);margin:0}.dashboard table{width:100%}"
     ".dashboard tr{border-bottom:1px solid var(--line)}.dashboard td{border:0}"
@@ -107,7 +107,7 @@ void HtPage::link(const std::string& to, const std::string& text)
     html << "<a href=\"" << to << "\">" << text << "</a>";
 }
 
-// A proxy finds in the form where it has to go.
+// A web proxy gets all forms itself, and finds the server and the path in hidden fields.
 void HtPage::beginForm(const std::string& path, const std::string& frame)
 {
     const std::string to = visitor.prefix + path;
@@ -179,7 +179,7 @@ void HtPage::begin(const std::string& title, const HtAnswer& answer)
     html << "<h1>" << title << "</h1>";
 }
 
-// What stands above this place, the next one last.
+// Links to the places above this one, the nearest one last.
 void HtPage::trail()
 {
     tmTxn txn(HERE);
@@ -235,7 +235,7 @@ private:
 };
 } // namespace
 
-// Some paths begin with a class, without the group in which it stands here.
+// Whether the page lies below this entry of the tree. Paths can begin with a class, without its group.
 bool Tree::isOnPath(const HtContext& place, const IdEntry& entry) const
 {
     const std::string here = HtContextToUrl(page.at) + "/";
@@ -270,7 +270,7 @@ void Tree::writeEntry(const HtContext& above, const IdEntry& entry, std::size_t 
     page.html << "</li>";
 }
 
-// Whoever defines a group that contains itself sees the first levels of it.
+// Only the first levels are shown, since a group can be defined to contain itself.
 void Tree::write(const HtContext& above, std::string_view group, std::size_t depth)
 {
     constexpr std::size_t deepest = 5;

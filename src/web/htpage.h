@@ -1,10 +1,10 @@
-// The frame of all pages: what is above, beside and below that of which a page tells.
+// The frame of all pages: what stands above, beside and below their contents.
 //
 //     HtPage page(output, visitor, context);
 //     page.begin(outGetMsgText(HT_OUTPUT));
 //     page.html << "<p>" << text << "</p>";
 //
-// A page ends when it goes. It has no scripts and needs nothing from elsewhere.
+// The destructor ends the page, which loads nothing from other sites.
 #pragma once
 
 #include "db/tm.h"
@@ -14,15 +14,15 @@
 
 struct SESSDESC;
 
-struct HtAnswer { // what a browser is told besides the page
+struct HtAnswer { // what the browser gets besides the page
     const char* status = "200 OK";
-    std::string location{}; // where it shall go
+    std::string location{}; // the URL to which the browser is redirected
     std::string cookie{};
-    bool leadsToServers = false; // forms of the page do; browsers are told where those may lead
-    bool hasScript = false;      // and no text of anybody
+    bool leadsToServers = false; // some forms lead to other servers, which the browser must allow
+    bool hasScript = false;      // the page has a script, and no text from users
 };
 
-class HtOutput // where the page goes: to a browser, or into the output of a command
+class HtOutput // takes the page: a connection to a browser, or the output of a command
 {
 public:
     virtual ~HtOutput() = default;
@@ -30,7 +30,7 @@ public:
     virtual void send(std::string_view text) = 0;
     virtual void flush() {}
     virtual bool isEnciphered() const { return false; }
-    virtual SESSDESC* session() { return nullptr; } // whose end ends what is done for the page
+    virtual SESSDESC* session() { return nullptr; } // commands of the page end with this session
 };
 
 class HtPage
@@ -41,30 +41,30 @@ public:
     HtPage(const HtPage&) = delete;
     HtPage& operator=(const HtPage&) = delete;
 
-    void begin(const std::string& title, const HtAnswer& answer = {}); // of one that has begun: a part of it
+    void begin(const std::string& title, const HtAnswer& answer = {}); // on a page that has begun: a new section
     void begin(Message<> title) { begin(outTextOf(title)); }
-    void beginBare(const HtAnswer& answer = {}); // inside another page
+    void beginBare(const HtAnswer& answer = {}); // for a frame within another page
     bool hasBegun() const { return isBegun; }
 
     std::string url(const HtContext& context) const { return url(HtContextToUrl(context)); }
     std::string url(const std::string& path) const;
-    void link(const std::string& to, const std::string& text); // as it stands
+    void link(const std::string& to, const std::string& text); // `to` is a complete URL
     void link(const HtContext& to, const std::string& text) { link(url(to), text); }
-    // For this path; "</form>" ends it. The answer comes in place of this page, or into a frame of it.
+    // Begins a form, which "</form>" ends. The answer replaces the page, or appears in one of its frames.
     void beginForm(const std::string& path, const std::string& frame = "_self");
     void beginField(const std::string& label); // the field itself has fieldId()
     std::string fieldId() const { return "f" + std::to_string(fieldCount); }
     void endField() { html << "</div>\n"; }
     void paragraph(Message<> text) { html << "<p>" << text << "</p>"; }
-    void share(const std::string& percent);           // how full something is, which is bad when it is full
-    void beginLive() { html << "<div id=\"live\">"; } // what changes by itself, once a page
+    void share(const std::string& percent);           // a percentage of used space, as a bar
+    void beginLive() { html << "<div id=\"live\">"; } // a part that is updated by itself; once a page
     void endLive();
 
     Html html;
     HtOutput& output;
     const HtVisitor& visitor;
     const HtContext at;
-    const HtForm* typed = nullptr; // what somebody has put into the page's form before
+    const HtForm* typed = nullptr; // what the user has already typed into the form
 
 private:
     static std::string outTextOf(Message<> message);
@@ -77,9 +77,9 @@ private:
     int fieldCount = 0;
 };
 
-// Pages that only say something, with a button to go on.
+// Pages with a short text and a button to go on.
 void HtMessagePage(HtPage& page, Message<> title, Message<> text, const char* status = "200 OK");
 void Ht404Page(HtPage& page);
-void HtErrorPage(HtPage& page); // the cause has been told to the log
+void HtErrorPage(HtPage& page); // the cause is in the log
 
-std::string idTitle(std::uint32_t message, std::string_view otherwise); // when there is none
+std::string idTitle(std::uint32_t message, std::string_view otherwise); // `otherwise`: for no title

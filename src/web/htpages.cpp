@@ -42,7 +42,7 @@ static void writeEntries(HtPage& page, const HtContext& above, const std::vector
     page.html << "</ul>";
 }
 
-// Each of these is offered only in one state of its object.
+// An operation that is offered only in one state of its object.
 struct InState {
     std::string_view operation, column, value;
 };
@@ -77,7 +77,7 @@ static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofC
     }
     if (operations.empty()) return true;
     page.html << "<p>";
-    static constexpr std::string_view ending[] = {"DELETE", "REMOVE", "RESTORE"}; // which marks a volume as destroyed
+    static constexpr std::string_view ending[] = {"DELETE", "REMOVE", "RESTORE"}; // RESTORE marks a volume as destroyed
     for (const IdClassOp& operation : operations) {
         page.html << "<a class=\"button";
         if (std::find(std::begin(ending), std::end(ending), operation.name) != std::end(ending)) page.html << " ending";
@@ -109,7 +109,7 @@ static void HtGroupPage(HtPage& page, tmTxnDesc* txn)
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
-// The path to an object leads through its parents. Those that this one does not name yet stand in the row.
+// The path to an object leads through its parents. Those that are not in the path of the list come from the row.
 static HtContext contextOf(const HtPage& page, const IdObjects& objects, const IdObject& object)
 {
     const std::string& ofClass = page.at.last()->name;
@@ -124,11 +124,11 @@ static HtContext contextOf(const HtPage& page, const IdObjects& objects, const I
 
 static constexpr std::string_view classOfServers = "SERVERS";
 
-// Clients and servers say themselves where their pages are.
+// Clients and servers report these addresses themselves, so they can be any text.
 static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
 
-// Whoever goes to another server need not sign on once more, where nobody can listen on the way. This server leads him
-// there, so that no page has anything secret.
+// Over enciphered connections the link to another server saves the sign-on there. It goes through this server, which
+// makes the token only then, so that the page contains no secret.
 static void writeAddress(HtPage& page, const std::string& ofClass, const std::string& name, const std::string& address)
 {
     if (ofClass != classOfServers || !address.starts_with("https://") || !page.output.isEnciphered())
@@ -138,13 +138,14 @@ static void writeAddress(HtPage& page, const std::string& ofClass, const std::st
               << "</button></form>";
 }
 
-// The same list in another way.
+// The URL of this list with another view.
 static std::string urlOf(const HtPage& page, const HtView& view)
 {
     return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
 }
 
-// Each leads to the order of its column. A web proxy hands on one value of a URL only, which turns the pages.
+// Each heading sorts the list by its column. Not behind a web proxy, which passes on only one value of a URL: that
+// turns the pages.
 static void writeHeadings(HtPage& page, const IdObjects& objects)
 {
     int column = 0;
@@ -192,7 +193,7 @@ static void writeLink(HtPage& page, const HtContext& to, const std::string& name
     page.html << "</td>";
 }
 
-// One that is the only one for such objects stands beside each of them.
+// The operation for objects of this class, if there is only one: it is offered beside each object in the list.
 static std::optional<IdClassOp> onlyOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofClass)
 {
     std::vector<IdClassOp> operations;
@@ -237,7 +238,7 @@ static void writeObjects(HtPage& page, const IdObjects& objects, const std::opti
     page.html << "</table></div>";
 }
 
-static void writeTurns(HtPage& page, bool hasMore) // of a list with several pages
+static void writeTurns(HtPage& page, bool hasMore) // links to the pages before and after this one
 {
     HtView before = page.at.view, next = page.at.view;
     before.skip -= std::min(before.skip, idMostObjects);
@@ -251,7 +252,7 @@ static void writeTurns(HtPage& page, bool hasMore) // of a list with several pag
 
 static void writeSearch(HtPage& page, const IdObjects& objects)
 {
-    constexpr std::size_t shortList = 20; // which one look takes in
+    constexpr std::size_t shortList = 20; // needs no search
     const HtView& view = page.at.view;
     if (!page.visitor.proxy.empty()) return;
     if (!objects.areEvents && view.find.empty() && !objects.hasMore && objects.rows.size() < shortList) return;
@@ -278,7 +279,7 @@ static void openOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofCla
     HtOperationPage(form, txn);
 }
 
-static constexpr std::string_view changing[] = {"SESSION", "PROCESS", "MOUNT", "DRIVE"}; // while one looks at them
+static constexpr std::string_view changing[] = {"SESSION", "PROCESS", "MOUNT", "DRIVE"}; // live pages
 
 static void HtClassPage(HtPage& page, tmTxn& txn)
 {
@@ -300,7 +301,7 @@ static void HtClassPage(HtPage& page, tmTxn& txn)
     if (hasObjects && objects.rows.empty()) page.paragraph(HT_NO_OBJECTS_FOUND);
     if (!objects.rows.empty()) writeObjects(page, objects, onlyOperation(page, txn, ofClass.name));
     if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
-    txn.abort(); // the command may last, and change what this has read
+    txn.abort(); // the command can take long, and change these rows
     if (!hasObjects) HtShowQuery(page, ofClass.openAction);
     if (isLive) page.endLive();
 }
@@ -328,7 +329,7 @@ static void writeAttributes(HtPage& page, const std::string& ofClass, const std:
     page.html << "</pre>";
 }
 
-// Without a name it is the only one of its class.
+// An empty name stands for the only object of its class.
 static void HtObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object)
 {
     IdAttributes attributes;

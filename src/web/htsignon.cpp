@@ -1,4 +1,3 @@
-// The pages on which somebody says who he is.
 #include "command/admsettings.h"
 #include "kernel/strings.h"
 #include "messages/output.h"

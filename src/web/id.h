@@ -1,6 +1,6 @@
-// What the web interface shows, as its own tables describe it: groups of things, classes of objects and where SELECT
-// finds them, the commands that can be given for them, and tasks of several commands. Names are in capitals. Titles are
-// numbers of messages.
+// What the web interface shows. Its own tables define groups, classes of objects with the SELECT tables that contain
+// them, the commands for these objects, and tasks of several commands. Names are in capitals. Titles are numbers of
+// messages.
 #pragma once
 
 #include <functional>
@@ -36,19 +36,19 @@ enum class IdInput : std::uint8_t { // fixed: stored
     onOff = 4,
     password = 5,
     multiList = 6,
-    command = 7, // ends one and begins the next
+    command = 7, // ends one command and begins the next
     textLines = 8,
     information = 9,
 };
-enum IdRight : std::uint8_t { // fixed: stored; one of them is enough
+enum IdRight : std::uint8_t { // fixed: stored; an administrator needs only one of them
     idSystem = 1,
     idPolicy = 2,
     idStorage = 4,
     idAnalyst = 8,
     idOperator = 16,
-    idSelf = 32, // for the administrator himself
+    idSelf = 32, // for the administrator that the object describes
     idOwner = 64,
-    idInFull = 128, // policy and storage count only over everything
+    idInFull = 128, // policy and storage authority must be unrestricted
     idAnybody = 255,
 };
 
@@ -56,7 +56,7 @@ struct IdGroup {
     std::string name{};
     std::uint32_t title = idNoTitle;
     std::string icon{}, help{};
-    bool isUnchanged = false; // the main group's: all definitions are those that have come with a server
+    bool isUnchanged = false; // for the main group: no definition has changed since it came with a server
 };
 struct IdGroupMember {
     std::string group{};
@@ -126,14 +126,14 @@ extern const Table<IdOpParm> idOpParms;
 extern const Table<IdTask> idTasks;
 extern const Table<IdTaskMember> idTaskMembers;
 
-// Start step, when the options want browsers served: a server without definitions gets those that come with it, as does
-// one whose definitions came with a server, perhaps an older one, and have not been changed. 0, or -1 after a message.
+// Start step, if browsers are to be served. Stores the definitions that come with the server, unless an administrator
+// has changed the present ones. Browsers are served even if that fails, after a message.
 int idInit();
-[[nodiscard]] int idDefineAll(tmTxnDesc* txn); // these; TbRc
+[[nodiscard]] int idDefineAll(tmTxnDesc* txn); // the definitions that come with the server; TbRc
 [[nodiscard]] int idDeleteAll(tmTxnDesc* txn); // TbRc
-[[nodiscard]] int idKeepAll(tmTxnDesc* txn);   // as somebody changes them; TbRc
+[[nodiscard]] int idKeepAll(tmTxnDesc* txn);   // marks them as changed, so that a start does not replace them; TbRc
 
-// One more than the highest; the first one gets 0. A list can be of one key column or two.
+// The next sequence number of a list, from 0 on. The list's key has one column or two.
 template <typename Row, typename... Key>
 [[nodiscard]] int idNextSequence(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t& sequence, const Key&... key)
 {
@@ -146,11 +146,12 @@ template <typename Row, typename... Key>
     return rc;
 }
 
-std::vector<std::string> idList(std::string_view list); // of a column with commas
+std::vector<std::string> idList(std::string_view list); // items of a text with commas
 
 bool idIsManagedServer(tmTxnDesc* txn); // gets objects from a configuration manager
 
-// Some things are only for a configuration manager, some for all others, and some for nobody: their names say so.
+// Whether an element is shown on this server. Names can mark it as only for configuration managers, only for other
+// servers, or hidden.
 bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding them --------------------------------------------------------------------------------------------------
@@ -167,14 +168,14 @@ struct IdEntry { // of a group, a class or a task, as a page lists it
     std::uint32_t title = idNoTitle;
     std::string icon{};
 };
-// Those that are shown and still exist.
+// Only elements that exist and are shown on this server.
 [[nodiscard]] int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);
 [[nodiscard]] int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes);
 
-struct IdWho { // for whom operations are listed
+struct IdWho { // the administrator for whom operations are listed
     std::string administrator;
-    std::string object; // the one whose page it is; empty: none
-    std::string node;   // to which it belongs; empty: none
+    std::string object; // the object of the page; empty: none
+    std::string node;   // the node that the object belongs to; empty: none
 };
 [[nodiscard]] int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who,
                                   std::vector<IdClassOp>& operations);
@@ -182,29 +183,29 @@ struct IdWho { // for whom operations are listed
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 using IdNames = std::vector<std::string>;
-// The name of an object is that of its keys, divided by commas. One within a key stands behind a backslash.
+// An object's name consists of its keys, divided by commas. A comma within a key has a backslash before it.
 std::string idJoinName(const IdNames& keys);
 IdNames idSplitName(std::string_view name);
 
-// Rows of a SELECT with the rights of this administrator; null: an empty value. The routine answers false when it wants
-// no more. False: it failed, which has been told.
+// Runs a SELECT with the rights of this administrator; null: an empty value. The routine answers false to end it.
+// False: it has failed, after a message.
 using IdRow = std::vector<std::optional<std::string>>;
 [[nodiscard]] bool IdExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
                              const std::function<bool(const IdRow&)>& take);
 
 inline constexpr std::size_t idMostObjects = 500; // on one page
-struct IdPlace {                                  // an object, or a whole class, as the path to it names it
+struct IdPlace {                                  // the path to an object, or to a whole class
     std::string administrator;
     std::string object; // empty: the class
     IdNames parents;    // the objects above it, the oldest first
-    HtView view{};      // of a list
+    HtView view{};      // how a list is shown
 };
-// The text with $OBJECTNAME, $OBJECTNAME2 and $PARENT1 filled in. In a SELECT they stay values, whatever is in them.
-// Nothing: it needs an object that is not given.
+// Fills in $OBJECTNAME, $OBJECTNAME2 and $PARENT1. In a SELECT they can only become values. None: the text needs an
+// object that is not given.
 std::optional<std::string> idSubstituteNames(std::string_view text, const IdPlace& place);
 
 struct IdObject {
-    IdNames parents; // that the path does not name yet
+    IdNames parents; // those that the path does not name
     std::string name;
     IdNames keys;
     IdRow descriptions;
@@ -213,16 +214,16 @@ struct IdObject {
 struct IdHeading {
     std::string text;
     bool isNumber = false, isTime = false;
-    bool isShare = false; // of space in use; a volume may be full
+    bool isShare = false; // a percentage of used space, shown as a bar
 };
 struct IdObjects {
     IdNames parentClasses;           // for the parents of the objects
     std::vector<IdHeading> headings; // of parents, keys and descriptions
     std::vector<IdObject> rows;      // as many as a page takes
     bool hasMore = false;
-    bool areEvents = false; // what has happened, not what there is: without pages of their own
+    bool areEvents = false; // past events, which have no pages of their own
 };
-enum class IdRc { ok, notFound, failed }; // a failure has been told
+enum class IdRc { ok, notFound, failed }; // failed: after a message
 [[nodiscard]] IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
                                        IdObjects& objects);
 
@@ -246,7 +247,7 @@ struct IdField { // of the form of an operation
 [[nodiscard]] IdRc idOpQueryParms(tmTxnDesc* txn, const IdClassOp& operation, IdPlace place,
                                   std::vector<IdField>& fields);
 
-// What a class says of its table is checked when it is defined: "KORB.NODES" or "NODES".
+// For checking the definition of a class. Tables are named "KORB.NODES" or "NODES".
 bool idTableExists(std::string_view table);
 bool idColumnsExist(std::string_view table, const IdNames& columns);
 std::uint32_t idColumnTitle(std::string_view table, std::string_view column); // idNoTitle: it has none

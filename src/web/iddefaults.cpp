@@ -1,6 +1,6 @@
-// The definitions that come with the server: what its administrators see in a browser until somebody defines more. Each
-// operation is the command that it gives, word by word. Who may give it, and what its keywords take, stands in the
-// catalogue of commands.
+// The definitions that come with the server. Administrators see them in a browser until others are defined. Each
+// operation contains the text of its command; the catalogue of commands tells who may give the command, and which
+// values its keywords take.
 #include <algorithm>
 #include <set>
 
@@ -30,15 +30,15 @@ struct Operation {
     const char* name;
     Message<> title;
     IdOpKind kind;
-    std::string command; // the words with which it begins; those with $ are part of what the page is about
-    Parms parms;         // its others
-    std::uint8_t rights; // IdRight; 0: as the catalogue says
+    std::string command; // its first words; those with $ are filled in from the page's path
+    Parms parms;         // the other parameters
+    std::uint8_t rights; // IdRight; 0: as in the catalogue of commands
 };
 struct Class {
     IdClass row;
     std::vector<Operation> operations{};
-    // Keywords, and their columns in its table if these have other names. The forms for a new object and for changes
-    // have them, the latter with what is set.
+    // Keywords, each with its column if that has another name. They are in the forms for new objects and for changes,
+    // which show the present values.
     const char* settings = "";
     std::vector<const char*> contents{};
 };
@@ -51,7 +51,7 @@ struct Group {
 
 // ---- Words of commands ---------------------------------------------------------------------------------------------
 
-static IdOpParm given(const std::string& value) // part of what the page is about
+static IdOpParm given(const std::string& value) // filled in from the page's path
 {
     return {.name = "GIVEN", .input = IdInput::literal, .value = value, .format = IdFormat::positional};
 }
@@ -403,7 +403,7 @@ static Class sessionClass()
              .title = ID_SESSIONS.number,
              .table = "SESSIONS",
              .keys = "SESSION_ID",
-             .where = "CLIENT_PLATFORM IS NULL OR CLIENT_PLATFORM<>'WebBrowser'", // they are over with their page
+             .where = "CLIENT_PLATFORM IS NULL OR CLIENT_PLATFORM<>'WebBrowser'", // these end with their page
              .descriptions = "COMMMETHOD,STATE,WAIT_SECONDS,BYTES_SENT,BYTES_RECEIVED,CLIENT_PLATFORM,CLIENT_NAME"},
             {form("CANCEL", ID_OP_CANCEL, IdOpKind::forObject, "CANCEL SESSION $OBJECTNAME")}};
 }
@@ -466,7 +466,7 @@ static Class databaseClass()
              form("EXPIRE", ID_OP_EXPIRE, forClass, "EXPIRE INVENTORY"), extension("DB")}};
 }
 
-// What SET changes for the whole server, but for what one field cannot tell.
+// The settings that SET changes, except those that do not fit into one field.
 static std::string allSettings()
 {
     static constexpr std::string_view others[] = {"ACNT", "OBJECTRANGE", "SERVERPASSWORD"};
@@ -616,7 +616,7 @@ static Class moverClass()
             "HLADDRESS=HL_ADDRESS LLADDRESS=LL_ADDRESS USERID=USER_NAME ONLINE"};
 }
 
-// Most of them are a name and a description.
+// A class whose objects are little more than a name and a description.
 static Class describedClass(const char* name, Message<> title, const char* table, const char* key,
                             const char* more = "")
 {
@@ -683,7 +683,7 @@ static Class profileClass()
     return profile;
 }
 
-// Those who are in such a group can be changed, too.
+// A class of groups, whose members can be changed, too.
 static Class groupClass(const char* name, const char* member, Message<> title, const char* key)
 {
     Class group = describedClass(name, title, name, key, ",NODE_NAME");
@@ -737,7 +737,7 @@ static std::vector<Class> allClasses()
               .title = ID_ACTIVITY_LOG.number,
               .table = "ACTLOG",
               .keys = "DATE_TIME",
-              .where = "MSGNO NOT IN (405,8590)",   // of each browser's connections, which would be all the newest
+              .where = "MSGNO NOT IN (405,8590)",   // connections of browsers would hide all other events
               .descriptions = "MESSAGE,NODENAME"}}, // which clients' own messages do not name
             {{.name = "EVENT",
               .title = ID_EVENTS.number,
@@ -792,7 +792,7 @@ static std::vector<Group> allGroups()
 
 // ---- Storing them --------------------------------------------------------------------------------------------------
 
-// What an object has in this column.
+// A SELECT for the object's present value in this column.
 static std::string present(const IdClass& ofClass, std::string value, const std::string& none)
 {
     if (!none.empty()) value = "COALESCE(CAST(" + value + " AS VARCHAR(30)),'" + none + "')";
@@ -813,7 +813,7 @@ static IdOpParm settingOf(const IdClass& ofClass, std::string_view setting, bool
 {
     struct Special {
         std::string_view keyword;
-        const char *choices, *usual, *none; // usual: of new ones; none: stands in the form when nothing is set
+        const char *choices, *usual, *none; // usual: for new objects; none: shown when nothing is set
     };
     static constexpr Special specials[] = {
         {"NEXTSTGPOOL", "SELECT STGPOOL_NAME FROM STGPOOLS WHERE POOLTYPE='PRIMARY' AND STGPOOL_NAME<>'$OBJECTNAME'",
@@ -893,7 +893,8 @@ static std::string choicesOf(const AdmKeywordInfo& keyword) // empty: it can be 
     return *keyword.value == '(' ? keyword.value : "";
 }
 
-// A list without choices gets those of the keyword; a setting becomes a list if it has some.
+// Completes a parameter from the catalogue: the choices of its keyword, and a list as the kind of field if there are
+// any.
 static void complete(IdOpParm& parm, const AdmCommandInfo& info)
 {
     const auto isIt = [&parm](const AdmKeywordInfo& keyword) { return keyword.name == parm.name; };
@@ -963,7 +964,7 @@ int idInit()
     tmTxn txn(HERE);
     IdGroup main;
     int rc = txn ? idGetGroup(txn, idMainGroup, main) : int{tbNoMemory};
-    const bool areThere = rc == tbOk; // and stay when there is no room for newer ones
+    const bool areThere = rc == tbOk; // they stay when there is no space for newer ones
     if (areThere && main.isUnchanged) {
         const int cleared = idDeleteAll(txn);
         rc = cleared ? cleared : int{tbNotFound};

@@ -1,5 +1,5 @@
-// The objects that the web interface shows, found by SELECT. Names of objects come from the browser: wherever one gets
-// into a statement, it is a value there and can be nothing else.
+// Finds the objects that the web interface shows, by SELECT. Names of objects come from the browser: statements contain
+// them only as quoted values, so that they cannot add any SQL.
 #include <algorithm>
 #include <cmath>
 
@@ -18,7 +18,7 @@
 
 // ---- Statements ----------------------------------------------------------------------------------------------------
 
-// For people: without the digits that say nothing.
+// A value as users see it, without insignificant digits.
 static std::string shownText(const SqlQuery& query, int column)
 {
     const SqlValue& value = query.value(column);
@@ -55,7 +55,7 @@ bool IdExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::stri
 {
     SqlDb* const db = admSqlCatalog();
     if (!db) return false;
-    if (admMayQuery(administrator)) return true; // like everybody who may not read a table, he sees no rows
+    if (admMayQuery(administrator)) return true; // without the right to query there are no rows
     SqlQuery query(*db, "KORB");
     int offset = 0;
     const SqlMoment now = sqlCurrentMoment(offset);
@@ -168,7 +168,7 @@ static std::string condition(const SqlColumnDesc& column, const std::string& val
 {
     if (value.empty()) return column.name + " IS NULL";
     if (!column.type.isNumber()) return column.name + "=" + admQuote(value, '\'');
-    return isNumber(value) ? column.name + "=" + value : column.name + " IS NULL"; // no number fits it
+    return isNumber(value) ? column.name + "=" + value : column.name + " IS NULL"; // no number equals such a text
 }
 
 bool idIsSelect(std::string_view text) { return strUpper(text.substr(0, 7)) == "SELECT "; }
@@ -257,7 +257,7 @@ public:
     explicit Select(const IdClass& ofClass) : ofClass(ofClass), table(findTable(ofClass.table)) {}
     explicit operator bool() const { return table != nullptr; }
 
-    int add(const IdNames& names) // how many; those that the table has no longer are left out
+    int add(const IdNames& names) // returns how many; unknown columns are left out
     {
         int count = 0;
         for (const std::string& name : names)
@@ -272,7 +272,7 @@ public:
         add(IdNames{"LAST_BACKUP"}); // what people look for first
         for (const SqlColumnDesc& column : table->columns) columns.push_back(&column);
     }
-    // What somebody looks for: each word stands in one of the columns, "*" and "?" for any text and character.
+    // Searches for words: each must occur in one of the columns; "*" and "?" stand for any text and character.
     void find(std::string_view words)
     {
         for (std::string_view word = strNextWord(words); !word.empty(); word = strNextWord(words)) {
@@ -285,14 +285,14 @@ public:
             add("(" + any + ")");
         }
     }
-    // What has happened on a day, or since yesterday.
+    // Only events of one day, or since yesterday.
     void on(const SqlColumnDesc& time, const std::string& day)
     {
         const bool isDay = day.size() == 10 && day.find_first_not_of("0123456789-") == std::string::npos;
         add(isDay ? time.name + " BETWEEN '" + day + " 00:00:00' AND '" + day + " 23:59:59'"
                   : time.name + " BETWEEN CURRENT_TIMESTAMP - 1 DAY AND CURRENT_TIMESTAMP");
     }
-    void order(std::string_view by) // the number of a column; with "-" before it: from the end
+    void order(std::string_view by) // the number of a column; with "-" before it: descending
     {
         const bool isFromEnd = by.starts_with('-');
         const std::uint64_t column = AToInt64(by.substr(isFromEnd));
@@ -325,7 +325,7 @@ private:
 
 static constexpr const char* profileColumn = "PROFILE"; // of objects that can come from a configuration manager
 
-// The path can name more than the class knows of: its own parents come last.
+// The parents that the class needs. The path can name more of them: the last ones count.
 static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
 {
     const std::size_t wanted = idList(ofClass.parentColumns).size(), known = std::min(wanted, all.size());
@@ -334,7 +334,7 @@ static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
     return parents;
 }
 
-// The log's own order is lost among what has happened within a second: it comes with the oldest first.
+// Restores the log's order among events of the same second, which come oldest first.
 static void reverseWithinSeconds(std::vector<IdObject>& events)
 {
     for (auto first = events.begin(); first != events.end();) {
@@ -416,7 +416,7 @@ IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& p
             attributes.values.push_back({select.columns[i]->name, headingOf(*select.columns[i]), row[i]});
         for (const IdAttributes::Value& one : attributes.values)
             attributes.isManaged |= one.column == profileColumn && one.value;
-        return false; // there is one
+        return false; // one row is enough
     };
     if (!IdExecSQL(txn, place.administrator, select.statement(), take)) return IdRc::failed;
     return attributes.values.empty() ? IdRc::notFound : readLines(txn, ofClass, place, attributes);
@@ -424,7 +424,7 @@ IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& p
 
 // ---- Forms ---------------------------------------------------------------------------------------------------------
 
-// What a text of a parameter stands for: the rows of a SELECT, the items in parentheses, or itself.
+// The values that a parameter's text gives: the rows of a SELECT, the items in parentheses, or the text itself.
 static IdRc resolve(tmTxnDesc* txn, const std::string& text, const IdPlace& place, std::vector<std::string>& values)
 {
     const std::optional<std::string> filled = idSubstituteNames(text, place);
@@ -448,7 +448,7 @@ static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
     constexpr std::uint32_t usualLength = 255;
     constexpr std::size_t mostChoices = 300;
     std::vector<std::string> usual;
-    if (options.showWebPanel && field.parm.input != IdInput::literal) { // whoever designs forms needs no objects for it
+    if (options.showWebPanel && field.parm.input != IdInput::literal) { // to design forms, no objects are needed
         field.choices = {"O_XXXX_NLEKLZE"};
         return IdRc::ok;
     }
@@ -456,7 +456,7 @@ static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
     if (const IdRc rc = resolve(txn, field.parm.usual, place, usual); rc != IdRc::ok) return rc;
     if (!usual.empty()) field.usual = usual.front();
     const bool isList = field.parm.input == IdInput::list || field.parm.input == IdInput::multiList;
-    if (isList && (field.choices.empty() || field.choices.size() > mostChoices)) { // nobody finds his in so many
+    if (isList && (field.choices.empty() || field.choices.size() > mostChoices)) { // too many to choose from
         field.parm.input = IdInput::text;
         field.parm.length = usualLength;
     }

@@ -138,8 +138,8 @@ bool idIsManagedServer(tmTxnDesc* txn)
     return !ccReadRole(txn, role) && !role.manager.empty();
 }
 
-// A task that changes what only the configuration manager may change could not be ended there.
-static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10) // somebody can define it as its own
+// False: the task needs an operation that only the configuration manager may do.
+static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10) // a task can contain itself
 {
     IdTask task;
     int rc = idTaskQuery(txn, name, task);
@@ -153,7 +153,7 @@ static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10)
     return true;
 }
 
-// One that nobody has defined yet does not keep the others from being seen; the audit finds it.
+// Adds an element if it is shown here. A missing one is skipped; the audit finds it.
 static int addEntry(tmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
 {
     if (!idIsShown(txn, name)) return tbOk;
@@ -182,7 +182,7 @@ int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector
 
 // ---- Operations ----------------------------------------------------------------------------------------------------
 
-// The command itself checks what exactly he may do: this only spares him forms that cannot work.
+// The rights that decide which operations are offered. The commands themselves check the exact rights.
 static std::uint8_t rightsOf(const IdWho& who, bool inFull)
 {
     const std::string& name = who.administrator;

@@ -29,7 +29,7 @@
 
 static bool isEnciphered(const SESSDESC& sess) { return sess.methodName == "HTTPS"; }
 
-// Browsers do not tell cookies of two servers on one machine apart.
+// The port is part of the name, since browsers send the cookies of one server on a machine to all others there.
 static std::string cookieName(const SESSDESC& sess)
 {
     return "korb" + std::to_string(isEnciphered(sess) ? platformOptions.httpsPort : platformOptions.httpPort);
@@ -83,7 +83,7 @@ void BrowserOutput::flush()
     transfer([&] { return sess.connection->flush(); });
 }
 
-// Nothing of a page may run in the browser, come from elsewhere, or be shown within a page of somebody else.
+// The headers forbid scripts in the page, contents from other sites, and showing the page within that of another site.
 void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
 {
     std::string head = std::string("HTTP/1.0 ") + answer.status + "\r\nServer: KORB_HTTP/0.1\r\nContent-type: ";
@@ -134,7 +134,7 @@ void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>
     const OutStream stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents, StreamType::console);
     {
         const Locked locked(sess.mutex);
-        sess.kind = SessionKind::remoteConsole; // only sends: others see when its peer has gone
+        sess.kind = SessionKind::remoteConsole; // it only sends, so the monitor checks whether the peer is there
         sess.adminStream = stream;
     }
     for (StreamRecord record; !smHasEnded(sess) && outReadRecord(*stream, record) == 0;) {
@@ -184,7 +184,7 @@ static void answerSignOn(SESSDESC& sess, BrowserOutput& output, const HttpReques
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-// Browsers say from which site a form comes.
+// Whether a form comes from another site, which browsers tell in a header.
 static bool isForeign(const HttpRequest& request)
 {
     const std::string origin = request.header("origin");
@@ -192,7 +192,7 @@ static bool isForeign(const HttpRequest& request)
            origin != "https://" + request.header("host");
 }
 
-// What no browser sends; null: there is an answer.
+// The status that refuses a request which no browser sends; null: the request is valid.
 static const char* refusalOf(const HttpRequest& request)
 {
     if (request.refusal) return request.refusal;
@@ -221,7 +221,7 @@ static void answerVisitor(BrowserOutput& output, HtVisitor& visitor, const HttpR
     htProcessGetUrl(output, visitor, request.url);
 }
 
-// Who follows a link of another server brings his token in the URL, where it does not stay.
+// Accepts a token in the URL, from a link on another server, and redirects to the URL without it, with a cookie.
 static bool takeToken(SESSDESC& sess, BrowserOutput& output, const HttpRequest& request)
 {
     std::string url = request.url;
@@ -257,7 +257,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
         const bool isFrame = request.url.ends_with("FRAME");
         const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
         const std::string sent = HtForm(request.body).kept();
-        // A part of the page that renews itself may have been told already that the time is over.
+        // An automatic update of the page may have found before that the sign-on has timed out.
         return HtSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
                             isFrame  ? "/COMMAND"
                             : isPage ? request.url
@@ -268,7 +268,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
     if (visitor.isNew()) announce(sess);
     answerVisitor(output, visitor, request);
     output.flush();
-    const bool isLeft = sess.termReason == TermReason::severed; // people leave pages before they are complete
+    const bool isLeft = sess.termReason == TermReason::severed; // the browser has left the page before it was complete
     if (visitor.isNew() || (smHasEnded(sess) && !isLeft)) smEndMessage(sess);
 }
 
@@ -295,8 +295,8 @@ static bool tell(SESSDESC& sess, const std::string& line)
     return sess.connection->send(std::as_bytes(std::span(line))) && sess.connection->flush();
 }
 
-// It shows the token that a page has given it, and then gets lines, without any verb. Where all texts are ASCII they
-// end in "~".
+// The console program sends the token from a web page, and then gets lines of text without verbs. They end in "~" if
+// the server's language is ASCII.
 static void WebConsole(SESSDESC& sess, const Verb& first)
 {
     constexpr std::size_t longest = 256;

@@ -1,4 +1,4 @@
-// The HTTP side: a session serves one request of a browser and ends. It has no part of the verbs that clients speak.
+// HTTP sessions: each serves one request of a browser and ends. They do not use the verbs of clients.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,7 @@ struct SignOn;
 struct HttpRequest {
     std::string method, url, body{};
     std::map<std::string, std::string> headers{}; // by their names in small letters
-    const char* refusal = nullptr;                // the answer to what is no sound request
+    const char* refusal = nullptr;                // the status that refuses an invalid request; null: none
     std::string header(const std::string& name) const
     {
         const auto found = headers.find(name);
@@ -19,13 +19,14 @@ struct HttpRequest {
     }
     std::string cookie(const std::string& name) const; // empty: it has none
 };
-// False: the sender has gone. Whether he is known, which the head tells, decides how long it may be.
+// Reads a request. isKnown is called after the headers, and decides how long the request may be. False: the peer has
+// gone.
 [[nodiscard]] bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown);
 
-// Browsers see pages from now on. Until then, and on a storage agent, they are told that there are none.
+// From now on browsers get pages. Before, and on a storage agent, they get a message that there are none.
 void smServeBrowsers();
 
-void SmWebProxySession(SESSDESC& sess, SignOn&); // a proxy asks for pages in the place of browsers
+void SmWebProxySession(SESSDESC& sess, SignOn&); // a web proxy, which requests pages for browsers
 
-// All that the server says, line by line, until the routine answers false or the session ends.
+// Passes the server's messages to the routine, line by line, until it answers false or the session ends.
 void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string& line)>& take);

@@ -34,7 +34,7 @@ static bool receiveMore(SESSDESC& sess, std::string& received)
     return size > 0 && !smHasEnded(sess) && received.size() <= longestRequest;
 }
 
-// The lines up to the first empty one, which goes with them. False: there is more to come.
+// Takes the lines up to the first empty one, which is removed, too. False: the head is not complete yet.
 static bool takeHead(std::string& received, std::vector<std::string>& lines)
 {
     lines.clear();

@@ -1,7 +1,6 @@
-// Web proxies are programs that relay the pages of this server to browsers. They sign on like an administrator, and
-// from then on there are no verbs: each request is a text, each answer a line that can be read by anyone and a page.
-// Requests and pages are enciphered with the session's key. Who asks for a page is told by its URL, as for the command
-// HTML.
+// Web proxies are programs that relay the pages of this server to browsers. They sign on like an administrator. After
+// that each request is a text, not a verb, and each answer is a line in clear text and a page. Requests and pages are
+// enciphered with the session's key. The URL of a page identifies the administrator, as for the command HTML.
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "messages/web.h"
@@ -52,7 +51,7 @@ static bool reply(SESSDESC& sess, const char* code, std::span<const std::byte> p
     });
 }
 
-// The text ends with a zero byte, and fills whole blocks.
+// Ends the text with a zero byte and fills it up to whole cipher blocks.
 static bool replyPage(SESSDESC& sess, std::string& text)
 {
     std::vector<std::byte> page;
@@ -73,7 +72,7 @@ static bool receive(SESSDESC& sess, std::string& request)
             const std::size_t more = sess.connection->receiveSome(std::span(sent).subspan(size));
             if (!more) return false;
             size += more;
-        } while (size % desKeySize && size < longest); // the rest of a block is on its way
+        } while (size % desKeySize && size < longest); // the rest of a cipher block is still to come
         return true;
     });
     if (!isReceived || !smDecrypt(sess.key, std::span(sent).first(size), clear)) return false;

@@ -1,4 +1,4 @@
-// The activity log as a whole: threads that speak at once, deletions, a power failure, a full database.
+// The activity log as a whole: threads that log at the same time, deletions, a power failure, a full database.
 #include "admin/events/actlog.h"
 
 #include <random>
@@ -50,7 +50,7 @@ protected:
         ASSERT_EQ(admInit(), 0);
         ASSERT_EQ(admStartActivityLog(), 0);
     }
-    void restartLog() // everything that was said before is in it now
+    void restartLog() // afterwards the log has all earlier messages
     {
         admHaltActivityLog();
         EXPECT_EQ(admStartActivityLog(), 0);
@@ -76,7 +76,7 @@ protected:
         EXPECT_EQ(admGetActivityLogSize().bytes, bytes);
         EXPECT_EQ(admStartActivityLog(), 0);
     }
-    int timesHeard(std::uint16_t number) // since it was asked last
+    int timesHeard(std::uint16_t number) // since the last call
     {
         int times = 0;
         outMsgf(ADM_EVENT_SERVER_DELETED);
@@ -319,7 +319,7 @@ TEST_F(ActivityLog, LosesOnlyTheLastMomentsBeforeAPowerFailure)
     }
 }
 
-// A hundred rows in each transaction, until something ends it; that is its result.
+// Gives `work` row after row, a hundred in each transaction, until it fails or the commit does. Answers that result.
 static int forManyRows(const std::function<int(tbHandle& table, std::uint32_t key)>& work)
 {
     for (std::uint32_t key = 0;;) {
@@ -358,7 +358,7 @@ TEST_F(ActivityLog, WaitsWhileTheDatabaseIsFull)
     ASSERT_EQ(fillDatabase(), tbNoDbSpace);
     for (int i = 0; i < 3000; i++) outMsgf(message, std::to_string(i));
     EXPECT_TRUE(untilTrue([this] { return timesHeard(ACT_LOG_NO_DB_SPACE.number) == 1; }));
-    pkDelayThread(1200); // it tries again meanwhile
+    pkDelayThread(1200); // for another attempt
     EXPECT_EQ(timesHeard(ACT_LOG_NO_DB_SPACE.number), 0) << "told once";
     EXPECT_EQ(emptyDatabase(), tbNotFound);
     EXPECT_TRUE(untilTrue([this] { return rows().size() == 3000; }));
@@ -383,13 +383,13 @@ TEST_F(ActivityLog, LeavesOthersTheirRoomAndCanBeShortened)
             EXPECT_EQ(tbInsert(*table, std::array<tbColValue, 2>{key, std::string_view("x")}), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    ASSERT_EQ(fillDatabase(), tbNoDbSpace); // with the rows of others
+    ASSERT_EQ(fillDatabase(), tbNoDbSpace); // so that the log finds no room
 
     admCmdDesc shorten;
     shorten.administrator = serverConsole;
     shorten.text = "set actlogretention 1 mgmtstyle=size";
     EXPECT_EQ(admCommand(shorten), RC_OK);
-    int restarts = 0; // told while it is still being shortened
+    int restarts = 0; // reported while the log is being shortened
     const auto isShort = [&] {
         restarts += timesHeard(ACT_LOG_RESTARTED.number);
         return admGetActivityLogSize().bytes < 2 * megabyte;
@@ -400,7 +400,7 @@ TEST_F(ActivityLog, LeavesOthersTheirRoomAndCanBeShortened)
     expectRightSize();
 }
 
-// A storage agent writes through the tables of its server.
+// The rows come from a storage agent, which writes through the tables of its server.
 TEST_F(ActivityLog, CountsAnewWhatOthersHaveChanged)
 {
     outMsgf(message, "own");

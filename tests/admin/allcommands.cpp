@@ -42,7 +42,7 @@ protected:
     }
 
     TestServer server;
-    std::string name; // that the command had
+    std::string name; // of the last command
 };
 } // namespace
 
@@ -128,7 +128,7 @@ static std::set<std::string> filesWith(const std::string& text, const std::strin
     return files;
 }
 
-// Neither the activity log nor the trace, the database or any other file, nor the answers.
+// The password must appear neither in the activity log, the trace, the database or any other file, nor in the answers.
 TEST_F(AllCommands, TellNobodyAPassword)
 {
     const std::string secret = "7316209458";

@@ -1,5 +1,5 @@
-// Copies that are damaged in different files of one aggregate, while others are away: no command gives up a file that
-// any copy can give, or its neighbours.
+// Damaged copies: the copies of an aggregate are damaged in different files, and some volumes are unavailable. No
+// command may give up a file that any copy still has, nor its neighbours in the aggregate.
 #include <fstream>
 
 #include "bitfile/bfquery.h"
@@ -18,17 +18,17 @@ namespace
 struct Case {
     const char* name;
     std::vector<std::string> steps; // see DamagedCopies::step
-    std::set<int> lost{};           // files that nobody gets back any more
+    std::set<int> lost{};           // files that can no longer be restored
 };
 std::ostream& operator<<(std::ostream& out, const Case& one) { return out << one.name; }
 
 // Three files in an aggregate on the disk volume P, and their copies on two volumes C.
 struct DamagedCopies : testing::TestWithParam<Case> {
-    static constexpr std::uint64_t size = 400'000; // the first and the last one have a frame of their own
+    static constexpr std::uint64_t size = 400'000; // so that the first and the last file have their own frames
     TestServer server;
     std::optional<AdminClient> joe;
     std::vector<std::uint64_t> files{};
-    std::function<void()> mend{}; // what was spoilt last
+    std::function<void()> mend{}; // repairs the last damage
 
     DamagedCopies()
     {
@@ -62,7 +62,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         for (const auto& row : joe->run(query + " ORDER BY VOLUME_NAME").rows) names.push_back(row.at(0));
         return names;
     }
-    // Some bytes of the first or the last one, behind so many tenths of it.
+    // Damages some bytes of the first or the last file, after so many tenths of it.
     void spoil(const std::vector<std::string>& volumes, int file, std::uint64_t tenths)
     {
         const std::string& volume = file ? volumes.back() : volumes.front();
@@ -72,7 +72,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         std::string bytes(64, ' ');
         for (std::size_t i = 0; i < bytes.size(); i++)
             bytes[i] = static_cast<char>(byteAt(files[static_cast<std::size_t>(file)], place + i));
-        const std::size_t at = file ? all.rfind(bytes) : all.find(bytes, place); // others have the same
+        const std::size_t at = file ? all.rfind(bytes) : all.find(bytes, place); // the other files have the same bytes
         ASSERT_NE(at, all.npos);
         const auto put = [volume, at](const std::string& what) {
             std::fstream out(volume, std::ios::in | std::ios::out | std::ios::binary);
@@ -82,9 +82,10 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         put(std::string(64, '?'));
         mend = [=] { put(bytes); };
     }
-    // A command and its process; P, C and T are the volumes of each pool. "spoil P 0": a file is damaged there, with
-    // "spoil P 0 8" far behind; "mend": that has passed. "away", "offsite" and "back": so are the volumes, or with
-    // "away C last" one of them.
+    // Runs a command, and waits for its process. Other steps, where P, C and T are the volumes of each pool: "spoil P
+    // 0" damages file 0 there, "spoil P 0 8" does it after 8 tenths of the file, and "mend" repairs the last damage.
+    // "away P", "offsite P", "destroyed P" and "back P" set the access of all volumes, "away C last" only of the last
+    // one.
     void step(const std::string& text)
     {
         static const std::map<std::string, std::string> pools{{"P", "BACKUPPOOL"}, {"C", "COPIES"}, {"T", "TAPES"}};

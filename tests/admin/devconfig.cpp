@@ -1,4 +1,5 @@
-// The device configuration file follows what it tells, and a process without the database can begin with it.
+// The device configuration file follows all changes of its content, and a process without the database can work with
+// it.
 #include "admin/deviceconfig/devconfig.h"
 
 #include <sys/stat.h>
@@ -59,7 +60,7 @@ TEST_F(DeviceConfig, FollowsEveryChange)
 
     run("DEFINE DEVCLASS SAFE DEVTYPE=FILE DIRECTORY=" + server.folder.path());
     ASSERT_EQ(fileReplace(server.folder / "home/config", "SET SERVERNAME OLD\n"),
-              0); // could not be written for a while
+              0); // as if it could not be written for a while
     run("BACKUP DB DEVCLASS=SAFE TYPE=FULL");
     EXPECT_TRUE(untilTrue([this] { return holds("DEFINE DEVCLASS SAFE "); })) << "whoever restores the backup needs it";
 }
@@ -84,13 +85,13 @@ TEST_F(DeviceConfig, IsEnoughWithoutTheDatabase)
     run("DEFINE SERVER NORTH SERVERPASSWORD=NORTHS HLADDRESS=north.example LLADDRESS=1500");
     run("DEFINE DEVCLASS GONE DEVTYPE=FILE DIRECTORY=" + server.folder.path());
     const std::string wanted = "A23456789012345678901234567890";
-    std::string directories = "/tmp"; // as many as a class can have
+    std::string directories = "/tmp"; // the longest list that a class can have
     while (directories.size() < 1370) directories += ",/usr";
     run("DEFINE DEVCLASS " + wanted + " DEVT=FILE MOUNTL=4096 MAXCAP=17179869183G DIR=" + directories);
     const DevClass before = *pvrFindDevClass(wanted);
     std::string text = content();
     text.replace(text.find(server.folder.path()), server.folder.path().size(), "/directory/that/is/gone");
-    text.insert(text.find(wanted), "\\\n"); // as a person may have divided it
+    text.insert(text.find(wanted), "\\\n"); // lines may be divided by hand
     text += "DEFINE PATH NORTH GONE1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=GONE DEVICE=\"FILE\" DIRECTORY=\"" +
             directories + directories + "\" ONLINE=YES\n"; // longer than a command can be
     text += "DEFINE DEVCLASS OTHER DEVTYPE=FILE DIRECTORY=\"/gone\n";

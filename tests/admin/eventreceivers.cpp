@@ -1,4 +1,4 @@
-// Event receivers as those see them who set them up and steer them, and the trace of one node.
+// Event receivers, as administrators set them up and control them, and the trace of one node.
 #include "command/command.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -53,12 +53,12 @@ TEST_F(EventReceivers, BeginWithTheServerAndEndWhenSomebodySaysSo)
     EXPECT_TRUE(gets("two"));
     EXPECT_FALSE(fileExists(server.folder / "home/records"));
 
-    run("evgen 1823"); // says only that they have ended
+    run("evgen 1823"); // events of this number only report the end of others
     run("issue message w three");
     EXPECT_TRUE(gets("three"));
     EXPECT_TRUE(run("end eventlogging filetext").says(EVENTLOG_ENDED));
     run("issue message w four");
-    EXPECT_TRUE(outFlush(10'000)); // nobody gets it later
+    EXPECT_TRUE(outFlush(10'000)); // so that no receiver gets the event later
     EXPECT_TRUE(run("begin eventlogging filetext,file").says(EVENTLOG_STARTED));
     run("issue message w five");
     EXPECT_TRUE(gets("five"));

@@ -1,4 +1,4 @@
-// Event rules against a plain model: rules that are dropped because newer ones cover them must never be missed.
+// Event rules against a plain model: a rule that was dropped because newer rules cover it must never be missed.
 #include "admin/events/eventrules.h"
 
 #include <random>
@@ -80,7 +80,7 @@ TEST_F(EventRules, RouteTheServersOwnMessages)
         EXPECT_FALSE(admIsEventEnabled(receiverConsole, false, error));
         EXPECT_TRUE(admIsEventEnabled(receiverConsole, false, error + 1));
         if (!isNew) break;
-        admElInit(); // as a start does
+        admElInit(); // as at a start
         restart();
         ASSERT_EQ(admElStartRules(), 0);
     }

@@ -1,5 +1,5 @@
-// Names of files that people type: a volume that is being made belongs to whoever makes it, and a list is never written
-// over anything else.
+// Names of files in commands: a volume that is being made cannot be used by another command, and a list is never
+// written over another kind of file.
 #include "kernel/paths.h"
 #include "messages/admin.h"
 #include "platform/file.h"
@@ -18,7 +18,7 @@ struct FileNames : testing::Test {
         server.addSystemAdmin("JOE", "joes");
         joe.emplace(server.connect(), asAdmin("JOE"), "joes");
     }
-    int run(const std::string& command) // with the process that it begins
+    int run(const std::string& command) // and waits for its process
     {
         const int rc = joe->run(command).rc;
         EXPECT_TRUE(untilTrue([] {
@@ -45,14 +45,14 @@ TEST_F(FileNames, BelongToOneVolumeFromTheCommandToItsDefinition)
                                            std::string("BACKUP DEVCONFIG FILENAMES=new")})
             EXPECT_NE(joe->run(command).rc, RC_OK) << command;
         EXPECT_FALSE(fileExists(path));
-        ASSERT_EQ(fileReplace(path, std::string(5 << 20, '\0')), 0); // as it is while it is made
+        ASSERT_EQ(fileReplace(path, std::string(5 << 20, '\0')), 0); // the file as it is while the volume is being made
         for (const char* const command :
              {"DEFINE VOLUME ARCHIVEPOOL ./new", "DEFINE DBVOLUME new", "DEFINE LOGVOLUME new"})
             EXPECT_TRUE(joe->run(command).says(ADM_VOLUME_IN_USE)) << command;
         ASSERT_EQ(fileRemove(path), 0);
     }
     EXPECT_EQ(joe->run(define).rc, RC_OK);
-    ASSERT_EQ(fileRemove(path), 0); // its disk is away
+    ASSERT_EQ(fileRemove(path), 0); // as if its disk were missing
     EXPECT_TRUE(joe->run("DEFINE DBVOLUME new FORMATSIZE=5").says(ADM_VOLUME_ALREADY_DEFINED));
     EXPECT_TRUE(joe->run("DEFINE LOGVOLUME large FORMATSIZE=20000").says(ADM_LOG_MAX_CAPACITY_EXCEEDED));
 }
@@ -67,7 +67,7 @@ TEST_F(FileNames, CostNobodyAFileWhenAListIsWrittenThere)
     const std::string volume = contentOf("volume");
     const struct {
         std::string command;
-        bool isOfAnyText = false; // it begins as somebody wants
+        bool isOfAnyText = false; // the file can begin with any text
     } cases[] = {{"BACKUP DEVCONFIG FILENAMES="},
                  {"BACKUP VOLHISTORY FILENAMES="},
                  {"EXPORT POLICY DEVCLASS=FILES USEDVOLUMELIST="},

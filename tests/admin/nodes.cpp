@@ -1,4 +1,4 @@
-// Commands on nodes beside others: sign-ons that come at the same moment, and answers with very many rows.
+// Commands on nodes while other sessions work: sign-ons at the same moment, and answers with very many rows.
 #include <malloc.h>
 
 #include "command/admdirectory.h"
@@ -51,7 +51,7 @@ TEST(NodesBesideOthers, ASignOnWaitsForARemovalAndLearnsItsOutcome)
         EXPECT_EQ(answer, commits ? admNoNode : admOk);
         if (commits) continue;
         EXPECT_EQ(commit([&](tmTxnDesc* inside) { return removeNode(inside, isFree); }), admOk);
-        EXPECT_FALSE(isFree); // the session works with it now
+        EXPECT_FALSE(isFree); // the session uses the node now
         admCloseNode("ANN", 1);
     }
     pointsForget();
@@ -64,7 +64,7 @@ TEST(NodesBesideOthers, ASignOnWaitsForARemovalAndLearnsItsOutcome)
 TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
 {
     constexpr unsigned count = 100'000;
-    constexpr std::size_t mostBytes = 1 << 19; // what the session itself needs; a list of all would be more
+    constexpr std::size_t mostBytes = 1 << 19; // for the session itself; a list of all nodes would need more
     TestServer server;
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     for (unsigned i = 0; i < count; i++) {
@@ -77,13 +77,13 @@ TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
         AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
         const std::size_t before = mallinfo2().uordblks;
         joe.give(question);
-        const Verb first = joe.receive(); // and reads nothing more: the query waits with the rest
+        const Verb first = joe.receive(); // the client reads nothing more, so the query has to wait
         EXPECT_NE(
             std::string(reinterpret_cast<const char*>(first.bytes().data()), first.bytes().size()).find("NODE100000"),
             std::string::npos);
         EXPECT_LT(mallinfo2().uordblks, before + mostBytes) << question;
         joe.leave();
-        EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; })); // nobody reads the rest
+        EXPECT_TRUE(untilTrue([] { return adminDirectory.usesOf("JOE") == 0; })); // the query ends without its reader
     }
 
     AdminClient again(server.connect(), asAdmin("JOE"), "joes");

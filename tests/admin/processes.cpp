@@ -1,4 +1,4 @@
-// What commands answer that begin a process: to who waits for its end, and to who does not.
+// The answers of commands that begin a process, with and without WAIT=YES.
 #include "command/admnode.h"
 #include "messages/admin.h"
 #include "platform/pointcontrol.h"
@@ -23,7 +23,7 @@ struct ProcessAnswers : StorageTest {
     }
     ~ProcessAnswers() override { pointsForget(); }
 
-    // Cancels the process before it has done anything, and gives its number.
+    // Cancels the process of a command before it has done anything. `number` gets its number.
     AdminReply cancel(const std::string& command, bool waits, std::string& number)
     {
         procInfo process;
@@ -88,7 +88,8 @@ TEST_F(ProcessAnswers, TellTheNumberWhenNobodyCanWait)
     }
 }
 
-// Else a script leaves out a line whenever the server does the same by itself at that moment.
+// A command with WAIT=YES waits for a process that already does the same work. Otherwise the next line of a script
+// would be skipped.
 TEST_F(ProcessAnswers, ComeAfterTheWorkOfAnotherProcessToWhoWaits)
 {
     for (const std::string command :

@@ -1,4 +1,4 @@
-// AUDIT RECLAIM with aggregates and copies that are not as they should be, and what becomes of the files that it lists.
+// AUDIT RECLAIM, with aggregates and copies that have faults, and the commands for the files that it lists.
 #include <filesystem>
 
 #include "bitfile/bfreclaim.h"
@@ -41,7 +41,7 @@ protected:
         EXPECT_EQ(reply.rc, rc) << command << "\n" << reply.text;
         return reply;
     }
-    void process(const std::string& command) // up to its end
+    void process(const std::string& command) // and waits for its end
     {
         run(command);
         while (joe->run("QUERY PROCESS").rc != RC_NOTFOUND) continue;
@@ -74,7 +74,7 @@ protected:
 TEST_F(ReclaimAudits, ListsFilesOfAggregatesWithAnotherSizeAndNoOthers)
 {
     const auto sound = backUp({"a", "b"}, 1000), bad = backUp({"c", "d", "e"}, 1000);
-    run("DELETE OBJECT " + std::to_string(sound[0])); // its place stays, and counts
+    run("DELETE OBJECT " + std::to_string(sound[0])); // the aggregate keeps its size
     falsify(aggregates, {bad[0]}, &Aggregate::size, std::uint64_t{5000});
     process("AUDIT RECLAIM FORCEREANALYSIS=RESET");
     const std::string active = "Backup(Active)";
@@ -110,7 +110,7 @@ TEST_F(ReclaimAudits, KeepsReclamationFromVolumesThatItWouldOnlyCopy)
     run(reclaim);
 }
 
-// A bad copy gives way to a good one, and files that were restored from that are not deleted.
+// A damaged file is replaced by its good copy. Restored files leave the list and are not deleted.
 TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
 {
     const auto ids = backUp({"a", "b"}, 1000);
@@ -132,7 +132,8 @@ TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
     EXPECT_EQ(run("SELECT LL_NAME FROM BACKUPS").rows.size(), 2u);
 }
 
-// Only what a faulty reclamation has built anew can be cut off. Meanwhile nothing else is built anew.
+// Only aggregates that a faulty reclamation has rebuilt can be cut off. No aggregates are rebuilt until the list is
+// cleaned up.
 TEST_F(ReclaimAudits, DoubtsTheEndOfAggregatesThatWereBuiltAnew)
 {
     const auto ids = backUp({"a", "b", "c", "d", "e"}, 100'000);
@@ -153,7 +154,7 @@ TEST_F(ReclaimAudits, DoubtsTheEndOfAggregatesThatWereBuiltAnew)
     process("AUDIT RECLAIM FORCEREANALYSIS=RESET");
     EXPECT_TRUE(suspects().empty());
     process("AUDIT RECLAIM FORCEREANALYSIS=YES LASTONLY=NO");
-    const Rows doubtful = suspects(); // as much as the last frame and a half can have
+    const Rows doubtful = suspects(); // the files that the last one and a half frames can hold
     ASSERT_EQ(doubtful.size(), 3u);
     EXPECT_EQ(doubtful[0], (std::vector<std::string>{"c", "POSSIBLE", "Identified", "Backup(Active)"}));
 

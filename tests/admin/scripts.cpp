@@ -14,7 +14,7 @@
 static constexpr unsigned mostAtOnce = 16;
 static std::atomic<unsigned> arrived;
 
-// Goes on when as many run as may run at once; those that come later find them there.
+// Waits until as many commands run as may run at once. Later ones do not wait.
 static AdmRc meetOthers(admCmdDesc& cmd)
 {
     const unsigned number = ++arrived;
@@ -68,7 +68,7 @@ TEST_F(CommandScripts, RunSixteenCommandsAtOnce)
     arrived = 0;
     AdminClient admin(server.connect(), asAdmin("ADMIN"), "admin");
     const AdminReply reply = admin.run("run meeting");
-    EXPECT_EQ(reply.rc, RC_INUSE); // the highest of all
+    EXPECT_EQ(reply.rc, RC_INUSE); // the highest result of all commands
     EXPECT_TRUE(reply.says(ADM_SCRIPT_THREADS_FULL)) << reply.text;
     EXPECT_EQ(arrived, 20u);
     for (unsigned i = 1; i <= arrived; i++) {
@@ -128,6 +128,6 @@ TEST_F(CommandScripts, ComeFromAConfigurationManager)
     changing.abort();
     EXPECT_EQ(remove("DAILY"), admOk);
     EXPECT_EQ(fate, ccGone);
-    EXPECT_EQ(remove("DAILY"), admOk); // none is left
+    EXPECT_EQ(remove("DAILY"), admOk); // no subscription is left
     EXPECT_EQ(fate, ccAbsent);
 }

@@ -1,4 +1,4 @@
-// Servers that are defined by files and by themselves.
+// Definitions of servers, from files and by the servers themselves.
 #include "admin/deviceconfig/serversconfig.h"
 
 #include "command/admdirectory.h"
@@ -65,7 +65,7 @@ TEST(ServerFiles, KeepDefinitionsWithoutTheDatabase)
     EXPECT_TRUE(contains(strUpper(written), "SERVERNAME STORE")) << written;
 }
 
-// Whoever knows a server's password can define himself there, and change nothing else.
+// A server that knows this server's password can define itself here, and change nothing else.
 TEST(ServerRegistration, IsForTheServerItself)
 {
     TestServer server;
@@ -85,7 +85,7 @@ TEST(ServerRegistration, IsForTheServerItself)
         {"AGENT", "X:AGENT:DEFINE SER AGENT HLA=here LLA=3 SERVERPA=x COMM=TCPIP", RC_OK},
         {"AGENT", "X:VAULT:DEFINE SER VAULT HLA=evil LLA=1 SERVERPA=x COMM=TCPIP", RC_NOAUTH},
         {"AGENT", "DEFINE SER OTHER HLA=here LLA=1 SERVERPA=x COMM=TCPIP", RC_NOAUTH},
-        {"AGENT", "X:AGENT:DEFINE SER AGENT HLA=evil LLA=4 SERVERPA=y COMM=TCPIP", RC_EXISTS}, // not its password
+        {"AGENT", "X:AGENT:DEFINE SER AGENT HLA=evil LLA=4 SERVERPA=y COMM=TCPIP", RC_EXISTS}, // with a wrong password
         {"*", "X:VAULT:DEFINE SER * HLA=evil LLA=1 SERVERPA=x COMM=TCPIP", RC_SYNTAX},
         {"AGENT", "REGISTER ADMIN EVIL EVIL", RC_NOAUTH},
     };

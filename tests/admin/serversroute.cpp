@@ -52,7 +52,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     EXPECT_NE(macro.find("SERVERPASSWORD=?***?"), macro.npos) << macro;
     EXPECT_EQ(joe.run("query server beta format=gui").headings.size(), 43u);
 
-    // There its definition of this server is shown, and used.
+    // A command for the server "beta" runs there: it shows the definition of this server.
     reply = joe.run("beta: query server");
     EXPECT_EQ(reply.rc, RC_OK) << reply.text;
     ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
@@ -60,7 +60,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     EXPECT_TRUE(reply.says(SM_STOS_OUTPUT_BEGIN) && reply.says(SM_STOS_OUTPUT_COMPLETED));
     EXPECT_TRUE(joe.run("beta:ping server alpha").says(ADM_STOS_PING_CONTACT));
 
-    // Whoever gets in here and not there learns why. Here it is known what he has tried.
+    // An administrator who may sign on here but not there learns the reason, and this server logs the command.
     for (const char* command : {"register admin sue hers", "register admin pat his",
                                 "define server gone "
                                 "serverpassword=x hladdress=127.0.0.1 lladdress=1"})
@@ -82,7 +82,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     }
     EXPECT_EQ(alpha.count(ADM_CMD_ECHO), std::size(refused));
 
-    // For a schedule it counts as it would here.
+    // For a schedule, the result of the routed command counts as if it had run here.
     const std::pair<const char*, bool> scheduled[] = {{"beta:backup db devclass=gone type=full", true},
                                                       {"beta:delete script gone", false},
                                                       {"beta:query node", false}};
@@ -92,7 +92,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
         EXPECT_EQ(hasFailed, isFailure) << command;
     }
 
-    // One of a group fails.
+    // One server of the group does not answer.
     for (const char* command : {"define servergroup both", "define grpmember both beta,gone"})
         EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
     EXPECT_EQ(joe.run("ping server both").rc, RC_NOTFOUND);
@@ -105,7 +105,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
 
 TEST(RoutedCommands, AskForANewPasswordAndLeaveTheOldOneAlone)
 {
-    TestServer server; // sends them to itself
+    TestServer server; // routes the commands to itself
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     server.add(NodeRegistration{.name = "JOE", .password = "joes", .type = NodeType::server});
     server.add(ServerDefinition{
@@ -134,7 +134,7 @@ TEST(RoutedCommands, EndWithTheSessionThatGaveThem)
 {
     static constexpr AdmCommandRow commands[] = {{"TEST MORE", writeForEver}};
     admRegisterCommands(commands);
-    TestServer server; // sends them to itself
+    TestServer server; // routes the commands to itself
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     server.add(ServerDefinition{
         .name = "SAME", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "any"});
@@ -143,7 +143,7 @@ TEST(RoutedCommands, EndWithTheSessionThatGaveThem)
         const std::uint32_t number = smSessions().front()->sessNum;
         EXPECT_TRUE(joe.give("same:test more"));
         EXPECT_EQ(joe.receive().code(), VB_AdmCmdResp);
-        EXPECT_EQ(smSessions().size(), 3u); // with both ends of the other one
+        EXPECT_EQ(smSessions().size(), 3u); // one from the client, and both ends of the routed one
         if (isCancelled)
             EXPECT_EQ(smCancelSessionByNum(number), cancelDone);
         else

@@ -255,7 +255,7 @@ SqlValue firstFrom(const SqlTableDesc& table, const SqlValue& key) // of the fir
     return found;
 }
 
-std::vector<std::string> allSecrets() // clear and as they are stored, also in digits
+std::vector<std::string> allSecrets() // as clear text, as they are stored, and in hexadecimal digits
 {
     std::vector<std::string> secrets{"SECRET", "secret"};
     for (const auto& node : nodeDirectory.all()) secrets.insert(secrets.end(), {node->password, node->key});
@@ -284,7 +284,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
                                [&](procStatus&) { return untilTrue([&] { return isDone.load(); }); }),
               procOk);
     addNamesBesideEachOther();
-    admHaltActivityLog(); // everything is in it, and nothing comes while it is read
+    admHaltActivityLog(); // the log is complete, and does not change while it is read
     const std::vector<std::string> secrets = allSecrets();
     EXPECT_GT(secrets.size(), 6u);
     SqlDb& db = *admSqlCatalog();
@@ -293,7 +293,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
         const std::string name = table->schema + "." + table->name;
         SCOPED_TRACE(name);
         const Answer all = ask("SELECT * FROM " + name);
-        // These show what lies on other servers, in libraries with a robot, or in a storage network.
+        // Tables about other servers, libraries with a robot, or a storage network are empty here.
         const bool isOfOthers = table->name == "DRMSRPF" || table->name == "DRMTRPF" || table->name == "MEDIA" ||
                                 table->name == "LIBVOLUMES" || table->name == "SAN";
         EXPECT_EQ(all.rows.empty(), isOfOthers);
@@ -311,7 +311,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
             EXPECT_GE(order, table->isUnique ? 1 : 0);
             before = &row;
         }
-        // A column that comes alone is the same. Small tables show what changes all the time.
+        // A column by itself has the same values. Small tables are left out, since some change all the time.
         for (std::size_t i = 0; table->sizeClass == 2 && i < table->columns.size(); i++) {
             const Answer one = ask("SELECT \"" + table->columns[i].name + "\" FROM " + name);
             ASSERT_EQ(one.rows.size(), all.rows.size()) << table->columns[i].name;
@@ -320,7 +320,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
         }
         if (table->key.empty()) continue;
 
-        // What the key finds is what all conditions find that cannot use it.
+        // A search by the key finds the same rows as conditions that cannot use the key.
         for (std::size_t i = 0; i < all.rows.size(); i += all.rows.size() / 20 + 1) {
             const SqlValue& sought = all.rows[i][table->key[0]];
             EXPECT_TRUE(!table->seekColumns || sqlCompare(firstFrom(*table, sought), sought) == 0);
@@ -465,7 +465,7 @@ TEST_F(SqlTables, AnswerLikeAnotherDatabase)
     }
 
     const struct {
-        const char *statement, *peers = nullptr; // null: the same
+        const char *statement, *peers = nullptr; // the statement for the other database; null: the same
     } cases[] = {
         {"SELECT A.ADMIN_NAME, N.NODE_NAME, N.CONTACT FROM NODES N, ADMINS A WHERE A.CLIENT_OWNER = N.NODE_NAME"},
         {"SELECT N.NODE_NAME, L.MESSAGE FROM ACTLOG L, NODES N WHERE L.NODENAME = N.NODE_NAME AND L.MSGNO = 7"},
@@ -510,20 +510,20 @@ TEST_F(SqlTables, AnswerLikeAnotherDatabase)
     EXPECT_EQ(admStartActivityLog(), 0);
 }
 
-// ---- Beside others -------------------------------------------------------------------------------------------------
+// ---- Slow readers --------------------------------------------------------------------------------------------------
 
 TEST_F(SqlTables, HoldNobodyUp)
 {
-    constexpr int first = 1000, last = 9999; // of as many digits, and more than connections hold
+    constexpr int first = 1000, last = 9999; // all with four digits, and more than a connection buffers
     for (int i = first; i <= last; i++) outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, std::to_string(i) + std::string(1500, 'x'));
-    admHaltActivityLog(); // which has all of them now
+    admHaltActivityLog(); // so that the log has all messages
     EXPECT_EQ(admStartActivityLog(), 0);
     const auto readerOfMuch = [] {
         const Answer found = ask("SELECT SESSION_ID FROM SESSIONS WHERE BYTES_SENT > 100000");
         return found.rows.empty() ? 0 : found.rows[0][0].integer();
     };
 
-    // While nobody reads the rows of this one, those that it comes to next are deleted.
+    // While the client reads none of its rows, the rows that the query comes to next are deleted.
     AdminClient slow(server.connect(), asAdmin("JOE"), "joessecret");
     slow.give("SELECT MESSAGE FROM ACTLOG WHERE MSGNO = 2751");
     ASSERT_TRUE(untilTrue([&] { return readerOfMuch() != 0; }));
@@ -537,7 +537,7 @@ TEST_F(SqlTables, HoldNobodyUp)
     EXPECT_NE(late.rows.front()[0].find(std::to_string(first)), std::string::npos);
     EXPECT_NE(late.rows.back()[0].find(std::to_string(last)), std::string::npos);
 
-    // This one has no row for a very long time.
+    // This query finds no row for a very long time.
     slow.give(
         "SELECT COUNT(*) FROM ACTLOG A, ACTLOG B, ACTLOG C, ACTLOG D WHERE A.MSGNO + B.MSGNO + C.MSGNO < D.MSGNO");
     EXPECT_EQ(joe->run("UPDATE NODE NEW CONTACT=someone").rc, RC_OK);

@@ -1,4 +1,4 @@
-// DELETE VOLUME and AUDIT VOLUME beside others that store, and on damaged volumes.
+// DELETE VOLUME and AUDIT VOLUME while clients store data, and on damaged volumes.
 #include <algorithm>
 #include <fstream>
 
@@ -119,7 +119,7 @@ struct VolumeAudit : VolumeDeletion {
         BfSession session(BfWork::client);
         return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk;
     }
-    static void loseContents() // the rows by which segments belong to files
+    static void loseContents() // the rows that assign segments to files
     {
         tmTxn txn(HERE);
         int rc;
@@ -154,7 +154,7 @@ TEST_F(VolumeAudit, MarksWhatIsDamagedAndDeletesOnlyThat)
     flipByte("one", 1000); // in the first file
     audit();
     EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_NOFIX), 1u);
-    EXPECT_EQ(countDamaged(), 3u); // the mark is the aggregate's
+    EXPECT_EQ(countDamaged(), 3u); // the whole aggregate is marked
     flipByte("one", 1000);
     audit();
     EXPECT_EQ(countDamaged(), 0u);
@@ -216,7 +216,7 @@ TEST_F(VolumeAudit, OnlyMarksCopies)
         ASSERT_TRUE(file.seekp(1000).put('?').flush().good());
     }
     audit("FIX=YES FORCEDELETION=YES", copies);
-    EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIXDAMAGED), 3u); // they lie in one frame
+    EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIXDAMAGED), 3u); // all files are in one frame
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 3u);
     for (const std::uint64_t id : ids) EXPECT_TRUE(canRead(id));
     EXPECT_EQ(joe->run("QUERY CONTENT " + copies + " DAMAGED=YES").rows.size(), 3u);
@@ -243,7 +243,7 @@ TEST_F(VolumeAudit, KnowsTheHeadersOfWhatClientsStore)
     EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_FIX) + server.count(ADM_AUDITVOL_RESET_HDRSIZE_FIX), 0u);
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 3u);
 
-    StoredObject object; // whose header is not as long as the inventory says
+    StoredObject object; // with a wrong header size in the inventory
     int rc;
     tmTxn txn(HERE);
     for (const StoredObject& first : storedObjects.scan(txn, rc)) {
@@ -269,7 +269,7 @@ TEST_F(VolumeAudit, DeletesNothingBecauseADiskFails)
     filesForgetFaults();
     EXPECT_EQ(server.count(ADM_AUDITVOL_IO_ERROR), 2u);
     EXPECT_EQ(countDamaged(), 2u);
-    audit("FIX=YES RTRVLOGICAL=YES BYPASSIO=YES"); // does not read them
+    audit("FIX=YES RTRVLOGICAL=YES BYPASSIO=YES"); // BYPASSIO: does not read the files
     EXPECT_EQ(countDamaged(), 2u);
     audit("FIX=YES");
     EXPECT_EQ(countDamaged(), 0u);
@@ -317,7 +317,7 @@ TEST_F(VolumeAudit, FreesSpaceThatBelongsToNothing)
     storeFile(1);
     loseContents();
     EXPECT_TRUE(joe->run("AUDIT VOLUME one").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX));
-    EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX)); // others could store there
+    EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX)); // clients could store there
     EXPECT_EQ(joe->run("UPDATE VOLUME one ACCESS=READONLY").rc, RC_OK);
     EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=PREVIEW").says(ADM_AUDITVOL_BAD_VOLINFO_NOFIX));
     EXPECT_TRUE(joe->run("AUDIT VOLUME one FIX=YES").says(ADM_AUDITVOL_BAD_VOLINFO_FIX));
@@ -332,7 +332,7 @@ TEST_F(VolumeAudit, RepairRemovesSegmentsWithoutFilesButNotThoseOfAnOpenStore)
     storeFile(2);
     const std::uint64_t id = store(BackupObject{node, fs, ImState::active, ImObject::file, "/", "open"}, 10);
     tmTxn stores(HERE);
-    SsStore segment; // its rows are there, and those of its file are not
+    SsStore segment; // an open store: its segment has rows, and its file has none yet
     SsStored stored;
     ASSERT_EQ(segment.open(stores, 1, {0, id}, 10), ssOk);
     ASSERT_EQ(segment.take(10), ssOk);
@@ -428,7 +428,7 @@ TEST_F(PoolRestores, BringsBackWhatAnAuditHasFoundAndThenTheWholeDisk)
     run("DEFINE VOLUME BACKUPPOOL two FORMATSIZE=9 WAIT=YES");
     run("VARY OFFLINE one WAIT=YES");
     ASSERT_EQ(fileRemove(psInInstance("one")), 0);
-    run("SETOPT MOVEBATCHSIZE 1"); // so that something is left when they are cancelled
+    run("SETOPT MOVEBATCHSIZE 1"); // so that the cancelled processes leave something to do
     pointHold("movement.beforeCommit");
     run("RESTORE VOLUME one MAXPROCESS=3");
     ASSERT_TRUE(pointAwait("movement.beforeCommit"));
@@ -463,7 +463,7 @@ TEST_F(PoolRestores, APoolMigratesToItsEndThoughItGetsAnotherName)
     expectAllWithoutCopies();
 }
 
-// The copies are still in the aggregates in which the files lay at first.
+// The copies are still in the aggregates that the files were stored in.
 TEST_F(PoolRestores, FindsTheCopiesOfRebuiltAggregates)
 {
     run("MIGRATE STGPOOL BACKUPPOOL LOWMIG=0 WAIT=YES");
@@ -474,7 +474,7 @@ TEST_F(PoolRestores, FindsTheCopiesOfRebuiltAggregates)
     const std::vector<std::string> old = volumesOf("TAPES");
     for (const std::string& volume : old) run("MOVE DATA " + volume + " WAIT=YES");
     std::vector<std::string> volumes;
-    EXPECT_TRUE(untilTrue([&] { // empty ones go in the background
+    EXPECT_TRUE(untilTrue([&] { // empty volumes are deleted in the background
         volumes = volumesOf("TAPES");
         return std::find_first_of(volumes.begin(), volumes.end(), old.begin(), old.end()) == volumes.end();
     }));

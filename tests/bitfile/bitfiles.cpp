@@ -1,5 +1,5 @@
-// Bitfiles in the pools of both strategies: whatever was stored and not deleted comes back byte for byte, also in
-// parts, and the pools know how much they have.
+// Bitfiles in disk and sequential pools: whatever was stored and not deleted is read back byte for byte, also in parts,
+// and the pools count it correctly.
 #include <random>
 #include <thread>
 
@@ -78,7 +78,7 @@ TEST_P(Bitfiles, ComeBackWholeAndInPartsAfterAnyMixOfChanges)
     EXPECT_EQ(status.usedPct, 0);
 }
 
-// Many read without a lock where the copies lie, while others store and take it back.
+// Readers look for copies without a lock, while a writer stores one and undoes it.
 TEST_P(Bitfiles, NobodyFindsACopyThatLacksAPart)
 {
     const StoragePool pool = poolOf(GetParam());
@@ -89,7 +89,7 @@ TEST_P(Bitfiles, NobodyFindsACopyThatLacksAPart)
         for (int i = 0; i < 2000; i++) {
             tmTxn txn(HERE);
             EXPECT_EQ(bfLayerOf(pool.strategy)->add(txn, copy), bfOk);
-            if (i % 100 == 0) pkDelayThread(2); // whole for a moment
+            if (i % 100 == 0) pkDelayThread(2); // so that readers also find it complete
         }
         isOver = true;
     });
@@ -123,14 +123,14 @@ TEST_P(Bitfiles, SaysWhatCannotBeStoredOrRead)
     EXPECT_EQ(retrieve(session, 3, {}, rc), 0);
     EXPECT_EQ(rc, bfNotFound);
 
-    { // too much for the pool: nothing has happened yet
+    { // too large for the pool: the transaction can go on
         tmTxn txn(HERE);
         EXPECT_EQ(store(session, txn, 4, 200 << 20), bfNoSpace);
         ASSERT_EQ(store(session, txn, 5, 100), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     EXPECT_EQ(retrieve(session, 5, {}, rc), 100);
-    { // a source that fails in the middle of an aggregate takes the transaction with it
+    { // a source that fails in the middle of an aggregate aborts the transaction
         tmTxn txn(HERE);
         ASSERT_EQ(store(session, txn, 6, 100), bfOk);
         EXPECT_EQ(bfCreate(session, txn, {7, 100, 7, 1, GetParam()}, [](auto, auto&) { return -1; }), bfSourceFailed);
@@ -149,17 +149,17 @@ TEST_P(Bitfiles, AnAggregateOutlivesItsFirstObject)
         for (const std::uint64_t id : {1, 2}) ASSERT_EQ(store(session, txn, id, 1000), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    for (const BfRc expected : {bfOk, bfNotFound}) { // a second time, as repairs do
+    for (const BfRc expected : {bfOk, bfNotFound}) { // the second attempt is that of a repair
         tmTxn txn(HERE);
         EXPECT_EQ(bfDestroy(txn, 1, true), expected);
         EXPECT_EQ(txn.end(), tmOk);
     }
     EXPECT_EQ(retrieve(session, 2, {}, rc), 1000);
-    EXPECT_EQ(retrieve(session, 1, {}, rc), 0); // it would be the other one's data
+    EXPECT_EQ(retrieve(session, 1, {}, rc), 0); // and not the data of the other file
     EXPECT_EQ(rc, bfNotFound);
 }
 
-// Else what an older fault has left in these rows would keep files from ever being deleted.
+// Rows with figures that are too small, from an older fault, must not keep files from being deleted.
 TEST(WrongFigures, AreCountedAgainWhenMoreGoesThanThereIs)
 {
     PoolFixture pools;

@@ -1,4 +1,4 @@
-// What sequential pools keep together, and that nothing is lost while volumes change under everybody's hands.
+// Collocation in sequential pools, and that no file is lost while the state of volumes changes.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -67,7 +67,7 @@ struct CollocatedPools : testing::Test {
         };
         return bfCreate(session, txn, {id, size, node, filespace, pool}, source);
     }
-    // How many bytes came; -1: one was wrong.
+    // The number of bytes read; -1: one was wrong.
     static std::int64_t read(std::uint64_t id)
     {
         BfSession session(BfWork::client);
@@ -147,11 +147,11 @@ TEST_F(CollocatedPools, ShareVolumesWhenThereAreNoMore)
     const std::uint32_t fuller = storeAlone(1, 2'000'000, 1), emptier = storeAlone(2, 1000, 2);
     EXPECT_NE(fuller, emptier);
     EXPECT_EQ(storeAlone(3, 1000, 3), emptier);
-    EXPECT_EQ(storeAlone(4, 2'500'000, 3), emptier); // goes on where it was
+    EXPECT_EQ(storeAlone(4, 2'500'000, 3), emptier); // goes on with the node's own volume
     EXPECT_EQ(storeAlone(5, 1000, 4), fuller);
 }
 
-// Sessions of one node that store at the same time use the same volumes the next time.
+// Sessions of one node that store at the same time use the same volumes again the next time.
 TEST_F(CollocatedPools, NeedNoMoreVolumesThanThereAreWriters)
 {
     definePool("MANY", Collocation::node, 20);
@@ -167,7 +167,7 @@ TEST_F(CollocatedPools, NeedNoMoreVolumesThanThereAreWriters)
     EXPECT_EQ(volumes.size(), 2u);
 }
 
-// Several clients store, read and delete; somebody changes the access of volumes meanwhile.
+// Several clients store, read and delete files while the access of volumes changes.
 TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
 {
     definePool("BUSY", Collocation::filespace, 60);

@@ -1,5 +1,5 @@
-// Simultaneous write: copy pools have the same bytes as the pool, or nothing of a bitfile; and who reads gets them from
-// whichever copy is left.
+// Simultaneous write: a copy pool gets the same bytes as the primary pool, or nothing of a bitfile. Reading works as
+// long as any copy is left.
 #include <random>
 
 #include "bitfile/pools.h"
@@ -69,7 +69,7 @@ struct CopyPools : PoolFixture, testing::TestWithParam<const char*> { // the pri
         if (const BfRc rc = BfEndObject(session, txn)) return rc;
         return txn.end() == tmOk ? bfOk : bfAborted;
     }
-    // The pools that have the object, each of them with the right bytes.
+    // The pools that have the object. The bytes in each of them are checked.
     static std::string poolsWith(std::uint64_t id, std::uint64_t size)
     {
         tmTxn txn(HERE);
@@ -101,7 +101,7 @@ INSTANTIATE_TEST_SUITE_P(, CopyPools, testing::Values("BACKUPPOOL", "FILEPOOL"),
                          [](const auto& test) { return std::string(test.param); });
 } // namespace
 
-// Also when the power fails: what has committed is in all pools.
+// After a power failure all that was committed is in all pools.
 TEST_P(CopyPools, HaveWhatHasCommittedWhenThePowerFails)
 {
     const unsigned seed = std::random_device()();
@@ -193,7 +193,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
          filesForgetFaults},
         {"read-only", [&] { setAccess(VolumeAccess::readOnly); }, [&] { setAccess(VolumeAccess::readWrite); }},
     };
-    constexpr std::uint64_t size = 2'500'000; // more than a volume takes
+    constexpr std::uint64_t size = 2'500'000; // larger than a volume
     std::uint64_t id = 1;
     const std::string without = std::string(GetParam()) == "FILEPOOL" ? "COPYB FILEPOOL " : "BACKUPPOOL COPYB ";
     for (const Case& one : cases) {
@@ -201,7 +201,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
         setCopies(true);
         BfSession session(BfWork::client), other(BfWork::client);
         tmTxn txn(HERE);
-        ASSERT_EQ(store(session, txn, id, 1000), bfOk); // which is whole when the next one fails
+        ASSERT_EQ(store(session, txn, id, 1000), bfOk); // complete before the pool fails
         ASSERT_EQ(BfEndObject(session, txn), bfOk);
         one.begin();
         ASSERT_EQ(store(session, txn, id + 1, size), bfOk);
@@ -210,7 +210,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
         ASSERT_EQ(txn.end(), tmOk);
         EXPECT_EQ(poolsWith(id, 1000), everywhere());
         EXPECT_EQ(poolsWith(id + 1, size), without);
-        ASSERT_EQ(storeAlone(session, id + 2, 10), bfOk); // the session does not try again, others do
+        ASSERT_EQ(storeAlone(session, id + 2, 10), bfOk); // only other sessions try the failed pool again
         EXPECT_EQ(poolsWith(id + 2, 10), without);
         ASSERT_EQ(storeAlone(other, id + 3, size), bfOk);
         EXPECT_EQ(poolsWith(id + 3, size), everywhere());
@@ -227,7 +227,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
     }
 }
 
-// A slow one holds the others up only when it is some blocks behind, and then gets all of them.
+// A slow copy pool delays the others only when it is some blocks behind, and then gets all blocks.
 TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
 {
     constexpr std::uint64_t size = 4 * megabyte;
@@ -246,7 +246,7 @@ TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
         return 0;
     };
     ThreadIndex thread;
-    ASSERT_EQ(storeAlone(session, 2, 10), bfOk); // the volumes are there
+    ASSERT_EQ(storeAlone(session, 2, 10), bfOk); // so that all volumes exist
     pointHold("as.write");
     ASSERT_EQ(pkCreateThread("Source", run, &thread), 0);
     EXPECT_TRUE(pointAwait("as.write"));
@@ -256,10 +256,10 @@ TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
     EXPECT_EQ(poolsWith(1, size), everywhere());
 }
 
-// One that does not answer at all is left to itself.
+// A copy pool that does not answer at all is left out.
 TEST_P(CopyPools, AreLeftOutWhenTheyAreTooSlow)
 {
-    if (std::string(GetParam()) == "FILEPOOL") return; // which is held as well
+    if (std::string(GetParam()) == "FILEPOOL") return; // the point holds up this pool, too
     BfSession session(BfWork::client), other(BfWork::client);
     const long long minutes = options.resourceTimeoutMinutes.exchange(0);
     pointHold("as.write");
@@ -271,7 +271,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyAreTooSlow)
     EXPECT_EQ(poolsWith(2, megabyte), everywhere());
 }
 
-// Each needs two of the few mount points, and none may keep one while it waits for the other.
+// Each session needs two of the few mount points. None may hold one while it waits for the other.
 TEST_P(CopyPools, WaitForAllTheirMountPointsAtOnce)
 {
     for (const char* const name : {"COPYA", "COPYB"}) {
@@ -314,7 +314,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
             return 0;
         };
         ASSERT_EQ(bfCreate(session, txn, {1, size, 7, 1, GetParam(), true, active}, source), bfOk);
-        ASSERT_EQ(store(session, txn, 2, 10), bfOk); // not for the active-data pool, and so not beside the other one
+        ASSERT_EQ(store(session, txn, 2, 10), bfOk); // not for the active-data pool, and so in another aggregate
         ASSERT_EQ(txn.end(), tmOk);
     }
     EXPECT_EQ(poolsWith(2, 10), everywhere());
@@ -340,7 +340,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
     EXPECT_EQ(rc, bfUnavailable);
 }
 
-// What nobody reads migrates first.
+// Files that were read last migrate last.
 TEST(DiskCopies, TellWhenTheyWereReadLast)
 {
     const PoolFixture pools;

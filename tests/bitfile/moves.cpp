@@ -1,4 +1,4 @@
-// Bitfiles on their way from one pool to another: nobody notices, and each is counted where it lies.
+// Bitfiles that move between pools: sessions read them as before, and each is counted where it lies.
 #include <random>
 
 #include "bitfile/bfcopy.h"
@@ -14,7 +14,7 @@ struct Moves : PoolFixture, testing::Test {
 
     Moves()
     {
-        options.noRetrieveDate = true; // writing one would be in the way now and then
+        options.noRetrieveDate = true; // storing the date could lock the rows to be moved
         static std::uint64_t last;
         last = 1000;
         smSetIdSource(IdKind::object, [](std::uint64_t& id) {
@@ -111,7 +111,7 @@ TEST_F(Moves, AggregatesLeaveTheirDeletedFilesBehind)
     storeTogether(1, 6, 300'000);
     move({disks, files}, {1});
     for (const std::uint64_t id : {1, 4, 5}) destroy(id);
-    expectWhole(2, 300'000); // the session keeps the old one open
+    expectWhole(2, 300'000); // the session keeps the old aggregate open
     EXPECT_EQ(move({files, files, BfOldCopy::goes, true}, {1}).files, 3u);
     EXPECT_TRUE(copiesOf(1).empty());
     for (const std::uint64_t id : {2, 3, 6}) expectWhole(id, 300'000);
@@ -122,7 +122,7 @@ TEST_F(Moves, AggregatesLeaveTheirDeletedFilesBehind)
     EXPECT_LT(all.bytes, 910'000u);
     EXPECT_EQ(wantedOnVolumes(), all.bytes);
 
-    { // one that is deleted while the others are written
+    { // a file is deleted while the others are being written
         destroy(2);
         const BfMoved moved = move({files, files, BfOldCopy::goes, true}, {1001}, [] { destroy(3); });
         EXPECT_EQ(moved.left, (std::vector<std::uint64_t>{1001}));
@@ -160,7 +160,7 @@ TEST_F(Moves, DamagedOnesStayAndAreMarked)
 {
     for (const std::uint64_t id : {1, 2, 3, 4}) storeTogether(id, 1, 600'000);
     spoil(2);
-    spoil(4, 1000); // nothing of it is written, while the one before is still on its way
+    spoil(4, 1000); // damaged at its begin, while the data of the file before is still being written
     BfMoved moved;
     tmTxn txn(HERE);
     BfMover mover(session, txn, {disks, files});
@@ -175,13 +175,13 @@ TEST_F(Moves, DamagedOnesStayAndAreMarked)
     for (const std::uint64_t id : {2, 4}) EXPECT_TRUE(copiesOf(id).at(0).isDamaged);
     expectWhole(1, 600'000);
     expectWhole(3, 600'000);
-    EXPECT_NEAR(static_cast<double>(wantedOnVolumes()), 1'200'000, 1000); // nothing of the damaged one
+    EXPECT_NEAR(static_cast<double>(wantedOnVolumes()), 1'200'000, 1000); // nothing of the damaged files
 }
 
 TEST_F(Moves, CachedCopiesServeUntilTheirRoomIsNeeded)
 {
     constexpr std::uint64_t size = 10'000'000, count = 11;
-    for (std::uint64_t id = 1; id <= count; id++) storeTogether(id, 1, size); // the pool is full
+    for (std::uint64_t id = 1; id <= count; id++) storeTogether(id, 1, size); // fills the pool
     for (std::uint64_t id = 1; id <= count; id++) move({disks, files, BfOldCopy::isCached}, {id});
     EXPECT_EQ(bfMigratableBytes(disks), 0u);
     EXPECT_EQ(copiesOf(1).size(), 2u);

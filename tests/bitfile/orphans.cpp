@@ -1,4 +1,4 @@
-// Copies that nobody needs go, and no file loses its last good one.
+// Copies that no file needs are deleted, and no file loses its last good copy.
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bforphans.h"
@@ -85,7 +85,7 @@ TEST_F(Orphans, GoAndOthersStay)
     std::uint64_t last = 0;
     ASSERT_EQ(bfResetOrphans(last), bfOk);
     EXPECT_EQ(last, 11u);
-    { // the younger one would stay, were it not damaged
+    { // the younger copy would be kept if it were not damaged
         bool hasChanged = false;
         tmTxn txn(HERE);
         ASSERT_EQ(bfSetDamaged(txn, copies, rebuilt, true, hasChanged), bfOk);
@@ -99,7 +99,7 @@ TEST_F(Orphans, GoAndOthersStay)
     for (const std::uint64_t id : {1, 3, 11, 12, 13}) EXPECT_EQ(retrieve(session, id, {}, rc), size) << id;
     bfEndRtrv(session);
 
-    { // a copy whose original is gone, and that nobody knows
+    { // a copy without its original, which no file uses
         tmTxn txn(HERE);
         ASSERT_EQ(sequentialBitfiles.remove(txn, {11, pool}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
@@ -108,7 +108,7 @@ TEST_F(Orphans, GoAndOthersStay)
     EXPECT_EQ(run(true), 1u);
     EXPECT_EQ(bitfilesIn(copies), (std::vector<std::uint64_t>{1}));
 
-    { // and a pool of which only these rows are left
+    { // a copy pool that has lost all its other rows
         tmTxn txn(HERE);
         ASSERT_EQ(poolNames.remove(txn, {copies}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);

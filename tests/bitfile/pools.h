@@ -1,4 +1,5 @@
-// Pools with bitfiles, each with bytes of its own: a disk pool of two volumes, and one on FILE volumes.
+// Pools for tests: a disk pool of two volumes, and a pool of FILE volumes. The content of each bitfile depends on its
+// id.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -83,7 +84,7 @@ inline BfRc storeBitfile(BfSession& session, tmTxnDesc* txn, std::uint64_t id, s
     return bfCreate(session, txn, {id, size, node, group, pool, true, activePools}, source);
 }
 
-// How many bytes came, all of them the right ones; -1: one was wrong.
+// The number of bytes read; -1: one was wrong.
 inline std::int64_t retrieve(BfSession& session, std::uint64_t id, BfRange range, BfRc& rc)
 {
     std::uint64_t at = range.offset, announced = 0;
@@ -116,7 +117,7 @@ void addUp(Occupancy& all, const Table<Cluster>& clusters, const Table<BitfileSe
     }
     for (const BitfileSegment& segment : segments.scan(txn, rc)) all.segments += segment.size;
 }
-inline std::uint64_t wantedOnVolumes() // sequential ones
+inline std::uint64_t wantedOnVolumes() // on sequential volumes
 {
     int rc;
     std::uint64_t all = 0;

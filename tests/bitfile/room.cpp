@@ -1,5 +1,5 @@
-// What fits into a pool is stored there, whatever its session has stored before; all else goes to the next pool, also
-// when several clients want the last volumes.
+// A pool takes all that fits into it, whatever its session has stored before; everything else goes to the next pool,
+// also when several clients compete for the last volumes.
 #include "bitfile/bfcopy.h"
 #include "bitfile/pools.h"
 #include "kernel/pkthread.h"
@@ -110,7 +110,7 @@ TEST_P(SmallPool, LeavesAnAggregateOfSmallFilesToTheNextPoolWhenItHasNoRoomForAl
 TEST_P(SmallPool, GrowsForWhatTheNextPoolCannotTakeEither)
 {
     static constexpr const char* grown = "spc.pool.growth.ended";
-    pointRelease(grown); // counts from now on
+    pointRelease(grown); // counts from here
     defineNext(1);
     spcStgRegisterTrigger(GetParam(), {90, 100, engine.folder / "new"});
     BfSession session(BfWork::client);

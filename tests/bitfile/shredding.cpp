@@ -1,4 +1,4 @@
-// Deleted data of a pool that shreds: it is looked for in the files of the volumes.
+// Shredding: the tests look for deleted data in the files of the volumes.
 #include "bitfile/bfshred.h"
 
 #include <sys/mman.h>
@@ -21,15 +21,15 @@ namespace
 constexpr std::uint32_t mostObjects = 20'000;
 enum State : std::uint8_t { unknown, stored, isGoing, gone };
 
-struct Objects {                        // survive the process that has stored them
-    std::atomic<std::uint64_t> next{1}; // copies that wait for their shredding get ids as well
+struct Objects {                        // in memory shared with the process that stores them
+    std::atomic<std::uint64_t> next{1}; // ids for objects, and for copies that wait to be shredded
     std::atomic<std::uint32_t> sizes[mostObjects]{};
     std::atomic<State> states[mostObjects]{};
     std::atomic<std::uint32_t> deleted{0}, shredded{0};
-    std::atomic<bool> isDown{false}; // whatever commits from now on is lost
+    std::atomic<bool> isDown{false}; // the power has failed: later commits are lost
 };
 
-// An object's data is its name, again and again.
+// The data of an object is its name, repeated.
 struct Name {
     explicit Name(std::uint64_t id) { std::snprintf(text, sizeof text, "<object %07u>", static_cast<unsigned>(id)); }
     std::byte at(std::uint64_t place) const { return static_cast<std::byte>(text[place % 16]); }
@@ -89,7 +89,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(bfDestroy(txn, id, false), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    // False: a wrong byte came.
+    // False: the data had a wrong byte.
     static bool read(BfSession& by, std::uint64_t id, std::uint64_t& got, BfRc& rc)
     {
         got = 0;
@@ -110,7 +110,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(got, objects.sizes[id]) << id;
     }
 
-    // The objects of which anything is left in the files.
+    // The objects whose data is found in the files.
     std::set<std::uint64_t> found() const { return foundIn({engine.folder / "one", engine.folder / "two"}); }
     static std::set<std::uint64_t> foundIn(const std::vector<std::string>& names)
     {
@@ -124,7 +124,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
             for (std::size_t at = 0; (at = bytes.find("<object ", at)) != std::string::npos; at += 8)
                 if (bytes.compare(at + 15, 1, ">") == 0) ids.insert(std::strtoull(bytes.c_str() + at + 8, nullptr, 10));
         }
-        ids.erase(0); // a name that the header of a frame divides
+        ids.erase(0); // a name that was cut by the header of a frame
         return ids;
     }
     static std::uint32_t waiting()
@@ -148,7 +148,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    // Each block that is taken belongs to one segment, and the other way round.
+    // Each allocated block must belong to exactly one segment.
     static void expectNoBlockLost()
     {
         int rc;
@@ -182,13 +182,13 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     using Ids = std::set<std::uint64_t>;
     const auto some = storeTogether({700'000, 30'000, 5000, 20'000, 90}), others = storeTogether({400'000, 10'000});
     {
-        tmTxn txn(HERE); // it is overwritten before the abort frees its blocks
+        tmTxn txn(HERE); // an aborted store is overwritten before its blocks are freed
         const std::uint64_t id = objects.next++;
         EXPECT_EQ(store(session, txn, id, 900'000), bfOk);
     }
     EXPECT_EQ(found(), Ids({some[0], some[1], some[2], some[3], some[4], others[0], others[1]}));
 
-    { // a deletion that is undone, or not sure yet, is none
+    { // a deletion that may still be undone shreds nothing
         tmTxn txn(HERE);
         for (const std::uint64_t id : others) EXPECT_EQ(bfDestroy(txn, id, false), bfOk);
         BfSession shredder(BfWork::shredding);
@@ -200,7 +200,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     for (const std::uint64_t id : others) expectWhole(id);
 
     destroy(some[0]);
-    destroy(some[2]); // others of its aggregate stay
+    destroy(some[2]); // other files of the aggregate stay
     for (const std::uint64_t id : others) destroy(id);
     EXPECT_GT(waiting(), 0u);
     EXPECT_EQ(found().size(), 7u);
@@ -211,7 +211,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     expectNoBlockLost();
 
     destroy(some[3]);
-    bool isThere = false; // now they move to another pool, unless their last retrieval is just being noted
+    bool isThere = false; // moves the rest to another pool; again, if its retrieval date is just being stored
     while (!isThere) {
         std::vector<AggregatedFile> places;
         tmTxn txn(HERE);
@@ -226,13 +226,13 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     std::vector<std::string> files;
     for (const auto& file : std::filesystem::directory_iterator(std::string(engine.folder / "files")))
         files.push_back(file.path());
-    EXPECT_EQ(foundIn(files), Ids({some[1], some[4]})); // what is deleted never gets there
+    EXPECT_EQ(foundIn(files), Ids({some[1], some[4]})); // deleted files are not moved
     shredAll();
     EXPECT_EQ(found(), Ids());
     for (const std::size_t i : {1, 4}) expectWhole(some[i]);
 }
 
-// What is left of an aggregate then goes to the next pool.
+// The rest of the aggregate goes to the next pool.
 TEST_F(ShreddingPool, ShredsPartsOfAggregatesThoughItIsFull)
 {
     PoolRequest request{StoragePool{"BACKUPPOOL"}};
@@ -263,7 +263,7 @@ TEST_F(ShreddingPool, OwesWhatWasDeletedWhileItShredded)
 {
     const auto some = storeTogether({700'000, 30'000, 5000});
     destroy(some[1]);
-    PoolRequest request{StoragePool{"BACKUPPOOL"}}; // which has 0 times
+    PoolRequest request{StoragePool{"BACKUPPOOL"}}; // switches shredding off: it overwrites 0 times
     request.give(PoolKeyword::shred);
     update(request);
     shredAll();
@@ -306,7 +306,7 @@ void ShreddingPool::storeAndDelete() const
                 ids.push_back(objects.next++);
                 rc = store(by, txn, ids.back(), 1 + random() % (random() % 4 ? 20'000 : 400'000));
             }
-            if (rc || txn.end() != tmOk) ids.clear(); // there is no room until more is shredded
+            if (rc || txn.end() != tmOk) ids.clear(); // no room until more data is shredded
         }
         if (objects.isDown) return;
         for (const std::uint64_t id : ids) objects.states[id] = stored;
@@ -343,7 +343,7 @@ void ShreddingPool::readMany() const
         if (isGood && (isWhole || objects.states[id] != stored || objects.isDown)) continue;
         std::fprintf(stderr, "object %u: result %d after %u bytes\n", static_cast<unsigned>(id), rc,
                      static_cast<unsigned>(got));
-        _exit(1); // the test sees that it did not end as it should
+        _exit(1); // makes the test fail
     }
 }
 
@@ -379,14 +379,14 @@ TEST_F(ShreddingPool, GoesOnAfterThePowerHasFailed)
         expectNoBlockLost();
         shredAll();
         expectNoBlockLost();
-        const std::set<std::uint64_t> left = found(); // also what had committed when nobody could be told any more
+        const std::set<std::uint64_t> left = found(); // includes files that were committed just before the power failed
         for (std::uint64_t id = 1; id < objects.next; id++) {
             EXPECT_TRUE(objects.states[id] != stored || left.contains(id)) << id;
             objects.states[id] = unknown;
         }
         for (const std::uint64_t id : left) {
             expectWhole(id);
-            destroy(id); // the next round begins with an empty pool
+            destroy(id); // so that the next round begins with an empty pool
         }
         bfEndRtrv(session);
     }

@@ -1,7 +1,7 @@
 #include "bitfile/bfaudit.h"
 #include "bitfile/pools.h"
 
-// Its room on the volume is free again, and the files beside it stay.
+// The space of a lost file is free again, and its neighbours stay.
 TEST(VolumeRepair, RemovesWhatBelongsToNoFile)
 {
     PoolFixture pools;

@@ -1,4 +1,4 @@
-// Administrators: their rights, and that nobody can lock the last one out.
+// Administrators: their rights, and that the last one cannot be locked out.
 #include "command/admadmin.h"
 
 #include "command/admdirectory.h"
@@ -31,7 +31,7 @@ TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
     grant(systemAdmins, {idOf("ANN")});
     grant(systemAdmins, {idOf("BOB")});
     set(&ServerSettings::invalidPasswordLimit, 2);
-    pointFail("adm.lastAdminPauses", 1); // without the pause
+    pointFail("adm.lastAdminPauses", 1); // skips the pause
     for (const std::string name : {"GUEST", "BOB", "ANN", serverConsole})
         for (int i = 0; i < 2; i++) ASSERT_EQ(admUpdateAdminSignOn(name, false), admOk);
     EXPECT_TRUE(pointAwait("adm.lastAdminPauses"));
@@ -47,7 +47,7 @@ TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, serverConsole, "x"); }), admBadPassword);
 }
 
-// Each that counts is written, and strangers can send as many as they like.
+// Each wrong password that counts is written to the database, so there must be a limit to what strangers can cause.
 TEST_F(Admins, WrongPasswordsCountAsFarAsSomebodyNeedsIt)
 {
     ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "NODE"}); }), admOk);

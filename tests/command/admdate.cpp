@@ -7,7 +7,7 @@ static constexpr std::int64_t hour = 3600, day = 24 * hour;
 
 static std::string look() { return admIsDateBehind() ? "behind" : admCheckServerDate() ? "right" : "ahead"; }
 
-static std::string lookAfter(std::int64_t leap) // of the clock, which is set right again
+static std::string lookAfter(std::int64_t leap) // sets the clock right again afterwards
 {
     clockJump(leap);
     const std::string found = look();
@@ -34,21 +34,21 @@ TEST_F(Administration, ADateThatHasBeenRightForAnHourCounts)
     clockPass(-40 * day);
 
     restart();
-    EXPECT_EQ(lookAfter(29 * day), "right"); // it can have been off
+    EXPECT_EQ(lookAfter(29 * day), "right"); // the server may have been halted that long
     EXPECT_EQ(lookAfter(31 * day), "ahead");
     EXPECT_EQ(lookAfter(-2 * day), "behind");
 
     clockJump(-2 * day);
     EXPECT_NEAR(static_cast<double>(SecondsFromTo(LocalDate(), admGetCountedDate())), 2 * day, 3);
     clockPass(2 * hour);
-    admWatchServerDate(); // notes none that is in doubt
+    admWatchServerDate(); // stores no date while the date is in doubt
     EXPECT_EQ(look(), "behind");
     EXPECT_EQ(admAcceptServerDate(), admOk);
     EXPECT_EQ(look(), "right");
     restart();
     EXPECT_EQ(look(), "right");
 
-    clockJump(29 * day); // from here on it never runs for an hour
+    clockJump(29 * day); // from now on the server never runs for a whole hour
     admNoteHalt();
     restart();
     EXPECT_EQ(lookAfter(29 * day), "right");
@@ -57,7 +57,7 @@ TEST_F(Administration, ADateThatHasBeenRightForAnHourCounts)
     clockJump(hour);
     admNoteHalt();
     restart();
-    EXPECT_EQ(lookAfter(-2 * day), "behind"); // the date of the halt before counts now
+    EXPECT_EQ(lookAfter(-2 * day), "behind"); // the date of the last halt counts
     clockPass(-3 * hour);
     clockJump(-27 * day - hour);
 }

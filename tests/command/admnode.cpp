@@ -1,4 +1,4 @@
-// Nodes from their registration on: what signing on needs and leaves behind, and who sees changes when.
+// Nodes: what a sign-on needs and stores, and when other transactions see changes.
 #include "command/admnode.h"
 
 #include <set>
@@ -66,7 +66,7 @@ TEST_F(Nodes, WhatARegisteredNodeLeavesBehindOutlastsARestart)
     EXPECT_EQ(state, 2);
     ASSERT_EQ(admUpdateNodeSignOn("ANN", note, true), admOk);
     ASSERT_EQ(admOpenNode("ANN", "Linux", 1, open), admOk);
-    EXPECT_FALSE(open.lastSessionCancelled); // told once
+    EXPECT_FALSE(open.lastSessionCancelled); // reported only once
 }
 
 TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
@@ -86,7 +86,7 @@ TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
     EXPECT_EQ(SetNodeConv("ANN", 2), admOk);
     NodeOpen node;
     AdminOpen admin;
-    for (const bool isRight : {false, true, false, false}) { // two in a row
+    for (const bool isRight : {false, true, false, false}) { // the last two wrong ones follow each other
         EXPECT_EQ(admOpenNode("ANN", "Linux", 1, node), admOk);
         EXPECT_EQ(admOpenAdmin("JOE", admin), admOk);
         EXPECT_EQ(admUpdateNodeSignOn("ANN", {}, isRight), admOk);
@@ -144,7 +144,7 @@ TEST_F(Nodes, RegistrationRefusesWhatCannotBeANode)
 TEST_F(Nodes, TooManyWrongPasswordsInARowLockANode)
 {
     ASSERT_EQ(enroll("ann"), admOk);
-    for (int i = 0; i < 5; i++) ASSERT_EQ(admUpdateNodeSignOn("ANN", {}, false), admOk); // there is no limit
+    for (int i = 0; i < 5; i++) ASSERT_EQ(admUpdateNodeSignOn("ANN", {}, false), admOk); // no limit is set yet
     ASSERT_EQ(admUpdateNodeSignOn("ANN", {}, true), admOk);
     set(&ServerSettings::invalidPasswordLimit, 3);
     for (int i = 0; i < 2; i++) ASSERT_EQ(admUpdateNodeSignOn("ANN", {}, false), admOk);
@@ -156,7 +156,7 @@ TEST_F(Nodes, TooManyWrongPasswordsInARowLockANode)
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
     EXPECT_EQ(admOpenNode("ANN", "Linux", 1, open), admNodeLocked); // a new password does not unlock it
     clockJump(601);
-    ASSERT_EQ(admUpdateNodeSignOn("ANN", {}, false), admOk); // the lock has ended, and they count anew
+    ASSERT_EQ(admUpdateNodeSignOn("ANN", {}, false), admOk); // the lock has ended, and the count begins anew
     EXPECT_EQ(passwordOf("ANN"), "NEW");
     clockJump(-601);
 }
@@ -204,10 +204,10 @@ TEST_F(Nodes, ARenamedNodeKeepsItsPasswordAndItsId)
     {
         tmTxn txn(HERE);
         ASSERT_EQ(rename(txn), admOk);
-        EXPECT_EQ(passwordOf("ANN"), "SECRET"); // nobody sees it before the commit
+        EXPECT_EQ(passwordOf("ANN"), "SECRET"); // not visible before the commit
         EXPECT_FALSE(admGetNodeId("EVE"));
     }
-    EXPECT_EQ(admNodeNameForId(*id), "ANN"); // nor after an abort
+    EXPECT_EQ(admNodeNameForId(*id), "ANN"); // nor after the abort
     ASSERT_EQ(commit(rename), admOk);
     for (int i = 0; i < 2; i++) {
         EXPECT_EQ(passwordOf("EVE"), "SECRET");

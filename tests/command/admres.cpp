@@ -1,4 +1,4 @@
-// Waits for a peer that last too long are ended, once, and by nobody else's mistake.
+// Waits for a peer that take too long are ended: each only once, and never because of another wait.
 #include "command/admres.h"
 
 #include <gtest/gtest.h>
@@ -10,7 +10,7 @@ static constexpr std::uint64_t minute = 60'000'000'000;
 TEST(ResourceWaits, AreEndedOnceWhenTheirTimeIsOver)
 {
     int ended = 0;
-    std::unique_ptr<ResourceWait> wait; // its end lets go of it, which must not wait for the list
+    std::unique_ptr<ResourceWait> wait; // destroyed when it is ended; that must not wait for the list of waits
     const auto abort = [&] {
         ended++;
         wait = nullptr;
@@ -27,7 +27,7 @@ TEST(ResourceWaits, AreEndedOnceWhenTheirTimeIsOver)
     admResCheckStatus(now + 5 * minute);
     admResCheckStatus(now + 6 * minute);
     EXPECT_EQ(ended, 11);
-    EXPECT_TRUE(admResUpdateSess(7)); // it lives after all
+    EXPECT_TRUE(admResUpdateSess(7)); // a sign of life from the session
     admResCheckStatus(now + 6 * minute);
     EXPECT_EQ(ended, 21);
     EXPECT_FALSE(admResAbortByTsn({0, 9}));
@@ -50,7 +50,7 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
     EXPECT_TRUE(admResAbortByTsn({0, 1}));
     EXPECT_TRUE(admResAbortByTsn({0, 2}));
     EXPECT_FALSE(admResUpdateSess(7, "OTHER"));
-    EXPECT_TRUE(admResUpdateSess(8, "STA")); // whatever session of the agent lives; the lock is another matter
+    EXPECT_TRUE(admResUpdateSess(8, "STA")); // from any session of the agent; the wait for a lock is not affected
     EXPECT_TRUE(admResAbortByTsn({0, 1}));
     EXPECT_FALSE(admResAbortByTsn({0, 2}));
     {
@@ -59,7 +59,7 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
     EXPECT_FALSE(admResAbortByTsn({0, 2}));
     {
         const ResourceWait next(waiter(WaitKind::lock, 3, "A"));
-    } // one less before it
+    } // one wait less in front of it
     EXPECT_TRUE(admResAbortByTsn({0, 2}));
     EXPECT_EQ(ended, "1212");
 }

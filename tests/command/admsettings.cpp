@@ -17,7 +17,7 @@ TEST_F(Settings, ChangesAreSeenWhenTheyCommitAndStay)
         settings.serverPassword = "TOWER";
         settings.url = "https://korb.example";
         EXPECT_EQ(admChangeSettings(txn, settings), admOk);
-        ServerSettings again; // the second change of one transaction knows the first
+        ServerSettings again; // the second change in a transaction is based on the first
         EXPECT_EQ(admGetSettingsForChange(txn, again), admOk);
         again.serverName = "BERLIN";
         again.summaryRetentionDays = 7;
@@ -99,7 +99,7 @@ TEST_F(Settings, ADefinedServerKeepsItsPasswordsAndKeys)
     EXPECT_EQ(found.nodeKey, "NODEKEY");
     EXPECT_FALSE(found.nodeKeyReset);
 
-    paris.isLocked = true; // replaced
+    paris.isLocked = true; // the definition replaces the old one
     ASSERT_EQ(commit(define), admOk);
     EXPECT_EQ(admLookupServer("PARIS", found), admNodeLocked);
 }

@@ -1,4 +1,4 @@
-// What may be read of a command by others, and what keeps a command from being run.
+// Commands: what other sessions may see of them, and what keeps them from being run.
 #include "command/command.h"
 
 #include "admfixture.h"
@@ -82,14 +82,14 @@ TEST_F(AnyCommand, WaitsUntilTheDateIsAccepted)
     clockJump(year);
     cmd.session->mustAcceptDate = true;
     EXPECT_EQ(run("grant authority joe classes=system"), RC_OK);
-    EXPECT_EQ(run(deletion), RC_NOTFOUND); // the console is never shut out
+    EXPECT_EQ(run(deletion), RC_NOTFOUND); // the console may always run commands
     cmd.administrator = "JOE";
     EXPECT_EQ(run(deletion), RC_NOAUTH);
     EXPECT_EQ(run("query admin"), RC_OK);
     clockJump(-2 * year);
     for (const char* command : {"query admin", "rollback", "south:query admin"}) EXPECT_EQ(run(command), RC_NOAUTH);
     for (const char* const administrator : {"JOE", serverConsole}) {
-        const Scheduled scheduled({"NIGHT"}); // it has begun before the clock went wrong
+        const Scheduled scheduled({"NIGHT"}); // the schedule has begun before the clock was wrong
         cmd.session->mustAcceptDate = false;
         cmd.administrator = administrator;
         EXPECT_EQ(run("query admin"), RC_NOAUTH);

@@ -15,7 +15,7 @@ protected:
         EXPECT_EQ(fileReplace(folder / "registry", "[Server/one]\nPath = " + folder.path() + "\n"), 0);
         EXPECT_EQ(psOpenRegistry(folder / "registry"), 0);
         psSetInstance(InstanceKind::server, "one");
-        for (const OptionRow& row : optTable()) // the components of earlier tests have ended
+        for (const OptionRow& row : optTable()) // removes the handlers of earlier tests
             if (NumberOption* const* const number = std::get_if<NumberOption*>(&row.field))
                 optOnChange(**number, [](std::int64_t) { return 0; });
     }
@@ -54,8 +54,8 @@ TEST_F(Options, WrongLinesAreRefused)
                              "IDLETIMEOUT 99999999999999999999", "NOPREEMPT YES", "DNSLOOKUP MAYBE", "LANGUAGE",
                              "SSLTCPPORT 80", "LABELEXPIRY 99365", "MIRRORREAD", "COMMMETHOD", "COMMMETHOD TCP/IP"})
         EXPECT_EQ(read(line), 1) << line;
-    EXPECT_EQ(read("SSLTCPPORT 80\nALLOWLOWPORTS YES"), 0);             // in any order
-    EXPECT_EQ(read("IONOCOPY MAYBE\nNLSOFF\nLABELEXPIRY ' 26001'"), 0); // what has no effect cannot be wrong
+    EXPECT_EQ(read("SSLTCPPORT 80\nALLOWLOWPORTS YES"), 0);             // the order of the options does not matter
+    EXPECT_EQ(read("IONOCOPY MAYBE\nNLSOFF\nLABELEXPIRY ' 26001'"), 0); // options without effect are not checked
 }
 
 TEST_F(Options, ChangesReachComponentAndFile)

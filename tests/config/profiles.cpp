@@ -1,4 +1,4 @@
-// A configuration manager as a program of its own, and the server in this process, which it manages.
+// Profiles: the configuration manager is a program of its own, and manages the server in this process.
 #include "command/admadmin.h"
 #include "command/command.h"
 #include "config/cctables.h"
@@ -80,14 +80,14 @@ TEST_F(ManagedServer, GetsTheObjectsOfItsProfilesAndTheirChanges)
     EXPECT_EQ(select("option_value from clientopts where optionset_name='LAPTOPS'"), "yes");
     for (const char* const table : {"script_names", "domains", "client_schedules", "cloptsets"})
         EXPECT_EQ(select(std::string("count(*) from ") + table + " where profile='ALL'"), "1") << table;
-    const AdminClient eve(alpha.connect(), asAdmin("EVE"), "everyone"); // with the password from there
+    const AdminClient eve(alpha.connect(), asAdmin("EVE"), "everyone"); // the password came with the profile
     EXPECT_EQ(there("select is_current from subscriptions where profile_name='ALL'").rows.at(0).at(0), "YES");
 
     EXPECT_TRUE(here("update script hello \"query node\"", RC_INUSE).says(CC_UPD_MANAGED_SCRIPT));
     here("define script own \"query node\"");
 
     there("update script hello \"query node\"");
-    there("define script second \"query node\""); // the profile has all of them
+    there("define script second \"query node\""); // the profile has all scripts
     EXPECT_EQ(there("select is_current from subscriptions where profile_name='ALL'").rows.at(0).at(0), "NO");
     there("delete profassociation all domains=sales");
     there("notify subscribers");
@@ -140,16 +140,17 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     EXPECT_TRUE(alpha.says(CC_SERVER_REPLACED_SRVGROUP));
     EXPECT_EQ(select("count(*) from server_group"), "0");
 
-    // What has come is managed and follows, though the profile is not complete.
+    // Definitions that have arrived are managed and follow their originals, although the refresh was not complete.
     EXPECT_TRUE(here("update domain sales description=mine", RC_INUSE).says(CC_UPD_MANAGED_DOMAIN));
     EXPECT_TRUE(here("delete schedule sales nightly", RC_INUSE).says(CC_DEL_MANAGED_SCHED));
     there("update domain sales description=theirs");
     refresh(CC_REFRESH_FAILED);
     EXPECT_EQ(select("description from domains where domain_name='SALES'"), "theirs");
 
-    // Without what was in the way all of it comes. Whether a command runs here is this server's own decision.
+    // When the local definitions are out of the way, the refresh is complete. It does not change whether a managed
+    // schedule is active.
     here("update schedule tidy type=administrative active=no");
-    refresh(CC_REFRESH_ENDED); // what stays because its own definition says so is no failure
+    refresh(CC_REFRESH_ENDED); // a definition that may not be replaced is no failure
     EXPECT_EQ(select("count(*) from subscriptions where last_update is null"), "0");
     here("update server store allowreplace=yes");
     there("update server store description=theirs");
@@ -160,7 +161,8 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     refresh(CC_REFRESH_ENDED);
     EXPECT_EQ(select("active from admin_schedules where description='other'"), "NO");
 
-    // What the profile has lost stays while it is needed; each refresh says so.
+    // A definition that has left the profile is deleted only when nothing here needs it. Until then each refresh
+    // reports it.
     here("define devclass far devtype=server servername=store");
     there("delete profassociation all servers=store");
     for (int i = 0; i < 2; i++) {
@@ -170,19 +172,19 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
     here("delete devclass far");
     refresh(CC_REFRESH_ENDED);
     EXPECT_TRUE(alpha.says(CC_SERVER_DELETED));
-    there("rename script hello other"); // the profile has all of them
+    there("rename script hello other"); // the profile has all scripts
     EXPECT_TRUE(there("rename admin eve other", RC_INUSE).says(CC_RENAME_ASSOC_OBJECT));
 }
 
 TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
 {
     subscribe();
-    EXPECT_EQ(here("query subscription").rows.size(), 2u); // with that to the default profile
+    EXPECT_EQ(here("query subscription").rows.size(), 2u); // and the one to the default profile
     here("delete subscription all");
-    here("update script hello \"query node\"");                 // it stays, and is the server's own
-    here("update schedule tidy type=administrative active=no"); // else it would not be replaced
+    here("update script hello \"query node\"");                 // the script stays, as a local definition
+    here("update schedule tidy type=administrative active=no"); // otherwise it would not be replaced
     here("define subscription all");
-    EXPECT_TRUE(untilTrue([this] { // it has come again
+    EXPECT_TRUE(untilTrue([this] { // until both subscriptions are refreshed
         return here("select profile_name from subscriptions where last_update is not null").rows.size() == 2;
     }));
     EXPECT_TRUE(here("delete subscription all discardobjects=yes", RC_INUSE).says(CC_ADMIN_SCHED_DISCARD_FAILED));

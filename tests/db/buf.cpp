@@ -1,5 +1,5 @@
-// The buffer pool over a real log and real volumes: many threads in a small pool, and the orders on which a restart
-// relies.
+// The buffer pool over a real log and real volumes: many threads in a small pool, and the order of writes on which a
+// restart relies.
 #include <random>
 #include <thread>
 
@@ -54,15 +54,15 @@ struct Buf : LogTest {
         EXPECT_EQ(lvmReadPage(lvDb, page, buffer.get()), lvmOk);
         return holds(buffer.get(), value);
     }
-    static std::uint32_t framesGivenBack() // how many are left when they are, or after ten seconds
+    static std::uint32_t framesGivenBack() // waits until spare frames are freed; the number left
     {
         for (int i = 0; i < 1000 && BUFV->count > BUFV->size; i++) threadSleep(10);
         return BUFV->count;
     }
 };
 
-// Each thread latches up to four pages at a time, in their order. What a page should hold is in the model, which only
-// the page's latch guards: the thread sanitizer watches over that, too.
+// Each thread latches up to four pages at a time, in the order of their addresses. The model has the expected content
+// of each page. Only the page's latch guards it, so that the thread sanitizer checks the latches, too.
 TEST_F(Buf, RandomWorkInASmallPoolMatchesAModel)
 {
     static constexpr int threadCount = 8, rounds = 1000;
@@ -149,7 +149,7 @@ TEST_F(Buf, APageIsWrittenAfterItsLogRecords)
     pointRelease("log.write");
     flush.join();
     EXPECT_TRUE(isOnVolume(7, 2));
-    EXPECT_NE(stamp(), before); // or a write that is cut off looks whole
+    EXPECT_NE(stamp(), before); // a new stamp for each write, to detect pages that were written only in part
 }
 
 TEST_F(Buf, AFullFlushWaitsForPagesThatAreBeingChanged)
@@ -158,7 +158,7 @@ TEST_F(Buf, AFullFlushWaitsForPagesThatAreBeingChanged)
     change(7, 1, BufMode::fresh);
     bufPage page = bufLatchPage(7, BufMode::exclusive);
     fill(page, 2);
-    const logLsn lsn = log(7); // logged, but nobody can see yet that the page has changed
+    const logLsn lsn = log(7); // the change is logged, but the page is not marked as changed yet
     pointHold("buf.copy.latch");
     std::thread flush(bufFullFlush);
     EXPECT_TRUE(pointAwait("buf.copy.latch"));
@@ -202,7 +202,8 @@ TEST_F(Buf, CheckpointsListWhatTheVolumesLack)
     bufFullFlush();
     EXPECT_EQ(bufMinRecLsn(), logGetHeadLsn());
 
-    // A page that is latched can change at any moment; when it did not, nothing is left of it.
+    // A latched page can change at any moment, so it is listed. If it did not change, it is no longer listed after the
+    // release.
     {
         const bufPage latched = bufLatchPage(7, BufMode::exclusive), read = bufLatchPage(8, BufMode::shared);
         const logLsn head = logGetHeadLsn();
@@ -212,7 +213,7 @@ TEST_F(Buf, CheckpointsListWhatTheVolumesLack)
     }
     EXPECT_EQ(bufMinRecLsn(), logGetHeadLsn());
 
-    // One that changes while it is written, lacks only what came after its copy.
+    // For a page that changes while it is written, the log is needed only from the later change on.
     const logLsn written = change(8, 2);
     pointHold("buf.write");
     std::thread flush(bufFullFlush);
@@ -224,7 +225,7 @@ TEST_F(Buf, CheckpointsListWhatTheVolumesLack)
     EXPECT_GT(bufMinRecLsn(), written);
     EXPECT_LE(bufMinRecLsn(), missing);
 
-    // A restart repeats old changes.
+    // At a restart a page is changed by an old log record.
     bufLatchPage(7, BufMode::exclusive).changed(seven);
     EXPECT_EQ(bufMinRecLsn(), seven);
 }
@@ -251,7 +252,7 @@ TEST_F(Buf, DiscardedPagesAreNotWritten)
     start(64);
     for (const PageAddr page : {7, 8, 9}) change(page, 1, BufMode::fresh);
     bufFullFlush();
-    change(9, 2); // not on the volume when the page becomes a temporary one: a restart would miss it
+    change(9, 2); // must be on the volume before the page becomes a temporary one, or a restart would miss it
     for (const PageAddr page : {7, 8, 9}) {
         bufPage made = bufLatchPage(page, BufMode::temporaryFresh);
         fill(made, 3);
@@ -264,7 +265,7 @@ TEST_F(Buf, DiscardedPagesAreNotWritten)
     EXPECT_TRUE(isOnVolume(9, 3));
     EXPECT_TRUE(holds(bufLatchPage(7, BufMode::shared).data(), 1));
 
-    // Nothing may come after the volume was cut, nor over what the page's next owner writes.
+    // A page must not be written after it was discarded: the volume may be shorter by then, or the page in use again.
     change(8, 4);
     pointHold("buf.write");
     std::thread flush(bufFullFlush);
@@ -279,7 +280,7 @@ TEST_F(Buf, DiscardedPagesAreNotWritten)
     EXPECT_FALSE(bufIsInPool(8));
 }
 
-// A thread that holds all frames gets more, even while a flush waits for one of its pages.
+// A thread that holds all frames gets further ones, even while a flush waits for one of its pages.
 TEST_F(Buf, MoreFramesAreHeldThanThereAre)
 {
     start(16);
@@ -304,7 +305,7 @@ TEST_F(Buf, TheSizeChangesWhileItRuns)
     EXPECT_EQ(bufChangeEmptyList(100 * 4), 0);
     EXPECT_EQ(bufChangeEmptyList(UINT32_MAX), 3);
     EXPECT_EQ(bufGetStats().frames, 100u);
-    EXPECT_EQ(bufChangeEmptyList(9999 * 4), 0); // more than one block
+    EXPECT_EQ(bufChangeEmptyList(9999 * 4), 0); // larger than one block
     for (PageAddr page = 0; page < 2000; page++) change(page, page, BufMode::fresh);
     {
         std::vector<bufPage> held;

@@ -1,4 +1,4 @@
-// What service people see of the database, the estimate of a reorganisation, and scans that read ahead.
+// The displays of the database for service, the estimate of a reorganisation, and scans that read ahead.
 #include "db/dbshow.h"
 
 #include "db/buf_private.h"
@@ -34,7 +34,7 @@ void insert(tmTxnDesc* txn, const char* name, std::initializer_list<tbColValue> 
     ASSERT_EQ(tbInsert(*table, {row.begin(), row.size()}), tbOk);
 }
 
-// Rows of one size.
+// Inserts rows of equal size.
 void fill(int count)
 {
     create(rows, {2, 1, 0});
@@ -232,7 +232,7 @@ TEST(DatabaseDisplays, WhoPinsTheLogIsFoundAndCondemned)
     settle();
     EXPECT_TRUE(has(shown(show), number));
 
-    // It waits for a lock, as whoever holds the log for long mostly does.
+    // The transaction that holds the log waits for a lock, as usual in practice.
     ASSERT_EQ(tmLock(HERE, other, 1, 0, "key", LockMode::exclusive), lockGranted);
     static std::atomic<int> answer;
     answer = -1;

@@ -1,4 +1,5 @@
-// A database without free pages: whoever deletes rows must be able to take that back, whatever others do meanwhile.
+// A database without free pages: a transaction that deletes rows can always be rolled back, whatever other transactions
+// insert meanwhile.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -50,7 +51,7 @@ struct FullDatabase : testing::Test {
         EXPECT_EQ(rc, tbOk);
         return found;
     }
-    // After they have deleted more than that.
+    // Inserts small rows until the database is full; the transaction has deleted more than that.
     std::uint32_t insertSome(tmTxnDesc* txn)
     {
         std::uint32_t id = 1;
@@ -83,7 +84,7 @@ TEST_F(FullDatabase, AllRowsCanBeDeletedAndComeBack)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// As a version that its client puts aside.
+// As when a client deactivates a version: one row is replaced by two.
 TEST_F(FullDatabase, ARowCanBeExchangedForTwo)
 {
     tmTxn txn(HERE);
@@ -112,7 +113,7 @@ TEST_F(FullDatabase, TheRoomOfDeletedRowsIsFreeAfterTheCommit)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// Others put small rows wherever somebody has just made room, also those who have deleted some themselves.
+// Other transactions insert small rows wherever there is room, and some delete rows, too.
 TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
 {
     std::atomic<bool> isOver{false};
@@ -145,7 +146,7 @@ TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
                   0);
 
     const std::uint32_t before = count();
-    for (const std::uint32_t step : {40, 1, 3}) { // one row of a leaf, or all
+    for (const std::uint32_t step : {40, 1, 3}) { // deletes some rows of each leaf, or all rows
         tmTxn txn(HERE);
         {
             const DbSavePoint savePoint(*dbParticipate(txn));
@@ -164,12 +165,12 @@ TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// ---- A database that is made smaller -------------------------------------------------------------------------------
+// ---- A database that is reduced ------------------------------------------------------------------------------------
 
 namespace
 {
-// A transaction has deleted half of the rows of each leaf, others have filled the gaps, and then the database gives
-// back all that it can.
+// A transaction deletes half of the rows of each leaf, other transactions fill the gaps, and then the database is
+// reduced as far as possible.
 struct ReducedDatabase : testing::Test {
     static constexpr std::uint32_t rowCount = 8000; // 4 in a leaf
     TestEngine engine{{1, 4, 65, 13}};
@@ -204,7 +205,7 @@ struct ReducedDatabase : testing::Test {
         while (const std::uint32_t pages = dbGetUsage().reduciblePages) ASSERT_EQ(dbReduce(pages / 256), dbOk);
         ASSERT_EQ(dbReduce(4), dbCannotReduce);
     }
-    // As servers did it that are still in use.
+    // Reduces as earlier versions of the server did, whose databases are still in use.
     static tmTxn& reduceTooFar()
     {
         tmTxn& txn = *new tmTxn(HERE);

@@ -1,5 +1,5 @@
-// What the engine keeps for database backups: marks, header page, mode of the log, volume history; and log records that
-// are applied again at a restore.
+// Data that the engine keeps for database backups: marks of changed pages, the header page, the mode of the log and the
+// volume history; and log records that a restore applies again.
 #include "db/ic.h"
 
 #include <sys/wait.h>
@@ -66,7 +66,7 @@ TEST(DatabaseRestart, PagesThatWereNeverWrittenAreNoFault)
     EXPECT_EQ(keysOf(rows).size(), 2000u);
 }
 
-// Changes a byte of the page of the log in which a record begins; twice, and it is whole again.
+// Changes a byte in the log page where the record begins. A second call repairs the page.
 static void spoilLog(const std::string& volume, logLsn lsn)
 {
     File file;
@@ -83,7 +83,7 @@ static void spoilLog(const std::string& volume, logLsn lsn)
     }
 }
 
-// An old transaction is taken back with records that lie far behind the end of the log.
+// The log records that undo an old transaction are damaged. They lie far in front of the end of the log.
 TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
 {
     TestEngine engine;
@@ -117,7 +117,7 @@ TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------
 
-// In the first group, which holds everything in these tests.
+// The marked pages of the first group, which has all pages of these tests.
 static std::set<int> markedPages()
 {
     const bufPage map = bufLatchPage(0, BufMode::shared);
@@ -127,7 +127,7 @@ static std::set<int> markedPages()
     return marked;
 }
 
-// As a backup does it that has read the marked pages.
+// Resets the marks, as a backup does after it has read the pages.
 static void resetMarks(dbTxnDesc& txn)
 {
     bufPage map = bufLatchPage(0, BufMode::exclusive);
@@ -140,7 +140,7 @@ static void resetMarks(dbTxnDesc& txn)
     icRedoSetIcbRange(record, map.data());
 }
 
-// Pages are marked from the first backup on.
+// After the first backup changed pages are marked.
 static void backUp()
 {
     tmTxn txn(HERE);
@@ -179,7 +179,7 @@ TEST(DatabaseBackupMarks, AfterABackupEachPageIsMarkedWithItsFirstChange)
         insertRows(txn, 5000, 5001);
         const std::uint32_t first = dbParticipate(txn)->logRecs;
         insertRows(txn, 5001, 5002);
-        if (first < 2 || dbParticipate(txn)->logRecs != first + 1) _exit(1); // only the first one marks
+        if (first < 2 || dbParticipate(txn)->logRecs != first + 1) _exit(1); // only the first change marks the page
         if (txn.end() != tmOk) _exit(2);
     });
     const std::set<int> after = markedPages();
@@ -238,7 +238,7 @@ TEST(DatabaseBackupHeader, SomeFieldsFollowTheTransactionAndOthersStay)
 
 // ---- The mode of the log -------------------------------------------------------------------------------------------
 
-// As a backup leaves the header page that can be rolled forward.
+// Writes the header page as a backup in roll-forward mode does.
 static void noteBackup()
 {
     tmTxn txn(HERE);
@@ -376,7 +376,7 @@ static void putBack(const Pages& pages)
     }
 }
 
-// What takes the transaction's changes back, the newest first.
+// The records that undo the changes of the transaction, the newest first.
 static std::vector<LogRecord> undoRecords(tmTxnDesc* txn)
 {
     std::vector<LogRecord> records;
@@ -472,7 +472,7 @@ TEST(DatabaseBackupRecords, AreShownAsFarAsTheyGo)
     EXPECT_TRUE(whole.ends_with("ClassName=LTO, StreamCount=2, ItemCount=3, Volume[1,1]=A1 (0,99), "
                                 "Volume[1,2]=B22 (0,99), Volume[2,1]=C (0,99)"))
         << whole;
-    while (!volumes.body.empty()) { // a damaged one is cut anywhere; its bytes end where the vector's do
+    while (!volumes.body.empty()) { // cut at any place; shrunk, so that the address sanitizer sees reads beyond the end
         volumes.body.pop_back();
         volumes.body.shrink_to_fit();
         EXPECT_LT(dbDescribeLogRecord(volumes).size(), whole.size());

@@ -1,4 +1,4 @@
-// Backups of a database that is being changed all the time, and what comes back from them.
+// Backups of a database that changes all the time, and restores from them.
 #include "db/icbackup.h"
 
 #include <thread>
@@ -33,7 +33,7 @@ struct Stored final : IcOutput, IcInput { // a stream in memory
     }
     void tellDamaged() override { isDamaged = true; }
 
-    std::function<void()> atPages; // before the backup's end is chosen
+    std::function<void()> atPages; // called before the end of the backup is chosen
     std::vector<std::byte> bytes;
     std::size_t at = 0, fullAt = SIZE_MAX;
     bool isDamaged = false;
@@ -61,7 +61,7 @@ int store(std::uint32_t writer, std::uint32_t from, bool commits)
     return commits ? txn.end() : tmOk;
 }
 
-// Each writer commits rows with keys of its own, deletes some and leaves transactions that abort.
+// Each writer commits rows with its own keys, deletes some of them, and also leaves transactions that are rolled back.
 class Writers
 {
 public:
@@ -74,12 +74,12 @@ public:
         ends = true;
         for (std::thread& thread : threads) thread.join();
     }
-    void awaitMore() const // of each
+    void awaitMore() const // until each writer has committed more
     {
         for (const auto& done : committed)
             for (const std::uint32_t enough = done + 50 * 30; done < enough;) pkDelayThread(1);
     }
-    std::array<std::atomic<std::uint32_t>, writers> committed{}; // keys below it: every third one is gone again
+    std::array<std::atomic<std::uint32_t>, writers> committed{}; // all lower keys; every third row is deleted
 
 private:
     void run(std::uint32_t writer)
@@ -105,7 +105,7 @@ IcRc backUp(IcBackupType type, Stored& stream)
     return backup.commit("FILES", {"/vol1"});
 }
 
-// What was committed before the backup's end is there, whole, and of no transaction only a part.
+// The restored table has all rows that were committed before the end of the backup, and no transaction only in part.
 void expectRows(const Counts& committed)
 {
     tmTxn txn(HERE);
@@ -136,7 +136,7 @@ void createTable()
     ASSERT_EQ(txn.end(), tmOk);
 }
 
-// Over the volumes of an engine that is halted; with its log to the latest state.
+// Restores over the volumes of a halted engine. With `keepsLog` the log brings the database to its latest state.
 void restore(std::initializer_list<Stored*> streams, bool keepsLog)
 {
     ASSERT_EQ(startVolumesToRestore(keepsLog), 0);
@@ -277,7 +277,7 @@ TEST(DatabaseBackup, IsNeverTakenForSoundWhenItIsDamaged)
     EXPECT_FALSE(isSound());
 }
 
-// The database has grown since the backup, and the log does not tell of the new maps.
+// The database has grown since the backup, and the log has no records of the new space maps.
 TEST(DatabaseBackup, ItsLogLeadsToTheLatestState)
 {
     Stored full;

@@ -1,5 +1,4 @@
-// Pages of b-trees that nobody needs any more: whatever has emptied them, they are free again, and a table that goes
-// leaves nothing behind.
+// Empty pages of b-trees are freed, however they became empty, and a dropped table leaves no page behind.
 #include <gtest/gtest.h>
 
 #include "db/db.h"
@@ -22,7 +21,7 @@ constexpr std::uint32_t few = 1000, many = 10'000;
 
 struct Leaves : testing::Test {
     TestEngine engine{{1, 1, 65, 65}};
-    static inline std::uint32_t before = 0; // pages taken
+    static inline std::uint32_t before = 0; // pages in use
 
     Leaves()
     {
@@ -52,11 +51,11 @@ struct Leaves : testing::Test {
         return found;
     }
     static std::uint32_t taken() { return dbGetUsage().pagesInUse; }
-    // A transaction that the end of the process finds open.
+    // A transaction that is still open when the process ends.
     static tmTxn& openTxn() { return *new tmTxn(HERE); }
     static void forceLog() { logForce(logGetHeadLsn() - 1); }
 
-    // While the log has no room for anything but rows.
+    // Deletes all rows while the log has no room for anything else.
     static void removeAll()
     {
         for (unsigned pass = 1; pass <= few; pass++) pointFail("db.log.spare", 1, pass);

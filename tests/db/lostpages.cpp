@@ -1,5 +1,5 @@
-// Copies of the database that fail while it runs, and pages of which no good copy is left: work goes on wherever it
-// can, and nobody ever gets a wrong row.
+// Volumes of the database that fail while it runs, and pages of which no copy is good: the server works on as far as
+// possible, and no reader ever gets a wrong row.
 #include <algorithm>
 #include <cerrno>
 #include <map>
@@ -134,7 +134,8 @@ struct LostPages : testing::Test {
         EXPECT_EQ(tbTreeSeek(*table, encoded, 1, TbSeek::atOrAfter, row, &position), treeOk);
         return position.leaf;
     }
-    // The page shadow, which could mend pages at a start, then holds none that matters.
+    // Writes all pages, and removes them from the pool. Then the page shadow has no page that could repair a damaged
+    // one.
     static void emptyPool()
     {
         bufFullFlush();
@@ -159,7 +160,7 @@ struct LostPages : testing::Test {
         ASSERT_EQ(file.open(engine.folder / volume, fileWrite), 0);
         ASSERT_EQ(file.writeAt(positionOf(page), bytes), 0);
     }
-    Bytes damage(const char* volume, PageAddr page) const // what was there
+    Bytes damage(const char* volume, PageAddr page) const // answers the good content
     {
         const Bytes good = read(volume, page);
         Bytes bad = good;
@@ -359,7 +360,7 @@ static int audit(bool fix)
     return control.faults;
 }
 
-// What is free in the group of the lost map is found again by an audit; until then nothing there is overwritten.
+// An audit finds the free pages of the group again. Until then no page of the group is overwritten.
 TEST_F(LostPages, ALostSpaceMapIsReplacedAndMadeAnewByAnAudit)
 {
     for (const char* const how : {"lost while it runs", "lost at the start", "with a wrong count"}) {
@@ -403,7 +404,7 @@ TEST_F(LostPages, ALostSpaceMapIsReplacedAndMadeAnewByAnAudit)
     }
 }
 
-// The rest of a table that cannot be read whole may lie in the pages that seem to belong to nothing.
+// Pages that seem to be free may belong to the part of the table that cannot be read.
 TEST_F(LostPages, AnAuditFreesNothingWhileATableIsDamaged)
 {
     const PageAddr root = dbFindObject(rows)->home;
@@ -439,7 +440,7 @@ TEST_F(LostPages, NoBackupLeavesOneOut)
     EXPECT_EQ(backUp(), icOk);
 }
 
-// No row needs the page that tells of the last backups.
+// The page with the data of the last backups is not needed for any row.
 TEST_F(LostPages, TheHeaderOfBackupsIsMadeAnew)
 {
     {
@@ -482,7 +483,7 @@ TEST_F(LostPages, TheHeaderOfBackupsIsMadeAnew)
 
 // ---- Rollbacks and restarts ----------------------------------------------------------------------------------------
 
-// Nobody may take what the transaction has changed for committed, now or after a restart.
+// Other transactions must not see the changes as committed, neither now nor after a restart.
 TEST_F(LostPages, ARollbackThatNeedsALostPageKeepsItsLocks)
 {
     tmTxnDesc* txn;
@@ -537,8 +538,8 @@ TEST_F(LostPages, ASavePointThatNeedsALostPageLeavesOnlyTheAbort)
     expectAllRows();
 }
 
-// The engine stops as by a power failure, with changes that only the log has. A page whose later content is in the log
-// as a whole is not missed.
+// The engine ends as in a power failure, with changes that are only in the log. A lost page is not needed if the log
+// has its whole later content.
 TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
 {
     const PageAddr changed = leafOf(1000), freed = leafOf(200);
@@ -568,7 +569,7 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
     damage("db0", freed);
     const Bytes good = damage("db0", changed);
     for (int i = 0; i < 3; i++) {
-        if (i == 2) write("db0", changed, old); // from before what the log tells
+        if (i == 2) write("db0", changed, old); // an older content than the one from which the log goes on
         const std::string messages = told([&] { EXPECT_NE(startEngine(), 0); });
         EXPECT_EQ(countOf(messages, "it needs page " + std::to_string(changed) + ","), 1) << messages;
     }
@@ -580,7 +581,7 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
     EXPECT_EQ(faults(), 0);
 }
 
-// Pages are lost and come back while rows are changed at random. A change that was refused has left nothing behind.
+// Pages are lost and repaired while rows are changed at random. A change that was refused must change nothing.
 TEST_F(LostPages, NothingIsHalfDoneWhateverIsLost)
 {
     const unsigned seed = std::random_device{}();
@@ -612,7 +613,7 @@ TEST_F(LostPages, NothingIsHalfDoneWhateverIsLost)
             }
             ASSERT_EQ(txn.end(), tmOk);
             emptyPool();
-            for (const auto& [page, good] : lost) // unless it was given up and taken anew
+            for (const auto& [page, good] : lost) // unless the page was given up and is in use again
                 if (lvmReadPage(lvDb, page, pkNewPage().get()) != lvmOk) write("db0", page, good);
             std::set<std::uint64_t> keys;
             ASSERT_EQ(scan(keys), tbNotFound) << round;

@@ -1,4 +1,4 @@
-// Ends at moments that are as bad as they are rare: the next start finds what was committed, and nothing else.
+// Crashes at rare and unfavourable moments: the next start finds all committed changes and no others.
 #include <gtest/gtest.h>
 
 #include "db/bv.h"
@@ -32,7 +32,7 @@ struct DatabaseRecovery : testing::Test {
     }
     ~DatabaseRecovery() override { pointsForget(); }
 
-    // Two fill a leaf, but for one without texts, and few leaves a node above.
+    // Inserts a row. Two rows fill a leaf, except for the row 0, which has no texts; and few leaves fill a node.
     static int insert(tmTxnDesc* txn, std::uint32_t number, const Table<Row>& table = rows)
     {
         return table.insert(txn, {number, std::string(number ? 900 : 0, 'n'), std::string(number ? 900 : 0, 't')});
@@ -54,7 +54,8 @@ struct DatabaseRecovery : testing::Test {
     }
     static int levels(const Table<Row>& table) { return tbVerifyTree(nullptr, *dbFindObject(table.name)).levels; }
 
-    // A thread that the end of the process stops; it has come to the point.
+    // Begins an insert on another thread, and returns when it has come to the point. There it stays until the process
+    // ends.
     static void insertUpTo(const char* point, std::uint32_t number)
     {
         pointHold(point);
@@ -68,7 +69,7 @@ struct DatabaseRecovery : testing::Test {
 };
 } // namespace
 
-// A row has come while the root above it was being divided, and both are cut off.
+// The process ends while a row is inserted, and the root above it is being divided.
 TEST_F(DatabaseRecovery, PutsTreesRightBeforeItLooksForRows)
 {
     std::uint32_t count = 1;
@@ -85,13 +86,13 @@ TEST_F(DatabaseRecovery, PutsTreesRightBeforeItLooksForRows)
     expectRows(1, count - 1);
 }
 
-// A page is listed as changed from a point on at which the log has been given back meanwhile.
+// A page is listed as changed since a place in the log that has been freed meanwhile.
 TEST_F(DatabaseRecovery, BeginsWhereTheLogDoes)
 {
     runAndKill(engine, [] {
         insertUpTo("buf.beginChange", 1);
         const std::vector<std::byte> unused(60'000, std::byte{recEndCkpt});
-        for (int i = 0; i < 40; i++) logWriteRecord(logDb, unused); // the log is given back by megabytes
+        for (int i = 0; i < 40; i++) logWriteRecord(logDb, unused); // the log is freed in megabytes
         bufFullFlush();
         dbCheckpointAndWait();
         (void)pointAwait("tb.inserted", 1, 0);
@@ -102,13 +103,13 @@ TEST_F(DatabaseRecovery, BeginsWhereTheLogDoes)
     expectRows(0, 0);
 }
 
-// The log still tells of a space map that was given back with its pages, and lay where a new one lies now.
+// The log still has records of a space map that was given back with its pages; a new map is now at its place.
 TEST_F(DatabaseRecovery, DoesNotMistakeNewPagesForThoseThatWereGivenBack)
 {
     runAndKill(engine, [] {
         {
             tmTxn txn(HERE);
-            ASSERT_EQ(bvCreate(txn, "Test.Bits", 60'000'000), bvOk); // more pages than a map has
+            ASSERT_EQ(bvCreate(txn, "Test.Bits", 60'000'000), bvOk); // needs more pages than a map has
             bufFullFlush();
             dbCheckpointAndWait();
         }

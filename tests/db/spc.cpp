@@ -1,4 +1,4 @@
-// Space triggers on the whole engine, whose database and log are small and a little used.
+// Space triggers, with the whole engine and a small database and log.
 #include "db/spc.h"
 
 #include <filesystem>
@@ -20,7 +20,7 @@ class SpaceTriggers : public testing::Test
 protected:
     void SetUp() override
     {
-        pointRelease(ended); // counts from now on
+        pointRelease(ended); // counts from here
         tmTxn txn(HERE);
         ASSERT_EQ(tbCreate(txn, "Test.Rows", {2, 1, 0}), tbOk);
         tbHandle* table;
@@ -35,7 +35,7 @@ protected:
     void TearDown() override { pointsForget(); }
 
     void awaitGrowth() { ASSERT_TRUE(pointAwait(ended, ++growths, 60'000)); }
-    // What was said until the triggers have been looked at again after a growth.
+    // The messages until the triggers have been checked again after a growth.
     std::string growAndListen(LvId volume, const SpcTrigger& trigger)
     {
         testing::internal::CaptureStderr();
@@ -110,7 +110,7 @@ TEST_F(SpaceTriggers, NoVolumeIsMadeWhileFreeSpaceCannotBeTaken)
     pointHold("spc.growth");
     spcRegisterTrigger(lvDb, trigger(20));
     ASSERT_TRUE(pointAwait("spc.growth"));
-    spcRegisterTrigger(lvLog, trigger(16)); // is looked at when that growth has failed
+    spcRegisterTrigger(lvLog, trigger(16)); // is checked when that growth has failed
     dbCheckpointAndWait();
     pointRelease("spc.growth");
     awaitGrowth();

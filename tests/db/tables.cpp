@@ -55,7 +55,7 @@ std::vector<std::uint32_t> idsOf(tmTxnDesc* txn, std::uint32_t node)
 }
 } // namespace
 
-// ---- Rows, wherever they are ---------------------------------------------------------------------------------------
+// ---- Rows, locally and through a storage agent ---------------------------------------------------------------------
 
 struct Rows : StoreTest {
     Rows() { create(filespaces); }
@@ -64,7 +64,7 @@ struct Rows : StoreTest {
 INSTANTIATE_TEST_SUITE_P(Stores, Rows, allStores, storeName);
 
 struct Refusals : Rows {
-}; // of changes, where each is answered
+}; // of changes, in stores that answer each change
 INSTANTIATE_TEST_SUITE_P(Stores, Refusals, answeringStores, storeName);
 
 TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)
@@ -191,8 +191,8 @@ TEST_P(Rows, AreFoundByPartsOfTheirKeysAndBetweenBounds)
     EXPECT_EQ(row[2].text(), "x");
 }
 
-// A scan between two bounds, beside a sorted set: it goes on from the row that it gave last, whatever has happened to
-// the rows meanwhile.
+// A scan between two bounds, compared with a sorted set: it goes on from the last row that it gave, whatever rows were
+// inserted or deleted meanwhile.
 TEST_P(Rows, AreScannedBothWaysWhileTheyComeAndGo)
 {
     constexpr std::uint32_t low = 20, high = 180, most = 200;
@@ -204,7 +204,7 @@ TEST_P(Rows, AreScannedBothWaysWhileTheyComeAndGo)
     const tbColValue first[] = {std::uint32_t{1}, low}, last[] = {std::uint32_t{1}, high};
     ASSERT_EQ(tbSearchBounds(*table, {.low = first, .high = last}), tbOk);
     tbRow row;
-    std::uint32_t place = low - 1; // the id that was given last, or one outside the bounds
+    std::uint32_t place = low - 1; // the last id that the scan gave, or one outside the bounds
     bool forward = true;
     for (int step = 0; step < 4000; step++) {
         const std::uint32_t id = random() % most;
@@ -258,7 +258,7 @@ TEST_P(Rows, ThatAreWantedComeWhateverElseAScanLeavesOut)
         }
 }
 
-// ---- The engine's own ----------------------------------------------------------------------------------------------
+// ---- Rows of the local database ------------------------------------------------------------------------------------
 
 TEST(Tables, AScanFindsEachRowThatStaysWhileOthersChangeItsLeaves)
 {
@@ -348,7 +348,8 @@ TEST(Tables, RefusalsOfTablesHaveTheirCodes)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// Who reads without a lock may see either, but always finds the row, also when others have taken its place meanwhile.
+// A reader without a lock may see the old or the new row, but always finds one of them, even if other rows have taken
+// the place.
 TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
 {
     TestEngine engine;
@@ -393,7 +394,7 @@ TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// It looks like an update, but only half of it is taken back.
+// Deleting and inserting the same row looks like an update, but here only the insert is undone.
 TEST(Tables, ARowThatWasDeletedBeforeASavePointStaysDeleted)
 {
     TestEngine engine;
@@ -441,8 +442,7 @@ TEST(Tables, ATemporaryTableSortsAsItIsTold)
     EXPECT_EQ(dbGetUsage().usedTempPages, before);
 }
 
-// ---- Full
-// ---------------------------------------------------------------------------------------------------------------
+// ---- Full -----------------------------------------------------------------------------------------------------------
 
 static int fill(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
@@ -492,7 +492,7 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
         EXPECT_EQ(fill(txn, 1, id), tbNoLogSpace);
         tmTxn reader(HERE);
         EXPECT_EQ(idsOf(reader, 1).size(), id);
-        int changes = 0; // of what is vital, until the rest is left to checkpoints and rollbacks
+        int changes = 0; // vital changes still succeed, until the rest of the log is left to checkpoints and rollbacks
         for (int failed = tbOk; failed == tbOk && changes < 5000; changes++) {
             const DbVitalWork vital;
             tmTxn small(HERE);
@@ -513,10 +513,10 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
-// What others have written before it comes back first; then the transaction is all that holds the log.
+// The log is first freed of all other changes; then only this transaction still holds it.
 TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
 {
-    TestEngine engine({1, 1, 129, 65}); // so large that no checkpoint comes by itself
+    TestEngine engine({1, 1, 129, 65}); // so large that no checkpoint runs automatically
     create(filespaces);
     const auto writeMegabytes = [](std::uint32_t node) {
         tmTxn txn(HERE);
@@ -533,12 +533,11 @@ TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
     EXPECT_TRUE(tmIsCondemned(txn));
 }
 
-// ---- At once
-// ------------------------------------------------------------------------------------------------------------
+// ---- Concurrent changes ---------------------------------------------------------------------------------------------
 
 TEST_P(Rows, OfEightThreadsChangeAtOnceAndNobodySeesAnothers)
 {
-    const int rounds = agent ? 15 : 150; // of which each takes some trips to the server
+    const int rounds = agent ? 15 : 150; // each round sends some requests to the server
     std::vector<ThreadIndex> threads(8);
     std::atomic<int> failures{0};
     for (std::uint32_t node = 0; node < threads.size(); node++) {

@@ -8,7 +8,7 @@
 
 using namespace std::string_view_literals;
 
-using Bytes = std::vector<std::byte>; // exactly as long as what it holds, so that a sanitizer sees each step beyond it
+using Bytes = std::vector<std::byte>; // no longer than their content, so that a sanitizer sees reads beyond the end
 using Row = std::vector<tbColValue>;
 
 static Bytes encode(const Row& row)
@@ -45,7 +45,7 @@ static void expectSame(const tbColValue& a, const tbColValue& b)
     EXPECT_EQ(a.real(), b.real());
 }
 
-// Both encodings are stored or sent for decades.
+// Both encodings are stored and sent, and must never change.
 TEST(ColumnValues, TheBytesAreFixed)
 {
     const std::string text126(126, 'a'), text127(127, 'a'), text1951(1951, 'a');
@@ -115,7 +115,7 @@ TEST(ColumnValues, EachTypeHasItsOrder)
             }
 }
 
-// Rows of random types and values, against a model that compares the places of the values among the samples.
+// Rows with random types and values. The model compares the places of the values among the samples.
 TEST(ColumnValues, RandomRowsComeBackAndKeepTheirOrder)
 {
     const unsigned seed = std::random_device()();
@@ -233,7 +233,7 @@ TEST(ColumnValues, StoredRowsHaveLimits)
     EXPECT_EQ(tbCheckEncodedRow(encode({text, "a"})), -1);
 }
 
-// A damaged page, log record or verb must end in an answer.
+// Damaged pages, log records and verbs must give an error, and no crash.
 TEST(ColumnValues, AnyBytesGiveAnAnswer)
 {
     const unsigned seed = std::random_device()();

@@ -1,4 +1,4 @@
-// One node against a sorted list, in both units, with and without columns that all keys share.
+// A node of a b-tree against a sorted list, with both units of size, with and without columns that all its keys share.
 #include "db/tbnode.h"
 
 #include <gtest/gtest.h>

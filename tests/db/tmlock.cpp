@@ -1,4 +1,4 @@
-// Who gets a lock, in which order, and who gives way when transactions wait for each other.
+// Locks: which transaction gets one, in which order, and which one gives way in a deadlock.
 #include <atomic>
 #include <random>
 
@@ -25,7 +25,7 @@ struct TmLock : testing::Test {
     static inline std::unique_ptr<TestEngine> engine;
 };
 
-// On a server they are those of its storage agents, too.
+// Also with the locks of a storage agent, which the server keeps.
 struct Locks : StoreTest {
     ~Locks() override { expectSound(); }
 };
@@ -42,7 +42,7 @@ static bool isWaiting(const tmTxnDesc* txn)
     return !txn->waits.empty();
 }
 
-// A transaction whose locks are asked for on a thread of its own, so that they can wait.
+// A transaction that requests its locks on a thread of its own, so that it can wait.
 class Asker
 {
 public:
@@ -71,7 +71,7 @@ private:
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
 
-// By row what is asked for, by column what another transaction holds.
+// Rows: the requested mode; columns: the mode that another transaction holds.
 static bool fits(int asked, int held)
 {
     static constexpr const char* table[modeCount] = {"1111111", "1111110", "1110100", "1101000",
@@ -109,7 +109,7 @@ TEST_P(Locks, AreHeldAsOftenAsTheyWereTakenAndByTheirWholeNames)
     EXPECT_EQ(lockNow(other, longKey, is), lockConflict);
     tmUnlock(holder, 1, 0, longKey);
     EXPECT_EQ(lockNow(other, longKey, x), lockGranted);
-    tmUnlock(holder, 1, 0, longKey); // not held any more: told, and nothing else happens
+    tmUnlock(holder, 1, 0, longKey); // no longer held: only a message
     EXPECT_EQ(lockNow(holder, longKey, is), lockConflict);
 }
 
@@ -122,7 +122,7 @@ TEST_F(TmLock, IsServedInTheOrderOfTheRequests)
     EXPECT_EQ(lockNow(holder, "key", is), lockGranted);
     writer.ask("key", x);
     reader.ask("key", is);
-    EXPECT_EQ(lockNow(late, "key", is), lockConflict); // would fit the holder
+    EXPECT_EQ(lockNow(late, "key", is), lockConflict); // compatible with the holder, but others wait in front
     holder.abort();
     EXPECT_EQ(writer.answer(), lockGranted);
     EXPECT_TRUE(reader.isWaiting());
@@ -137,7 +137,7 @@ TEST_F(TmLock, WhoHoldsItGoesBeforeWhoDoesNot)
     EXPECT_EQ(lockNow(holder, "key", s), lockGranted);
     EXPECT_EQ(lockNow(upgrader.txn, "key", s), lockGranted);
     newcomer.ask("key", x);
-    EXPECT_EQ(lockNow(holder, "key", is), lockGranted); // has more than that already
+    EXPECT_EQ(lockNow(holder, "key", is), lockGranted); // already holds a stronger mode
     upgrader.ask("key", x);
     EXPECT_TRUE(upgrader.isWaiting());
     holder.abort();
@@ -212,7 +212,7 @@ TEST_F(TmLock, DisplaysTellWhoHoldsAndWhoWaits)
               locks.find("Tsn=" + waits + ", Mode=xLock, waiting for"));
     std::string txns;
     {
-        const Locked lock(tmMutex); // a display by a thread that holds it already
+        const Locked lock(tmMutex); // a display must also work on a thread that holds the mutex
         txns = shown(tmShowTxnTable);
     }
     EXPECT_NE(txns.find("Tsn=" + waits + ", Resurrected=False, InFlight=True"), txns.npos);
@@ -230,7 +230,7 @@ TEST_F(TmLock, TheOldestGivesWayWhenACycleCloses)
             askers.push_back(std::make_unique<Asker>());
             EXPECT_EQ(lockNow(askers[i]->txn, std::to_string(i), x), lockGranted);
         }
-        Asker bystander; // waits in the middle of it, and goes on doing so
+        Asker bystander; // waits for a lock in the cycle, and must go on waiting
         bystander.ask("1", s);
         for (int i = 0; i < count; i++) askers[i]->ask(std::to_string((i + 1) % count), x);
         EXPECT_EQ(askers[0]->answer(), lockDeadlock);
@@ -256,7 +256,7 @@ TEST_F(TmLock, TwoWhoWantMoreOfTheSameLock)
     EXPECT_EQ(younger.answer(), lockGranted);
 }
 
-// A waiter in front can be what closes the cycle.
+// A cycle can also close through a transaction that waits further ahead in the queue.
 TEST_F(TmLock, CycleThroughTheQueue)
 {
     tmTxn holder(HERE);
@@ -266,14 +266,14 @@ TEST_F(TmLock, CycleThroughTheQueue)
     older.ask("first", x);
     younger.ask("first", s);
     EXPECT_TRUE(younger.isWaiting());
-    const auto askToo = [&] { return tmLock(HERE, older.txn, 1, 0, "second", s); }; // another thread of the older one
+    const auto askToo = [&] { return tmLock(HERE, older.txn, 1, 0, "second", s); }; // on another thread
     EXPECT_EQ(askToo(), lockDeadlock);
     older.txn.abort();
     EXPECT_EQ(older.answer(), lockAborted);
     EXPECT_EQ(younger.answer(), lockGranted);
 }
 
-// What works within a transaction must end before it, so a wait for its locks could never end.
+// An inner transaction must end before its outer one, so that a wait for the outer one's locks could never end.
 TEST_F(TmLock, WhoWorksWithinATransactionDoesNotWaitForIt)
 {
     tmTxn outer(HERE);
@@ -314,7 +314,7 @@ TEST_F(TmDetector, FindsACycleThatNobodySawClosing)
     EXPECT_EQ(lockNow(younger, "b", s), lockGranted);
     EXPECT_EQ(shownDeadlocks(), "No deadlocks found.");
     const Locked lock(tmMutex);
-    LockWait olderWaits(TMV->locks.at({1, 0, "b"}), *older, x, HERE); // without looking
+    LockWait olderWaits(TMV->locks.at({1, 0, "b"}), *older, x, HERE); // without the check for deadlocks
     LockWait youngerWaits(TMV->locks.at({1, 0, "a"}), *younger, x, HERE);
     {
         const Unlocked unlocked(tmMutex);
@@ -340,7 +340,7 @@ TEST_F(TmDetector, FindsACycleThatNobodySawClosing)
 
 // ---- Many at once --------------------------------------------------------------------------------------------------
 
-// Who holds what, by what the callers were told: noted after a lock was granted, forgotten before it is given back.
+// Who holds which lock, according to the answers: entered after a lock is granted, removed before it is released.
 class Model
 {
 public:
@@ -403,7 +403,7 @@ TEST_P(Locks, ManyThreadsLockAtRandom)
         }
         return 0;
     };
-    testing::internal::CaptureStderr(); // each deadlock is told, by the engine
+    testing::internal::CaptureStderr(); // the local engine reports each deadlock
     std::vector<ThreadIndex> started(Model::threads);
     for (int i = 0; i < Model::threads; i++)
         ASSERT_EQ(pkCreateThread(

@@ -1,4 +1,4 @@
-// How transactions end, and that their numbers never repeat.
+// The end of transactions, and that their numbers never repeat.
 #include <atomic>
 #include <set>
 #include <stdexcept>
@@ -11,7 +11,7 @@
 
 namespace
 {
-std::string calls; // of the participants and of the server
+std::string calls; // log of the calls to participants and to the server
 
 class Participant : public tmParticipant
 {
@@ -31,7 +31,7 @@ public:
         EXPECT_EQ(tmLock(HERE, txn, 1, 0, "held to the end", LockMode::exclusive), lockGranted);
     }
     static inline int living = 0;
-    static inline bool holdsLocks = true; // a storage agent's server has given them back by then
+    static inline bool holdsLocks = true; // false: the server of a storage agent has released the locks before
 
 private:
     const std::string name;
@@ -46,7 +46,8 @@ static tmTxnDesc* begin(std::uint64_t serverIndex = 0)
     return txn;
 }
 
-// Lets inventory, storage and database take part, with a vote each; "." does not.
+// Begins a transaction with participants for inventory, storage and database. Each letter is a vote; "." adds no
+// participant.
 static tmTxnDesc* beginWith(const std::string& votes, std::uint64_t serverIndex = 0)
 {
     static constexpr struct {
@@ -65,7 +66,7 @@ static tmTxnDesc* beginWith(const std::string& votes, std::uint64_t serverIndex 
     return txn;
 }
 
-// ---- Transactions, wherever they are -------------------------------------------------------------------------------
+// ---- Transactions, locally and at a storage agent ------------------------------------------------------------------
 
 struct Txns : StoreTest {
     Txns() { Participant::holdsLocks = engine != nullptr; }
@@ -137,7 +138,7 @@ TEST_P(Txns, AbortWhenTheirScopeIsLeft)
     EXPECT_EQ(tmGetOldestTsn(), Tsn{});
 }
 
-// ---- A server's own ------------------------------------------------------------------------------------------------
+// ---- Transactions of a server --------------------------------------------------------------------------------------
 
 struct TmTxn : testing::Test {
     static void SetUpTestSuite() { engine = std::make_unique<TestEngine>(); }
@@ -179,7 +180,7 @@ TEST_F(TmTxn, OnlyTheFirstEndCounts)
     EXPECT_EQ(EndsAgain::result, tmProtocol);
 }
 
-static std::uint64_t coveredNumber() // on the volumes
+static std::uint64_t coveredNumber() // as stored on the volumes
 {
     std::array<std::byte, 48> record;
     lvmReadRestartRecord(restartTm, record);

@@ -1,4 +1,4 @@
-// Transactions that a restart takes back, also when it is cut off itself, again and again.
+// Transactions that a restart rolls back, also when the restart itself is interrupted, again and again.
 #include <gtest/gtest.h>
 
 #include <csignal>
@@ -20,7 +20,7 @@ using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::string>;
 
 struct Undo : testing::Test {
     static constexpr std::uint32_t parts = 3, keys = 700;
-    static constexpr const char* names[] = {"Test.Rows", "Test.Parts"}; // the second one's leaves hold one part each
+    static constexpr const char* names[] = {"Test.Rows", "Test.Parts"}; // a leaf of the second one has a single part
 
     Undo()
     {
@@ -29,7 +29,7 @@ struct Undo : testing::Test {
         EXPECT_EQ(txn.end(), tmOk);
     }
 
-    // Changes that leave the rows of others alone: each transaction has every second key.
+    // Changes random rows of this transaction: it owns every second key.
     void change(tmTxnDesc* txn, std::uint32_t owner, int changes)
     {
         tbHandle* tables[2];

@@ -1,5 +1,5 @@
-// Libraries of the type ACSLS, with the client file that the tests build (tests/modules/acs.cpp): volumes are taken in,
-// used and given out, other systems and their volumes are left alone.
+// Libraries of the type ACSLS, with the client module that the tests build (tests/modules/acs.cpp). Volumes are checked
+// in, used and checked out; other systems and their volumes are left alone.
 #include <filesystem>
 #include <fstream>
 
@@ -12,7 +12,7 @@
 
 namespace
 {
-struct Silo { // there before the server, which looks for it
+struct Silo { // made before the server, which needs the module
     const TestLibrary library{{.slots = 6, .ports = 2, .drives = {"LTO5", "LTO5"}}};
     const AcsFolder acsFolder{library};
 };
@@ -29,7 +29,7 @@ struct Acsls : Silo, StorageTest {
         server.forget();
     }
 
-    void awaitRest() // nothing is mounted either
+    void awaitRest() // until no process runs and no volume is mounted
     {
         EXPECT_TRUE(endsProcess());
         EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY MOUNT").rc == RC_NOTFOUND; }));
@@ -39,13 +39,13 @@ struct Acsls : Silo, StorageTest {
         storeFile();
         copyAll();
     }
-    void carry(const std::string& volume, const std::string& to) const // from wherever it is
+    void carry(const std::string& volume, const std::string& to) const // from its present place
     {
         for (const std::string place : {"slot0", "slot1", "slot2", "slot3", "slot4", "slot5", "port0", "port1"})
             if (library.barcodeIn(place) == volume) return library.carry(volume, place, to);
         ADD_FAILURE() << volume;
     }
-    std::size_t ejectsOf(const std::function<void()>& work) const // that reach the system meanwhile
+    std::size_t ejectsOf(const std::function<void()>& work) const // eject requests that reach the library during `work`
     {
         static constexpr std::size_t most = 5;
         for (std::size_t i = 0; i < most; i++) library.spoil("acs eject counted");
@@ -56,7 +56,7 @@ struct Acsls : Silo, StorageTest {
         std::filesystem::remove(library.folder / "faults");
         return most - left;
     }
-    std::string inside(const std::string& kind) const // the barcodes in all places of the kind
+    std::string inside(const std::string& kind) const // the barcodes in all places of this kind
     {
         std::string all;
         for (const char number : std::string("012345"))
@@ -83,13 +83,13 @@ TEST_F(Acsls, LabelUseAndGiveOutTheirVolumes)
     EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 2u);
     EXPECT_EQ(server.troubles(), "");
 
-    runUntil("CHECKOUT LIBVOLUME SILO VOL001", MMS_CHECKOUT_COMPLETED); // from its drive
+    runUntil("CHECKOUT LIBVOLUME SILO VOL001", MMS_CHECKOUT_COMPLETED); // the volume is still in its drive
     EXPECT_EQ(inside("port"), "VOL001");
     EXPECT_EQ(volumes(), (Rows{{"VOL002", "Scratch", ""}}));
     server.forget();
     run("CHECKIN LIBVOLUME SILO VOL001 STATUS=PRIVATE");
     EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_LIB));
-    run("REPLY 1"); // it lies in the port still
+    run("REPLY 1"); // the volume is still in the port
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
     EXPECT_EQ(inside("port"), "");
     runUntil("AUDIT VOLUME VOL001", MOUNT_COMPLETE_DRIVE);
@@ -106,12 +106,12 @@ TEST_F(Acsls, GiveOutSeveralVolumesAtOnceAndAreAudited)
                   runUntil("CHECKOUT LIBVOLUME SILO VOLLIST=VOL001,VOL002,VOL003 CAP=0,0,0", MMS_CHECKOUT_FAILED);
               }),
               2u);
-    EXPECT_EQ(inside("port").size(), 12u); // two fit there, and the third stays
+    EXPECT_EQ(inside("port").size(), 12u); // the port has room for two volumes, and the third one stays inside
     EXPECT_EQ(volumes(), (Rows{{"VOL003", "Scratch", ""}}));
 
-    carry("VOL001", "slot5"); // somebody has put it back by hand
+    carry("VOL001", "slot5"); // by hand
     runUntil("CHECKIN LIBVOLUME SILO SEARCH=YES STATUS=SCRATCH CHECKLABEL=NO", MMS_AUTO_CHECKIN_COMPLETED);
-    EXPECT_TRUE(server.says(MMS_ILLEGAL_VOLSTAT)); // it has data
+    EXPECT_TRUE(server.says(MMS_ILLEGAL_VOLSTAT)); // a volume with data cannot be a scratch volume
     runUntil("CHECKIN LIBVOLUME SILO SEARCH=YES STATUS=PRIVATE", MMS_AUTO_CHECKIN_COMPLETED);
     EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", ""}, {"VOL003", "Scratch", ""}}));
 
@@ -135,7 +135,7 @@ TEST_F(Acsls, TakeAnotherScratchVolumeWhenOneIsGone)
     EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", ""}, {"VOL002", "Private", "Data"}}));
 }
 
-// While one thread waits for its answer, those of others pass through its hands.
+// A thread that waits for its answer also receives the answers of other threads.
 TEST_F(Acsls, AnswerEveryRequestWhateverBecomesOfOthers)
 {
     runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);
@@ -150,11 +150,11 @@ TEST_F(Acsls, AnswerEveryRequestWhateverBecomesOfOthers)
     run("AUDIT VOLUME VOL001");
     run("AUDIT VOLUME VOL002");
     awaitRest();
-    for (const std::string volume : {"VOL001", "VOL002"}) // each was mounted when it was written, too
+    for (const std::string volume : {"VOL001", "VOL002"}) // each one was also mounted for writing
         EXPECT_EQ(run("QUERY ACTLOG SEARCH=" + volume + " MSGNO=8337").rows.size(), 2u);
     EXPECT_EQ(server.troubles(), "");
 
-    platformOptions.acsTimeoutFactor = 0; // what is lost is given up at once
+    platformOptions.acsTimeoutFactor = 0; // no wait for lost answers
     library.spoil("acs volume lost");
     EXPECT_NE(run("SHOW ACSVOLUME SILO VOL001").text.find("failed"), std::string::npos);
     EXPECT_TRUE(server.says(ACS_REQUEST_EXPIRED));
@@ -175,9 +175,9 @@ TEST_F(Acsls, AreRefusedWhenTheyCannotBe)
     EXPECT_EQ(rc("DEFINE LIBRARY OTHER LIBTYPE=ACSLS"), RC_SYNTAX);
     EXPECT_EQ(rc("DEFINE LIBRARY OTHER LIBTYPE=ACSLS ACSID=1"), RC_NOTAVAILABLE);
     EXPECT_EQ(rc("DEFINE DRIVE SILO D2"), RC_SYNTAX);
-    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=1,0,10,0"), RC_SYNTAX); // of another ACS
-    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=0,0,10,0"), RC_SYNTAX); // D0 has it
-    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=0,0,10,5"), RC_SYNTAX); // there is none
+    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=1,0,10,0"), RC_SYNTAX); // another ACS
+    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=0,0,10,0"), RC_SYNTAX); // the address of D0
+    EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=0,0,10,5"), RC_SYNTAX); // no such drive
     EXPECT_EQ(rc("DEFINE DRIVE SILO D2 ACSDRVID=0,0,10,1 ELEMENT=5"), RC_SYNTAX);
     EXPECT_EQ(rc("UPDATE DRIVE SILO D0 ACSDRVID=0,0,10,0"), RC_OK);
 }
@@ -199,7 +199,7 @@ TEST_F(LockingAcsls, ShareThemWithOthers)
     copyFile();
     EXPECT_TRUE(run("SHOW ACSVOLUME SILO VOL001").text.find("in DRIVE") != std::string::npos);
 
-    // What is in drives when the server starts: its own volume goes home, that of others stays.
+    // At a start the server dismounts its own volumes, and leaves those of other systems in their drives.
     halt();
     carry("VOL001", "drive1");
     carry("VOL003", "drive0");

@@ -1,4 +1,4 @@
-// Who is to blame for failures: the drive, the volume, or nobody yet.
+// Whether a failure is blamed on the drive, on the volume, or on neither yet.
 #include "device/blame.h"
 
 #include <gtest/gtest.h>
@@ -8,8 +8,8 @@
 #include <sstream>
 #include <utility>
 
-// Steps of writing in one word each: "0a": drive 0 and volume A fail together; "0A": they work. Behind that stands who
-// is known to be to blame then.
+// Each step is a word: "0a": writing volume A in drive 0 fails; "0A": it succeeds. The result has a letter for each
+// failure: D, the drive is to blame; V, the volume; -, neither yet.
 static std::string blamed(const std::string& name, const std::string& steps)
 {
     std::istringstream words(steps);
@@ -31,11 +31,11 @@ TEST(Blame, IsForWhatFailsWithOthers)
     static constexpr std::pair<const char*, const char*> cases[] = {
         {"0a 1a 0a 1a", "-VVV"},         // a bad tape
         {"0a 1a 0b 1b 0c 1c", "-V-V-V"}, // bad tapes cost no drives
-        {"0a 0a 0a", "---"},             // nobody else is there
-        {"0a 0B 0a", "-V"},              // the only drive works with others
-        {"0a 1A 0b 1B 0c", "--D"},       // a drive that writes on none of three tapes
-        {"0a 0b 0C 0d 0e", "----"},      // it works
-        {"0a 1A 0B 1a", "--"},           // faults that pass
+        {"0a 0a 0a", "---"},             // there is no other drive
+        {"0a 0B 0a", "-V"},              // the only drive works with other volumes
+        {"0a 1A 0b 1B 0c", "--D"},       // a drive that cannot write on three tapes
+        {"0a 0b 0C 0d 0e", "----"},      // the drive works
+        {"0a 1A 0B 1a", "--"},           // passing faults
     };
     int number = 0;
     for (const auto& [steps, found] : cases)
@@ -50,11 +50,11 @@ TEST(Blame, IsForThePlaceThatCannotBeReadInTwoDrives)
     EXPECT_EQ(read("reader1", 7), PvrBlame::nobody);
     pvrHasWorked("reader2", "READ", PvrWork::read, 7);
     EXPECT_EQ(read("reader2", 8), PvrBlame::nobody);
-    EXPECT_EQ(read("reader1", 9), PvrBlame::nobody); // another place
+    EXPECT_EQ(read("reader1", 9), PvrBlame::nobody); // another place on the volume
     EXPECT_TRUE(pvrIsDoubtful("READ"));
     EXPECT_EQ(read("reader2", 9), PvrBlame::volume);
-    EXPECT_EQ(read("reader1", 10, true), PvrBlame::volume); // from now on each needs no other drive
-    EXPECT_EQ(read("reader1", 11), PvrBlame::nobody);       // but the drive may have begun to fail
+    EXPECT_EQ(read("reader1", 10, true), PvrBlame::volume); // the volume is known to be bad: no second drive is needed
+    EXPECT_EQ(read("reader1", 11), PvrBlame::nobody);       // but now the drive may be failing
 
     const PvrFailure misread{"reader1", "SOUND", PvrWork::read, 7, true, true}; // while the other drive is in use
     for (int tries = 0; tries < 3; tries++) EXPECT_EQ(pvrBlame(misread), PvrBlame::nobody);

@@ -1,4 +1,5 @@
-// Storage that gives names to what it keeps. The module of the tests makes a folder of it.
+// Content-addressed storage, which gives names to the data that it keeps. The module of the tests stores the data in a
+// folder.
 #include <filesystem>
 #include <fstream>
 
@@ -26,7 +27,7 @@ struct Centera : StorageTest {
         using enum fs::perms;
         const std::string module = server.folder / "home/centera.so";
         halt();
-        fs::remove(module); // it is in use
+        fs::remove(module); // removed first, as the old module is still loaded
         fs::copy_file(KORB_BUILD_FOLDER "/centera.so", module);
         fs::permissions(module, othersMayWrite ? all : owner_all | group_read);
         server.forget();
@@ -49,7 +50,7 @@ TEST_F(Centera, KeepsPartsUntilNobodyNeedsThem)
 {
     EXPECT_EQ(joe->run("DEFINE DEVCLASS VAULT DEVTYPE=CENTERA").rc, RC_SYNTAX);
     restart(true);
-    EXPECT_EQ(server.count(SPI_MODULE_LOADED), 0u); // anybody could have made it
+    EXPECT_EQ(server.count(SPI_MODULE_LOADED), 0u); // a module that others may write is not loaded
     restart();
     EXPECT_EQ(server.count(SPI_MODULE_LOADED), 1u);
     defineVault();
@@ -66,11 +67,11 @@ TEST_F(Centera, KeepsPartsUntilNobodyNeedsThem)
     audit(volume);
     restart();
     std::ofstream(vault / "stale") << "";
-    audit(volume); // after the pool was lost
+    audit(volume); // after a restart, when the connection is lost
     EXPECT_TRUE(run("SHOW SPIVARS").text.find("devClassId=") != std::string::npos);
     EXPECT_EQ(joe->run("MOVE DATA " + volume).rc, RC_SYNTAX);
 
-    // What is damaged is found.
+    // An audit finds damaged data.
     for (const auto& entry : fs::directory_iterator(vault.path()))
         if (entry.file_size() < 10'000) std::ofstream(entry.path()) << "something else";
     server.forget();

@@ -1,5 +1,4 @@
-// Optical disks: what a drive does with their sectors, and volumes of two sides, in libraries with a changer and
-// without.
+// Optical disks: sectors in a drive, and volumes with two sides, in libraries with and without a changer.
 #include <filesystem>
 
 #include "device/optical/opticallabel.h"
@@ -39,14 +38,14 @@ TEST(OpticalDrives, WriteOnlyOnceWhereDisksAreSoAndFindTheirEnd)
     EXPECT_EQ(drive->write(25, sectors(2, 6)), compWormIsWritten);
     EXPECT_EQ(drive->findBlank(24, blank), compOk);
     EXPECT_EQ(blank, 26u);
-    EXPECT_EQ(drive->read(24, data), compOk); // what is there, and zeros
+    EXPECT_EQ(drive->read(24, data), compOk); // the data, and then zeros
     EXPECT_TRUE(std::equal(data.begin(), data.begin() + 2048, sectors(2, 5).begin()));
     EXPECT_EQ(data.back(), std::byte{0});
     EXPECT_EQ(drive->write(disk.sectors - 1, sectors(2, 7)), compOutOfRange);
     const std::uint32_t left = disk.sectors - 26;
     for (std::uint32_t at = 26; at < disk.sectors; at += 1024)
         ASSERT_EQ(drive->write(at, sectors(std::min(1024U, disk.sectors - at), 8)), compOk);
-    EXPECT_GT(left, 65'536u); // more than one look takes
+    EXPECT_GT(left, 65'536u); // more than one search command covers
     EXPECT_EQ(drive->findBlank(24, blank), compEndOfMedium);
 
     EXPECT_EQ(drive->unload(), compOk);
@@ -98,7 +97,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     storeFile(3'000'000);
     copyAll();
     server.forget();
-    storeFile(4'000'000); // of which the second half stands on the other side
+    storeFile(4'000'000); // the second half goes to the other side
     copyAll();
     EXPECT_EQ(server.count(END_OF_SIDE), 1u);
     EXPECT_EQ(server.troubles(), "");
@@ -108,7 +107,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     run("DISMOUNT VOLUME DISK1");
     EXPECT_TRUE(library.barcodeIn("slot0").starts_with("DISK1"));
 
-    // It goes on there, and then on another one.
+    // After a restart writing goes on on the second side, and then on another disk.
     restart();
     storeFile(1'000'000);
     copyAll();
@@ -121,7 +120,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     audit("DISK1");
     audit("DISK2");
 
-    // From one to another, as reclamation does it.
+    // Moves data from one disk to another, as a reclamation does.
     defineDrive("ROBOT", "D1", library.drive(1));
     library.add("slot2", "DISK3", "megabytes 5");
     labelAll();
@@ -133,7 +132,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     audit("DISK3");
     run("MOVE DATA DISK3 WAIT=YES");
 
-    // What is deleted makes room for something new on both sides.
+    // A deleted volume can be written anew on both sides.
     run("DELETE VOLUME DISK2 DISCARDDATA=YES WAIT=YES");
     EXPECT_TRUE(untilTrue(
         [&] { return valueOf("SELECT STATUS FROM LIBVOLUMES WHERE VOLUME_NAME='DISK2'") == "Scratch(Optical)"; }));
@@ -151,7 +150,7 @@ TEST_F(Disks, GoOnOnTheirOtherSideWhenTheFirstOneFails)
     storeFile(1'000'000);
     copyAll();
     storeFile(1'000'000);
-    library.spoil("drive0 2A 3/52/00\ndrive0 2A 3/52/00"); // once may be the drive's fault
+    library.spoil("drive0 2A 3/52/00\ndrive0 2A 3/52/00"); // twice, since one failure may be the drive's fault
     server.forget();
     copyAll();
     EXPECT_TRUE(server.says(SS_WRITE_ERROR_SIDE_A));
@@ -206,7 +205,7 @@ TEST_F(Disks, LoseNothingWhenThePowerFailsWhileTheyAreTurned)
     audit("DISK1");
 }
 
-// Database backups and exports are streams, in which nothing but the disk itself tells where they go on.
+// Database backups and exports are streams: only the disk itself tells where a stream continues.
 TEST_F(Disks, KeepStreamsOnBothSides)
 {
     library.add("slot0", "DISK1", "megabytes 5");
@@ -225,7 +224,7 @@ TEST_F(Disks, KeepStreamsOnBothSides)
     EXPECT_EQ(run("SELECT VOLUME_NAME FROM VOLHISTORY WHERE TYPE='BACKUPFULL'").rows, (Rows{{"DISK2"}}));
 }
 
-// What an interrupted transaction has written there stays, and is passed over.
+// Data of an interrupted transaction stays on the disk, and is skipped.
 TEST_F(OldDisks, AreWrittenOnlyOnce)
 {
     library.add("slot0", "DISK1", "megabytes 5");
@@ -238,7 +237,7 @@ TEST_F(OldDisks, AreWrittenOnlyOnce)
     storeFile(3'000'000);
     copyAll();
     server.forget();
-    library.spoil("drive0 35 3/0C/00"); // the disk does not take the last blocks for sure
+    library.spoil("drive0 35 3/0C/00"); // the last blocks may not have been written
     storeFile(1'000'000);
     copyAll();
     EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
@@ -279,7 +278,7 @@ TEST_F(Disks, AreTurnedOverByHand)
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME_SIDE));
-    library.carry("NEW", "drive0", ""); // the wrong one first
+    library.carry("NEW", "drive0", ""); // takes the disk that is to be inserted out, and in again with the wrong side
     library.carry("NEW", "", "drive0");
     reply();
     EXPECT_TRUE(server.says(OPER_WRONG_SIDE));

@@ -1,4 +1,4 @@
-// Drives whose device names have changed, and the trace of their drivers.
+// Drives whose device names have changed, and the trace of the drive functions.
 #include <fstream>
 
 #include "device/mms/mms.h"
@@ -41,7 +41,7 @@ struct DrivePaths : StorageTest {
 TEST_F(DrivePaths, APathFollowsItsDrive)
 {
     MmsDrive drive;
-    EXPECT_EQ(drive.acquire("HAND", "D1"), mmsNoPath); // another drive answers there
+    EXPECT_EQ(drive.acquire("HAND", "D1"), mmsNoPath); // the device now belongs to another drive
     EXPECT_TRUE(server.says(CAN_NOT_FIND_DRIVE_PATH));
     EXPECT_EQ(path(), library.drive(0));
     platformOptions.sanDiscovery = sanOn;
@@ -95,7 +95,7 @@ TEST_F(DrivePaths, ComeFromTheMappingsOfAnOlderServer)
         ASSERT_EQ(tbCreate(txn, "MMS.Drives.Mapped", {13, 3, 0}), tbOk);
         ASSERT_EQ(tbOpen(txn, "MMS.Drives.Mapped", old), tbOk);
         const char* const mappings[][2] = {
-            {"AGENT", "D1"}, {"AGENT", "GONE"}, {"GONE", "D1"}, {"SERVER1", "D1"}}; // the last one has its path
+            {"AGENT", "D1"}, {"AGENT", "GONE"}, {"GONE", "D1"}, {"SERVER1", "D1"}}; // the last drive has a path already
         for (const auto& [source, drive] : mappings) {
             const tbColValue row[] = {source, "HAND", drive, {}, {}, {}, 0U, {}, "/dev/there"};
             EXPECT_EQ(tbInsert(*old, row), tbOk);

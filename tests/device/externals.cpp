@@ -1,5 +1,5 @@
-// Libraries of the type EXTERNAL: a program of their own has the drives and the volumes. Whatever it answers, no volume
-// is taken for another one, and none stays in a drive.
+// Libraries of the type EXTERNAL: an external program manages drives and volumes. Whatever it answers, no volume is
+// mistaken for another one, and none stays in a drive.
 #include <filesystem>
 #include <fstream>
 
@@ -39,13 +39,13 @@ struct Externals : StorageTest {
         library.add(slot, volume);
         std::ofstream(library.folder / "scratch", std::ios::app) << volume << "\n";
     }
-    void writeAsOther(const std::string& volume) const // in the second drive
+    void writeAsOther(const std::string& volume) const // writes a volume as another server would, in the second drive
     {
         std::unique_ptr<TapeDrive> tape;
         std::vector<std::byte> block(1000);
         bool isNearEnd = false;
         pvrPutBlock(block.data(), {.number = 4, .bytes = 952});
-        putBe32(&block[32], 1); // its installation
+        putBe32(&block[32], 1); // the number of the other installation
         ASSERT_EQ(TapeDrive::open(library.drive(1), tape), 0);
         ASSERT_EQ(tapeWriteLabels(*tape, tapeMakeLabels(volume, "KORB.BFS", pvrBlockSize)), compOk);
         ASSERT_EQ(tape->write(block, isNearEnd), compOk);
@@ -55,7 +55,7 @@ struct Externals : StorageTest {
     {
         std::ofstream(library.folder / "fail." + request) << result;
     }
-    Lines read(const std::string& name) const // and forget it
+    Lines read(const std::string& name) const // reads the file, and removes it
     {
         Lines lines;
         std::ifstream file(library.folder / name);
@@ -79,7 +79,7 @@ TEST_F(Externals, BringVolumesAndTakeThemBack)
     EXPECT_EQ(requests[0], "INITIALIZE EXT");
     EXPECT_TRUE(requests[1].starts_with("MOUNT EXT SCRTCH READWRITE LTO_ULTRIUM5,LTO_ULTRIUM4 1 ")) << requests[1];
 
-    // Nobody defines drives there, and nobody takes the library away under a volume.
+    // The server defines no drives there, and the library cannot be changed while a volume is mounted.
     run("DEFINE DRIVE EXT D1", RC_SYNTAX);
     run("UPDATE LIBRARY EXT AUTOLABEL=NO", RC_INUSE);
     run("DISMOUNT VOLUME VOL001L5");
@@ -107,7 +107,8 @@ TEST_F(Externals, AreNotBelievedBlindly)
     run("DISMOUNT VOLUME VOL001L5");
     run("UPDATE LIBRARY EXT AUTOLABEL=OVERWRITE");
 
-    // A volume in use is offered as a scratch one; the next one is taken, though it has another server's data.
+    // The library offers a volume in use as scratch, which is refused. The next one is taken, although it has another
+    // server's data.
     addScratch("", "VOL001L5");
     addScratch("drive1", "VOL002L5");
     writeAsOther("VOL002L5");
@@ -123,12 +124,12 @@ TEST_F(Externals, AreNotBelievedBlindly)
     for (const char* result : {"VOLUME_UNAVAILABLE", "DRIVE_ERROR", "CANCELLED", "whatever", ""}) {
         answer("MOUNT", result);
         runUntil("AUDIT VOLUME VOL002L5", EXT_REQUEST_FAILED);
-        (void)joe->run("DISMOUNT VOLUME VOL002L5"); // it was tried again
+        (void)joe->run("DISMOUNT VOLUME VOL002L5"); // if a retry has mounted the volume
         run("UPDATE VOLUME VOL002L5 ACCESS=READWRITE");
     }
-    EXPECT_TRUE(server.says(EXT_MANAGER_ENDED)); // the last one
+    EXPECT_TRUE(server.says(EXT_MANAGER_ENDED)); // with the last case
 
-    // Somebody has exchanged the two cartridges.
+    // Two cartridges were exchanged by hand.
     library.carry("VOL001L5", "slot0", "");
     std::filesystem::rename(library.folder / "slot1/VOL002L5", library.folder / "slot1/VOL001L5");
     runUntil("AUDIT VOLUME VOL001L5", WRONG_VOLUME_IN_LIBRARY);

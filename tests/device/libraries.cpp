@@ -1,4 +1,4 @@
-// Drives of libraries in use, and what the audit of the database does with rows that belong to no library.
+// Drives of libraries while they are in use, and the audit of rows that belong to no library.
 #include <atomic>
 #include <thread>
 
@@ -24,7 +24,7 @@ TEST_F(Libraries, GiveADriveToOneUserAtATime)
 
     run("DELETE DRIVE FILES FILES1", RC_INUSE);
     run("UPDATE DRIVE FILES FILES1 SERIAL=17", RC_INUSE);
-    run("UPDATE DEVCLASS FILES MOUNTLIMIT=0"); // its drive stays
+    run("UPDATE DEVCLASS FILES MOUNTLIMIT=0"); // does not take the drive away
     EXPECT_EQ(MmsListDrives("FILES").size(), 1u);
 
     std::atomic<MmsRc> rc{mmsInternal};
@@ -33,7 +33,7 @@ TEST_F(Libraries, GiveADriveToOneUserAtATime)
     waiter.join();
     EXPECT_EQ(rc, mmsOk);
 
-    { // a change that is not decided yet costs nobody his drive
+    { // an uncommitted deletion does not take the drive away
         tmTxn txn(HERE);
         second.release();
         ASSERT_EQ(MmsDeleteDrive(txn, "FILES", "FILES1"), mmsOk);
@@ -43,7 +43,7 @@ TEST_F(Libraries, GiveADriveToOneUserAtATime)
     waiter.join();
     EXPECT_EQ(rc, mmsOk);
 
-    run("UPDATE DRIVE FILES FILES1 ONLINE=NO"); // for whoever comes next
+    run("UPDATE DRIVE FILES FILES1 ONLINE=NO"); // counts for the next user
     second.release();
     EXPECT_EQ(second.acquire(mount()), mmsNoFreeDrive);
     run("DELETE DRIVE FILES FILES1");
@@ -53,7 +53,7 @@ TEST_F(Libraries, GiveADriveToOneUserAtATime)
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
-static std::map<std::string, std::string> devices; // by drive, as the floor above tells them
+static std::map<std::string, std::string> devices; // by drive, as the storage layer would answer
 static std::weak_ptr<void> heldPath;
 
 static MmsRc findDevice(const std::string&, const std::string& drive, std::string& device)
@@ -91,7 +91,7 @@ TEST_F(Libraries, ReachDrivesByTheirPaths)
     run("DEFINE DRIVE DESK LEFT");
     run("DEFINE DRIVE DESK RIGHT");
     {
-        tmTxn txn(HERE); // as an older server has left it
+        tmTxn txn(HERE); // a row as older servers have written it
         Drive old{"DESK", "LEFT"};
         EXPECT_EQ(drives.fetch(txn, old), tbOk);
         old.oldDevice = "/dev/left";

@@ -1,4 +1,4 @@
-// What the manager of a shared library lets its clients do. The clients are this process, under two names.
+// What a library manager allows its clients. The test plays two library clients.
 #include "support/librarymanager.h"
 #include "device/pvrmanager.h"
 #include "messages/admin.h"
@@ -33,7 +33,7 @@ struct LibraryManager : StorageTest {
         return tokens.empty() ? LibShareToken() : tokens[0];
     }
 
-    // The volume that was opened; else the manager's answer.
+    // The name of the opened volume, or the manager's error number.
     static std::string open(SmServSess& session, const LibShareToken& token, const std::string& volume = {})
     {
         LibShareOpen open{.volume = volume, .writes = true};
@@ -60,7 +60,7 @@ TEST_F(LibraryManager, GivesEachClientOnlyItsOwn)
     ServerSession branch = as("BRANCH");
     const LibShareToken token = acquire(*branch);
     EXPECT_EQ(open(*branch, token), "VOL000");
-    EXPECT_EQ(open(*branch, token), "50"); // it is used
+    EXPECT_EQ(open(*branch, token), "50"); // the mount point is in use
     EXPECT_EQ(smReleaseMountPoint(*branch, tapes, token), libShareRefused);
 
     ServerSession other = as("OTHER");
@@ -107,7 +107,7 @@ TEST_F(LibraryManager, GivesOutADriveThatHasFailedLast)
     const LibShareToken token = acquire(*branch);
     LibShareOpen open{.writes = true};
     std::string failed;
-    for (const bool fails : {true, false, false}) { // else drives are used in turn
+    for (const bool fails : {true, false, false}) { // drives are used in turn, but not the one that has failed
         int result = 0;
         ASSERT_EQ(smOpenVol(*branch, tapes, token, open, result), libShareOk);
         EXPECT_NE(open.drive, failed);
@@ -120,7 +120,7 @@ TEST_F(LibraryManager, GivesOutADriveThatHasFailedLast)
     }
 }
 
-// An idle volume stays where it is for its client, and makes room for others.
+// An idle volume stays in its drive for its client, until another client needs the drive.
 TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
 {
     ServerSession branch = as("BRANCH");
@@ -147,7 +147,7 @@ TEST_F(LibraryManager, PutsItsOwnVolumesAwayWhileAClientIsSilent)
     EXPECT_EQ(manager.run("update server branch lladdress=" + std::to_string(silent.port())).rc, RC_OK);
     EXPECT_EQ(manager.run("update devclass tapes mountretention=0").rc, RC_OK);
     EXPECT_EQ(open(*branch, token), "VOL000");
-    EXPECT_EQ(smCloseVol(*branch, {.volume = "VOL000"}, token.number), libShareOk); // to be fetched back now
+    EXPECT_EQ(smCloseVol(*branch, {.volume = "VOL000"}, token.number), libShareOk); // idle: can be fetched
     EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
     EXPECT_TRUE(untilTrue([this] { return manager.driveOf("VOL001").empty(); }));
     EXPECT_NE(manager.driveOf("VOL000"), "");
@@ -166,10 +166,11 @@ TEST_F(LibraryManager, MountsIdleVolumesWhereTheirClientReachesThem)
               RC_OK);
     EXPECT_EQ(open(*branch, token, "VOL000"), "VOL000");
     EXPECT_NE(manager.driveOf("VOL000"), drive);
-    EXPECT_EQ(manager.run("select msgno from actlog where msgno=8907").rc, RC_NOTFOUND); // nobody wants it cleaned
+    EXPECT_EQ(manager.run("select msgno from actlog where msgno=8907").rc, RC_NOTFOUND); // no cleaning was requested
 }
 
-// While a client writes, its manager can end and start again: the drive stays the client's until that one begins anew.
+// While a client writes, its manager can be halted and started again. The drive stays the client's until the client
+// itself restarts.
 TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
 {
     const LibShareToken token = [this] {
@@ -182,26 +183,27 @@ TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
     EXPECT_NE(drive, "");
     manager.stop();
     manager.start();
-    EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK); // in the other drive
+    EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK); // uses the other drive
     EXPECT_EQ(manager.driveOf("VOL000"), drive);
 
     ServerSession branch = as("BRANCH");
     EXPECT_EQ(smConfirmMountPoint(*branch, tapes, token, "D0", "VOL000"), libShareOk);
     EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
     EXPECT_EQ(manager.driveOf("VOL000"), drive);
-    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk); // it does not know of it any more
+    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk); // does not know it any more
     EXPECT_EQ(manager.driveOf("VOL000"), "");
     EXPECT_EQ(manager.owners().substr(0, 14), "VOL000=BRANCH ");
 }
 
-// Who ends right after a scratch volume was mounted for it does not know it later, and nobody else would use it.
+// If a client ends right after a scratch volume was mounted for it, it does not know the volume later. Without this
+// rule nobody could use the volume again.
 TEST_F(LibraryManager, TakesNewVolumesBackThatTheirOwnerDoesNotKnow)
 {
     ServerSession branch = as("BRANCH");
     const LibShareToken token = acquire(*branch);
     EXPECT_EQ(open(*branch, token), "VOL000");
     EXPECT_EQ(close(*branch, "VOL000", false, token), libShareOk);
-    EXPECT_EQ(open(*branch, token, "VOL000"), "VOL000"); // known now
+    EXPECT_EQ(open(*branch, token, "VOL000"), "VOL000"); // from now on the client knows the volume
     EXPECT_EQ(open(*branch, acquire(*branch)), "VOL001");
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL001=BRANCH ");
     EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
@@ -210,14 +212,14 @@ TEST_F(LibraryManager, TakesNewVolumesBackThatTheirOwnerDoesNotKnow)
     run("define library robot libtype=shared primarylibmanager=manager");
     run("define devclass tapes devtype=lto library=robot");
     run("define stgpool tapepool tapes maxscratch=0");
-    EXPECT_EQ(open(*branch, acquire(*branch)), "VOL002"); // used least
+    EXPECT_EQ(open(*branch, acquire(*branch)), "VOL002"); // the least used scratch volume
     run("define volume tapepool VOL002");
     EXPECT_EQ(open(*branch, acquire(*branch)), "VOL001");
     EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
     EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH VOL002=BRANCH "; }));
 }
 
-// Older clients have no mount points: they ask for a volume at once, and name its drive when they give it back.
+// Older clients have no mount points: they request a volume, and name its drive when they return the volume.
 TEST_F(LibraryManager, MountsVolumesForOlderClients)
 {
     using namespace vb::MountVolumeVerb;
@@ -238,7 +240,7 @@ TEST_F(LibraryManager, MountsVolumesForOlderClients)
             .set(vb::DismountVolumeVerb::volume, "VOL000")
             .set(vb::DismountVolumeVerb::drive, "D1");
         ASSERT_TRUE(session->send(dismount));
-        EXPECT_EQ(session->receive(VB_EndTxn)[vb::EndTxn::reason], 0); // nobody else's drive is touched
+        EXPECT_EQ(session->receive(VB_EndTxn)[vb::EndTxn::reason], 0); // the other client's drive stays as it is
         EXPECT_EQ(manager.driveOf("VOL000"), left);
     }
 }

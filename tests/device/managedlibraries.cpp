@@ -1,5 +1,5 @@
-// Libraries with a manager of their own: the server takes only the volumes that are its, tells the manager what they
-// are, and finds them again whatever has happened in the library.
+// Libraries with a manager of their own. The server takes only its own volumes, reports their state to the manager, and
+// finds them again after changes in the library.
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "platform/file.h"
@@ -25,7 +25,7 @@ struct ManagedLibraries : StorageTest {
         server.forget();
     }
 
-    bool isIn(const std::string& volume, int category) const // as the manager has noted it
+    bool isIn(const std::string& volume, int category) const // in the manager's list
     {
         return untilTrue([&] {
             std::string text;
@@ -47,7 +47,7 @@ TEST_F(ManagedLibraries, LabelTakeInUseAndGiveOutTheirVolumes)
     EXPECT_EQ(run("SELECT DRIVE_NAME, DEVICE_TYPE, DRIVE_SERIAL FROM DRIVES").rows,
               (Rows{{"D0", "K7X6", "VD0"}, {"D1", "K7X6", "VD1"}}));
     library.add("slot1", "VOL001");
-    library.add("port0", "VOL002"); // the manager takes it to a slot
+    library.add("port0", "VOL002"); // the manager moves the volume to a slot
     runUntil("LABEL LIBVOLUME ATL SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
     EXPECT_EQ(volumes(), (Rows{{"VOL001", "Scratch", ""}, {"VOL002", "Scratch", ""}}));
     EXPECT_TRUE(isIn("VOL001", 501));
@@ -107,7 +107,7 @@ TEST_F(ManagedLibraries, LeaveToOthersWhatIsTheirs)
     EXPECT_TRUE(server.says(MMS_VOLUME_IN_OTHER_CATEGORY));
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_FAILED));
 
-    // One without the right label leaves, and people are asked for the right one.
+    // A volume with the wrong label is ejected, and the right one is requested.
     run("CHECKIN LIBVOLUME ATL VOL003 STATUS=SCRATCH");
     EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_LIB));
     EXPECT_EQ(library.barcodeIn("port0"), "VOL003");
@@ -119,8 +119,8 @@ TEST_F(ManagedLibraries, AreAuditedAgainstTheirManager)
 {
     for (const std::string name : {"VOL001", "VOL002", "VOL003"}) library.add("slot" + name.substr(5), name);
     runUntil("LABEL LIBVOLUME ATL SEARCH=YES CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
-    copyAll();                        // its volume stays in the drive until the audit needs it out
-    EXPECT_TRUE(isIn("VOL001", 500)); // and the server notes nothing more
+    copyAll();                        // the volume stays in the drive until the audit needs the drive
+    EXPECT_TRUE(isIn("VOL001", 500)); // and its category does not change any more
     library.carry("VOL002", "slot2", "");
     library.add("slot2", "OTHER1");
     putInto("VOL003", 500);
@@ -172,7 +172,7 @@ TEST_F(ManagedLibraries, WaitForAManagerThatIsNotReady)
     EXPECT_TRUE(server.says(MMS_LABEL_FAILED));
     runUntil("CHECKIN LIBVOLUME ATL SEARCH=YES STATUS=SCRATCH CHECKLABEL=NO", MMS_AUTO_CHECKIN_COMPLETED);
 
-    // A drive that still holds something is emptied, and then the volume is mounted. It gets its label now.
+    // If the drive still has a volume, it is emptied first. The new volume gets its label at the first mount.
     library.spoil("manager 1 68");
     copyAll();
     EXPECT_EQ(volumes(), (Rows{{"VOL001", "Private", "Data"}}));

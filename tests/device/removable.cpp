@@ -1,4 +1,4 @@
-// Volumes on removable media in drives that people load: what the server asks of them, and what it does with the wrong
+// Volumes on removable media, in drives that are loaded by hand: the server's requests, and what it does with the wrong
 // medium.
 #include <algorithm>
 #include <filesystem>
@@ -38,12 +38,12 @@ struct RemovableMedia : StorageTest {
     void takeOut(const std::string& label) const { std::filesystem::rename(drive, place / label); }
     void putIn(const std::string& label) const
     {
-        std::filesystem::remove(drive); // only when it is empty
+        std::filesystem::remove(drive); // fails unless the drive is empty
         if (std::filesystem::exists(place / label)) return std::filesystem::rename(place / label, drive);
         std::filesystem::create_directory(drive);
         std::ofstream(drive + "/korb.label") << label << "\n";
     }
-    bool isWritten() const // but for its label
+    bool isWritten() const // has files besides the label
     {
         return std::distance(std::filesystem::directory_iterator(drive), {}) > 1;
     }
@@ -67,7 +67,7 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     EXPECT_TRUE(run("QUERY MOUNT cart1").says(OPER_MOUNTED_IDLE));
     EXPECT_TRUE(joe->run("QUERY REQUEST").says(OPER_NO_MOUNT_REQS));
 
-    // Somebody takes it out without a word and puts in a medium that is no volume of the server.
+    // Somebody exchanges the medium for one that is not yet a volume of the server.
     takeOut("cart1");
     putIn("cart2");
     storeFile();
@@ -84,7 +84,7 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(run("QUERY CONTENT cart1").rows.size(), 2u);
 
-    // A drive has room for one volume: the idle one goes, and its medium is no scratch one.
+    // The drive takes one volume: the idle one is dismounted, and its medium is refused as scratch.
     run("UPDATE VOLUME cart1 ACCESS=READONLY");
     storeFile();
     server.forget();
@@ -98,7 +98,7 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     run("REPLY 3");
     EXPECT_TRUE(endsProcess());
 
-    // What was written can be read, also when its volume has to be fetched for that.
+    // The data can be read, also when the volume has to be requested first.
     run("DISMOUNT VOLUME cart2");
     run("UPDATE DEVCLASS CARTS MOUNTRETENTION=0");
     server.forget();
@@ -112,14 +112,14 @@ TEST_F(RemovableMedia, AreAskedForAndNeverMixedUp)
     EXPECT_TRUE(server.says(MMS_VOLUME_DISMOUNTED));
     EXPECT_TRUE(joe->run("DISMOUNT VOLUME cart1").says(OPER_VOLUME_NOT_FOUND));
 
-    // Once the server needs nothing of it any more, it is a scratch one again.
+    // After its volume was deleted the medium is scratch again.
     run("UPDATE VOLUME cart2 ACCESS=READONLY");
     run("DELETE VOLUME cart1 DISCARDDATA=YES WAIT=YES");
     run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
     EXPECT_EQ(run("QUERY CONTENT cart1").rows.size(), 2u);
 }
 
-// Nobody is asked for a medium as long as the file can be had without it, whatever pool has it.
+// No medium is requested while another copy of the file can be read, whatever pool has it.
 TEST_F(RemovableMedia, AreReadAfterDisksAndFiles)
 {
     run("DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=" + std::string(place / ""));
@@ -142,7 +142,8 @@ TEST_F(RemovableMedia, AreReadAfterDisksAndFiles)
     EXPECT_EQ(pools, "BACKUPPOOL VAULT ACTIVE ");
 }
 
-// Where the server would write, somebody else has put something; and the medium is smaller than its class says.
+// The medium already has a file of another server where this server would write; and it is smaller than the device
+// class says.
 TEST_F(RemovableMedia, KeepWhatOthersHavePutThere)
 {
     std::string block(pvrBlockHeader, ' '), found;
@@ -182,7 +183,7 @@ TEST_F(RemovableMedia, KeepWhatOthersHavePutThere)
     fileCallsInUse = before;
     EXPECT_EQ(valueOf("SELECT EST_CAPACITY_MB FROM VOLUMES WHERE VOLUME_NAME='CART2'"), "20.0");
 
-    // That a volume of a pool has the same name is no leave either.
+    // A volume with the same name in a pool does not allow overwriting, either.
     run("UPDATE STGPOOL COPIES MAXSCRATCH=0");
     run("UPDATE VOLUME cart2 ACCESS=READONLY");
     run("DEFINE VOLUME COPIES cart1");
@@ -219,7 +220,7 @@ TEST_F(RemovableMedia, AreNotAwaitedLongerThanSomebodyWantsThem)
     EXPECT_TRUE(endsProcess());
     EXPECT_TRUE(joe->run("QUERY REQUEST").says(OPER_NO_MOUNT_REQS));
 
-    // Of a volume that nobody has, the next ones do not ask again.
+    // A volume that nobody could insert becomes unavailable, so that it is not requested again.
     run("DEFINE VOLUME COPIES cart7");
     run("UPDATE STGPOOL COPIES MAXSCRATCH=0");
     run("UPDATE DEVCLASS CARTS MOUNTWAIT=0");

@@ -1,5 +1,5 @@
-// Libraries with a changer: volumes find their way between slots, drives and ports, and none is lost or mixed up,
-// whatever people or crashes have done.
+// Libraries with a changer: volumes move between slots, drives and ports, and none is lost or mistaken for another one,
+// whatever was done by hand and wherever the server crashed.
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -72,8 +72,8 @@ TEST_F(Robots, LabelTakeInUseAndPutAwayTheirVolumes)
     run("DISMOUNT VOLUME VOL001L5");
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
 
-    // Once the server needs nothing of it any more, it can be used again, and nobody can read what was there.
-    const auto size = [this] { // the largest number while it is somewhere else
+    // After its volume was deleted the cartridge is scratch again, and its data is overwritten.
+    const auto size = [this] { // the largest possible number while the cartridge is in another place
         std::error_code isElsewhere;
         return std::filesystem::file_size(library.folder / "slot1/VOL001L5", isElsewhere);
     };
@@ -101,7 +101,7 @@ TEST_F(Robots, LabelWhatIsNamedAndReached)
              MMS_AUTO_LABEL_COMPLETED);
     EXPECT_EQ(volumes().size(), 3u);
 
-    // Somebody takes away what has come to the port, and says so.
+    // The volume is taken from the port by hand, and the request is answered.
     library.carry("VOL009L5", "port0", "");
     server.forget();
     run("CHECKOUT LIBVOLUME ROBOT VOL003X5 REMOVE=YES CHECKLABEL=NO");
@@ -139,7 +139,7 @@ TEST_F(Robots, WriteTheLabelAgainThatACrashHasTaken)
     run("DISMOUNT VOLUME VOL001L5");
     run("DELETE VOLUME VOL001L5 DISCARDDATA=YES WAIT=YES");
     EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
-    library.add("slot0", "VOL001L5"); // blank, as after a crash while its first block was written
+    library.add("slot0", "VOL001L5"); // a blank cartridge, as after a crash while its first block was written
     copyAll();
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 1u);
 }
@@ -152,13 +152,13 @@ TEST_F(Robots, NeverGiveOutAVolumeForAnother)
     copyAll();
     run("DISMOUNT VOLUME VOL001L5");
 
-    // The label counts, not the barcode.
+    // The label identifies the volume, not the barcode.
     std::filesystem::rename(library.folder / "slot0/VOL001L5", library.folder / "kept");
     std::filesystem::rename(library.folder / "slot1/VOL002L5", library.folder / "slot0/VOL001L5");
     runUntil("AUDIT VOLUME VOL001L5", WRONG_VOLUME_IN_LIBRARY);
     EXPECT_EQ(library.barcodeIn("slot0"), "VOL001L5");
 
-    // What the server has written is no scratch volume, and gets no other label, whatever its barcode says.
+    // A volume with data is not scratch and gets no other label, whatever its barcode says.
     std::filesystem::rename(library.folder / "kept", library.folder / "slot2/NEW001L5");
     server.forget();
     run("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE OVERWRITE=YES VOLLIST=NEW001L5");
@@ -174,7 +174,7 @@ TEST_F(Robots, NeverGiveOutAVolumeForAnother)
     EXPECT_EQ(run("QUERY CONTENT VOL001L5 DAMAGED=NO").rows.size(), 1u);
 }
 
-// Whoever comes first has it, and keeps it.
+// The first command gets the volume, and keeps it.
 TEST_F(Robots, GiveAVolumeToOneOfThoseWhoNameIt)
 {
     library.add("slot0", "VOL001L5");
@@ -184,7 +184,7 @@ TEST_F(Robots, GiveAVolumeToOneOfThoseWhoNameIt)
     const auto everybody = [&] {
         for (const std::string command :
              {"EXPORT POLICY", "EXPORT POLICY", "EXPORT POLICY", "BACKUP DB TYPE=FULL", "XDUMP DB"})
-            (void)joe->run(command + there); // refused at once, or by its process
+            (void)joe->run(command + there); // refused at once, or later by its process
         (void)joe->run("DEFINE VOLUME COPIES VOL001L5");
         EXPECT_TRUE(endsProcess());
         const std::string named = " WHERE VOLUME_NAME='VOL001L5'";
@@ -205,7 +205,7 @@ TEST_F(Robots, GiveAVolumeToOneOfThoseWhoNameIt)
     EXPECT_EQ(volumes(), Rows{});
 }
 
-// What somebody deletes is free when that has lasted, and not before.
+// The volume of a deleted backup is scratch after the commit of the deletion, not before.
 TEST_F(Robots, WaitForTheEndOfADeletion)
 {
     library.add("slot0", "VOL001L5");
@@ -217,7 +217,7 @@ TEST_F(Robots, WaitForTheEndOfADeletion)
         EXPECT_EQ(joe->run("DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY FORCE=YES", {false, false}).rc, RC_OK);
         EXPECT_TRUE(sue.give("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH"));
         run(end);
-        const int rc = sue.answer().rc; // after the deletion it is becoming a scratch volume by itself
+        const int rc = sue.answer().rc; // RC_INUSE: the deletion is just making the volume scratch
         EXPECT_TRUE(rc == RC_INUSE || (rc == RC_OK && end == "COMMIT")) << end << ": " << rc;
     }
     EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
@@ -239,7 +239,7 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     EXPECT_EQ(volumes(), (Rows{{"VOL002L5", "Private", ""}}));
     EXPECT_TRUE(isOpen());
     library.carry("VOL001L5", "port0", "");
-    (void)joe->run("REPLY 1"); // it may have seen that by itself
+    (void)joe->run("REPLY 1"); // if the server has not noticed it itself
     EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
     EXPECT_EQ(library.barcodeIn("port0"), "VOL002L5");
 
@@ -253,11 +253,11 @@ TEST_F(Robots, TakeVolumesInAndOutByTheirPorts)
     run("LABEL LIBVOLUME ROBOT VOL001L5", RC_INUSE);
     EXPECT_TRUE(isOpen());
     library.carry("VOL001L5", "", "port0");
-    (void)joe->run("REPLY 2"); // likewise
+    (void)joe->run("REPLY 2"); // if the server has not noticed it itself
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}, {"VOL002L5", "Scratch", ""}}));
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
-    run("LABEL LIBVOLUME ROBOT VOL001L5", RC_ERROR); // else nobody could mount it until somebody puts it in
+    run("LABEL LIBVOLUME ROBOT VOL001L5", RC_ERROR); // a checked-in volume must stay inside
     EXPECT_TRUE(isOpen());
 }
 
@@ -267,14 +267,14 @@ TEST_F(Robots, ExchangeAVolumeForAnotherWhenTheyAreFull)
     labelAll("SCRATCH");
     const std::string checkin = "CHECKIN LIBVOLUME ROBOT NEW001L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO";
     runUntil(checkin + " WAITTIME=0", MMS_MANUAL_CHECKIN_FAILED);
-    library.add("port0", "NEW001L5"); // there is no other port for the one that leaves
+    library.add("port0", "NEW001L5"); // takes the only port, so that no volume can leave
     runUntil(checkin + " WAITTIME=0", MMS_MANUAL_CHECKIN_FAILED);
     library.carry("NEW001L5", "port0", "");
     EXPECT_EQ(server.count(MMS_REMOVE_VOL_AT_CONVENIENCE), 0u);
     server.forget();
     run(checkin);
     EXPECT_TRUE(server.says(OPER_REMOVE_AND_INSERT_PORT));
-    run("CHECKIN LIBVOLUME ROBOT NEW002L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO"); // has its turn afterwards
+    run("CHECKIN LIBVOLUME ROBOT NEW002L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO"); // waits for the other one
     library.carry("VOL000L5", "port0", "");
     library.add("port0", "NEW001L5");
     reply();
@@ -289,7 +289,7 @@ TEST_F(Robots, ExchangeAVolumeForAnotherWhenTheyAreFull)
 TEST_F(Robots, TakeVolumesInAndOutWithTheirMagazine)
 {
     std::ofstream(library.folder / "library", std::ios::app) << "magazine\nproduct AIT-LDR\n";
-    const auto takeOut = [this] { library.add("", "open"); }; // people do that by themselves
+    const auto takeOut = [this] { library.add("", "open"); }; // as an operator does
     const auto isOut = [this] { return std::filesystem::exists(library.folder / "open"); };
     library.add("slot0", "VOL001L5");
     labelAll("SCRATCH");
@@ -305,7 +305,7 @@ TEST_F(Robots, TakeVolumesInAndOutWithTheirMagazine)
     EXPECT_TRUE(server.says(OPER_INSERT_VOLUME_INTO_SLOT));
     takeOut();
     library.carry("VOL001L5", "", "slot0");
-    (void)joe->run("REPLY 2"); // it may have seen that by itself
+    (void)joe->run("REPLY 2"); // if the server has not noticed it itself
     EXPECT_TRUE(server.says(MMS_MANUAL_CHECKIN_COMPLETED));
     EXPECT_FALSE(isOut());
     copyAll();
@@ -318,7 +318,7 @@ TEST_F(Robots, LetNobodyWaitForADriveThatOnlyHeHas)
     labelAll("SCRATCH");
     copyAll();
     const std::string other = library.barcodeIn("drive0").empty() ? "drive0" : "drive1";
-    for (int i = 0; i < 9; i++) library.spoil(other + " 08 4/44/00"); // whatever is there
+    for (int i = 0; i < 9; i++) library.spoil(other + " 08 4/44/00"); // whatever volume is in the drive
     const std::string from = valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'");
     EXPECT_NE(joe->run("MOVE DATA " + from + " WAIT=YES").rc, RC_OK);
     EXPECT_TRUE(server.says(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT));
@@ -343,16 +343,16 @@ TEST_F(Robots, BlameNoVolumeForItsDrive)
 {
     library.add("slot0", "VOL001L5");
     labelAll("SCRATCH");
-    for (const std::string isThere : {"YES", "NO"}) { // a new volume, and one with data
+    for (const std::string isThere : {"YES", "NO"}) { // D0 online: a new volume; offline: a volume with data
         run("UPDATE DRIVE ROBOT D0 ONLINE=" + isThere);
-        library.spoil("drive1 08 4/44/00"); // whose turn it is, while the label is read
+        library.spoil("drive1 08 4/44/00"); // the next drive in turn fails while the label is read
         server.forget();
         storeFile();
         copyAll();
         EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
         EXPECT_EQ(valueOf("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='VOL001L5'"), "READWRITE");
-        EXPECT_EQ(valueOf("SELECT ONLINE FROM DRIVES WHERE DRIVE_NAME='D1'"), "YES"); // once may be anybody's fault
-        run("UPDATE DRIVE ROBOT D1 ONLINE=YES");                                      // it need not rest
+        EXPECT_EQ(valueOf("SELECT ONLINE FROM DRIVES WHERE DRIVE_NAME='D1'"), "YES"); // a single failure proves nothing
+        run("UPDATE DRIVE ROBOT D1 ONLINE=YES");                                      // ends the drive's rest
         run("DISMOUNT VOLUME VOL001L5");
     }
 }
@@ -363,7 +363,7 @@ TEST_F(Robots, AreAuditedAfterPeopleWereInside)
     labelAll("SCRATCH");
     const auto homes = [this] { return run("SELECT VOLUME_NAME, HOME_ELEMENT FROM LIBVOLUMES").rows; };
     const std::string first = homes()[0][1];
-    copyAll(); // its volume stays in the drive until the audit needs it out
+    copyAll(); // the volume stays in the drive until the audit needs the drive
     library.carry("VOL001L5", "slot1", "slot4");
     library.carry("VOL002L5", "slot2", "");
     library.add("slot1", "OTHERSL5");
@@ -385,7 +385,7 @@ TEST_F(Robots, CleanTheirDrives)
     EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES").rows, (Rows{{"2"}}));
     EXPECT_EQ(library.barcodeIn("slot0"), "CLN001L1");
 
-    // By itself, with the block that makes the gigabyte full.
+    // After a gigabyte the drive is cleaned automatically.
     labelAll("SCRATCH");
     for (const std::string name : {"D0", "D1"}) {
         run("UPDATE DRIVE ROBOT " + name + " CLEANFREQUENCY=1");
@@ -405,7 +405,7 @@ TEST_F(Robots, CleanTheirDrives)
     };
     useDrive("1");
 
-    // Or because it says so.
+    // The drive can also request its cleaning.
     for (const std::string number : {"0", "1"}) {
         run("UPDATE DRIVE ROBOT D" + number + " CLEANFREQUENCY=ASNEEDED");
         library.spoil("drive" + number + " alert 20");
@@ -420,7 +420,7 @@ TEST_F(Robots, GiveOutWhatGoesToTheVaultOrAShelf)
     library.add("slot0", "VOL001L5");
     library.add("slot1", "VOL002L5");
     labelAll("SCRATCH");
-    copyAll(); // its volume stays in the drive
+    copyAll(); // the volume stays in the drive
     library.add("port0", "OTHERSL5");
     const AdminReply full = joe->run("MOVE DRMEDIA * WHERESTATE=MOUNTABLE REMOVE=UNTILEEFULL WAIT=YES");
     EXPECT_EQ(full.rc, RC_ERROR);
@@ -442,7 +442,7 @@ TEST_F(Robots, GiveOutWhatGoesToTheVaultOrAShelf)
               (Rows{{"READONLY", "shelf"}}));
 }
 
-// A volume that is free there stays known, until somebody has brought it back.
+// A scratch volume on a shelf stays known until it is checked in again.
 TEST_F(Robots, KnowWhatLiesOnAShelf)
 {
     library.add("slot0", "VOL001L5");
@@ -457,7 +457,7 @@ TEST_F(Robots, KnowWhatLiesOnAShelf)
     takeOut();
     takeIn("PRIVATE");
     audit("VOL001L5");
-    audit("VOL001L5"); // it is still in its drive
+    audit("VOL001L5"); // the volume is still in its drive
     EXPECT_EQ(run("SELECT STATUS, LOCATION, TIMES_MOUNTED FROM VOLUMES WHERE VOLUME_NAME='VOL001L5'").rows,
               (Rows{{"FILLING", "", "2"}}));
 
@@ -507,7 +507,7 @@ TEST_F(DltRobots, MakeVolumesThatCanBeWrittenOnce)
     EXPECT_TRUE(medium.isWorm);
 }
 
-// One that another system has is passed over; one that has failed is tried again before anybody gives up.
+// A drive that another system uses is skipped. A drive that has failed is tried again before the request fails.
 TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
 {
     library.add("slot0", "VOL001L5");
@@ -531,14 +531,14 @@ TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
     options.busyOpenTimeoutSeconds = 60;
     options.driveAcquireRetries = 0;
     EXPECT_EQ(others.close(), 0);
-    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // else it is asked within half a minute
+    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // otherwise it would be tried within half a minute
 
     library.add("drive0", "ODD001L5");
     library.spoil("changer A5 4/15/01");
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(MMS_DRIVE_UNAVAILABLE));
-    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // somebody has looked after it
+    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // as after a repair by hand
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(library.barcodeIn("drive0"), "VOL001L5");
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 4u);
@@ -548,7 +548,7 @@ TEST_F(Robots, GoOnWithTheVolumeInTheDriveWhereThatIsAskedFor)
 {
     library.add("slot0", "VOL001L5");
     labelAll("SCRATCH");
-    copyAll(); // its volume stays in the drive
+    copyAll(); // the volume stays in the drive
     run(library.barcodeIn("drive0").empty() ? "UPDATE DRIVE ROBOT D0 ONLINE=NO" : "UPDATE DRIVE ROBOT D1 ONLINE=NO");
     options.searchMountPointQueue = true;
     const DevClassPointer tapes = pvrFindDevClass("TAPES");
@@ -574,7 +574,7 @@ TEST_F(Robots, GoOnInTheOtherDrive)
 {
     library.add("slot0", "VOL001L5");
     labelAll("SCRATCH");
-    copyAll(); // its volume stays in the drive
+    copyAll(); // the volume stays in the drive
     const int broken = library.barcodeIn("drive0").empty();
     storeFile();
     library.spoil("drive" + std::to_string(broken) + " 0A 4/44/00");
@@ -586,12 +586,12 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     const std::string name = "D" + std::to_string(broken);
     run("DISMOUNT VOLUME VOL001L5");
     run("UPDATE DRIVE ROBOT D" + std::to_string(1 - broken) + " ONLINE=NO");
-    run("UPDATE DRIVE ROBOT " + name + " ONLINE=YES"); // it was repaired
+    run("UPDATE DRIVE ROBOT " + name + " ONLINE=YES"); // as after a repair
     storeFile();
     copyAll();
     EXPECT_EQ(library.barcodeIn("drive" + std::to_string(broken)), "VOL001L5");
 
-    // The only one reads no label any more: nobody tries that for ever, or gives up the volume.
+    // The only drive cannot read the label: the request ends, and the volume stays available.
     run("DISMOUNT VOLUME VOL001L5");
     storeFile();
     for (int i = 0; i < 9; i++) library.spoil("drive" + std::to_string(broken) + " 08 3/11/00");
@@ -599,7 +599,7 @@ TEST_F(Robots, GoOnInTheOtherDrive)
     std::filesystem::remove(library.folder / "faults");
     copyAll();
 
-    // But one that reads the begin of a tape has proved that another place there is bad.
+    // If a drive can read the begin of the tape but not a later place, that place is damaged.
     run("DISMOUNT VOLUME VOL001L5");
     const std::string file = library.folder / "slot0/VOL001L5";
     std::string tape;
@@ -674,7 +674,7 @@ TEST_F(Robots, WatchADriveThatDoesNotAnswer)
     std::string text;
     ASSERT_EQ(fileReadAll(all, text), 0);
     ASSERT_EQ(fileReplace(all, text.substr(0, text.rfind("drive"))), 0);              // D1 is switched off
-    for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // it is asked soon
+    for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // the drive is tried again soon
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(PVR_DRIVE_INACCESSIBLE));
     EXPECT_EQ(valueOf("SELECT ONLINE FROM DRIVES WHERE DRIVE_NAME='D1'"), "NO");
@@ -684,7 +684,7 @@ TEST_F(Robots, WatchADriveThatDoesNotAnswer)
     EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");
     pointsForget();
 
-    // One that was replaced says by itself what it is.
+    // A replaced drive reports its own serial number and element.
     run("DISMOUNT VOLUME VOL001L5");
     run("UPDATE DRIVE ROBOT D1 SERIAL=OTHER", RC_SYNTAX);
     run("UPDATE DRIVE ROBOT D1 SERIAL=AUTODETECT ELEMENT=AUTODETECT");
@@ -709,11 +709,11 @@ TEST_F(Robots, LeaveKeysToTheLibraryWhereTheClassDoes)
     copyAll();
     EXPECT_TRUE(server.says(MMS_ENCRYPT_DISABLED));
     run("DISMOUNT VOLUME VOL001L5");
-    ASSERT_EQ(fileReplace(library.folder / "library", text), 0); // the keys are gone
+    ASSERT_EQ(fileReplace(library.folder / "library", text), 0); // removes the keys
     runUntil("AUDIT VOLUME VOL001L5", LABEL_IO_ERROR);
 }
 
-// Nobody waits for one while he defines it: what it is, its first user finds out.
+// Defining a drive does not wait until another system releases it. Its type is found at the first mount.
 TEST_F(Robots, KnowADriveThatWasTakenWhenItWasDefined)
 {
     File others;
@@ -721,7 +721,7 @@ TEST_F(Robots, KnowADriveThatWasTakenWhenItWasDefined)
     ASSERT_EQ(others.open(library.drive(1), fileRead), 0);
     ASSERT_TRUE(others.lock());
     const std::string path = " PATH SERVER1 D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT";
-    run("UPDATE DRIVE ROBOT D1 SERIAL=AUTODETECT ELEMENT=AUTODETECT", RC_INUSE); // what is known of it stays
+    run("UPDATE DRIVE ROBOT D1 SERIAL=AUTODETECT ELEMENT=AUTODETECT", RC_INUSE); // the known values stay
     run("UPDATE" + path + " ONLINE=NO");
     run("UPDATE DRIVE ROBOT D1 SERIAL=AUTODETECT ELEMENT=AUTODETECT", RC_INUSE);
     run("DELETE" + path);
@@ -742,7 +742,7 @@ TEST_F(NewAndOldRobots, KeepGenerationsApart)
     library.add("slot1", "VOL002L4");
     labelAll("SCRATCH");
     copyAll();
-    EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L4"); // the other one stays free for what only it can use
+    EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L4"); // keeps the LTO5 drive free, which alone can use LTO5 volumes
     run("UPDATE VOLUME VOL001L4 ACCESS=READONLY");
     run("UPDATE DEVCLASS TAPES FORMAT=ULTRIUM5C");
     storeFile();

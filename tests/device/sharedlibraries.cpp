@@ -1,5 +1,5 @@
-// A library that another server has: this one, in the test's process, uses its drives and cartridges, and neither loses
-// nor mixes up anything when one of both is away.
+// A shared library: this server is its client, and uses drives and cartridges of the library manager. No data is lost
+// or mixed up when either of them is restarted.
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -72,16 +72,16 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
         run("define library other libtype=shared primarylibmanager=manager", RC_NOTFOUND).says(MMS_LIB_NOT_DEFINED));
     definePool();
     EXPECT_EQ(store(1, 3 << 20), bfOk);
-    EXPECT_EQ(store(2, 12 << 20), bfOk); // on two volumes
+    EXPECT_EQ(store(2, 12 << 20), bfOk); // needs two volumes
     EXPECT_EQ(countSound(1), 3U << 20);
     EXPECT_EQ(countSound(2), 12U << 20);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL001=BRANCH ");
 
-    // What the manager needs a drive for, it fetches from here.
+    // The manager needs a drive, and requests an idle volume of this server back.
     EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
     EXPECT_EQ(countSound(2), 12U << 20);
 
-    // A volume that is not needed any more is scratch again, and others can have it, whatever is on it.
+    // A volume that is no longer needed becomes scratch, and another server can use it.
     run("export server filedata=none devclass=tapes");
     EXPECT_TRUE(untilTrue([this] { return manager.owners().find("VOL003=BRANCH") != std::string::npos; }));
     EXPECT_TRUE(endsProcess());
@@ -94,7 +94,7 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
     EXPECT_NE(manager.owners().find("VOL000=BRANCH"), std::string::npos);
 }
 
-// The end of a mount point asks the manager, so that it must not come while others are kept from theirs.
+// Giving back a mount point waits for the manager. Meanwhile other threads must be able to get theirs.
 TEST_F(SharedLibrary, GivesMountPointsBackWhileOthersLookForTheirs)
 {
     definePool();
@@ -121,7 +121,7 @@ TEST_F(SharedLibrary, OutlivesItsManager)
     EXPECT_EQ(countSound(1), 1U << 20);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH ");
 
-    // It begins anew while nothing here is in use, but volumes are still in both drives.
+    // The manager restarts while volumes of this server are idle in both drives.
     EXPECT_EQ(store(4, 12 << 20), bfOk);
     EXPECT_EQ(countSound(4), 12U << 20);
     manager.stop();
@@ -148,7 +148,7 @@ TEST_F(SharedLibrary, GivesVolumesBackWhenItsManagerIsThereAgain)
     EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH "; }));
 }
 
-// What lies idle in a drive here, a manager does not know any more after a restart.
+// After its restart the manager does not know the idle volume in this server's drive.
 TEST_F(SharedLibrary, GivesBackWhatItsManagerHasForgotten)
 {
     definePool();
@@ -165,8 +165,8 @@ TEST_F(SharedLibrary, GivesBackWhatItsManagerHasForgotten)
     EXPECT_EQ(countSound(1), 1U << 20);
     manager.stop();
     manager.start();
-    EXPECT_EQ(store(3, 1 << 20), bfOk);                     // into the same drive once more
-    EXPECT_LT(clockMonotonicNs() - begun, 50'000'000'000U); // nobody has waited for a drive that is open elsewhere
+    EXPECT_EQ(store(3, 1 << 20), bfOk);                     // into the same drive again
+    EXPECT_LT(clockMonotonicNs() - begun, 50'000'000'000U); // did not wait for a drive that is open elsewhere
 }
 
 TEST_F(SharedLibrary, GivesItsDriveBackAfterOthersWereCancelled)
@@ -182,14 +182,14 @@ TEST_F(SharedLibrary, GivesItsDriveBackAfterOthersWereCancelled)
     };
     EXPECT_EQ(store(1, 3 << 20, cancelAnother), bfOk);
     EXPECT_TRUE(untilTrue([this] {
-        manager.run("dismount volume VOL000"); // if it is still there
+        manager.run("dismount volume VOL000"); // if the volume is still mounted
         return manager.driveOf("VOL000").empty();
     }));
 }
 
 TEST_F(SharedLibrary, GoesOnInAnotherDrive)
 {
-    const TestFolder way; // by which only this server reaches the drives, so that only it meets the fault
+    const TestFolder way; // only this server reaches the drives through this folder, so that only it sees the fault
     std::filesystem::copy_file(manager.library.folder / "library", way / "library");
     for (const std::string number : {"0", "1"}) {
         const std::string drive = way / "drive" + number;
@@ -206,7 +206,7 @@ TEST_F(SharedLibrary, GoesOnInAnotherDrive)
     EXPECT_EQ(manager.driveOf("VOL000"), next == "drive0" ? "drive1" : "drive0");
 }
 
-// The manager makes the files of its shared FILE class; this server finds them in a directory of another name.
+// The manager creates the files of its shared FILE class; this server reaches them through another directory.
 TEST_F(SharedLibrary, HasFilesOfTheManager)
 {
     const char* const ofDrive = "srctype=server desttype=drive library=robot";
@@ -220,14 +220,14 @@ TEST_F(SharedLibrary, HasFilesOfTheManager)
     run("define devclass files devtype=file library=shelf maxcapacity=4m");
     run("define stgpool tapepool files maxscratch=9");
     EXPECT_NE(store(1, 1 << 20), bfOk);
-    EXPECT_EQ(count(), 0); // nobody has told where this server would find it
+    EXPECT_EQ(count(), 0); // no path tells where this server would find the files
     manager.run("define path branch shelf1 srctype=server desttype=drive library=shelf device=file directory=" + here);
     EXPECT_EQ(store(2, 6 << 20), bfOk);
     EXPECT_EQ(store(3, 1 << 20), bfOk);
     EXPECT_EQ(countSound(2), 6U << 20);
     EXPECT_EQ(count(), 2);
 
-    // Each server has its own ones.
+    // The manager cannot take a file of this server.
     const std::string volume = valueOf("select volume_name from volumes where pct_utilized=100");
     EXPECT_TRUE(volume.starts_with(there)) << volume;
     manager.run("define stgpool own shelf");
@@ -240,14 +240,15 @@ TEST_F(SharedLibrary, HasFilesOfTheManager)
     EXPECT_EQ(store(5, 1 << 18), bfOk);
     EXPECT_EQ(count(), 2);
 
-    // What this server needs no more, the manager deletes.
+    // The manager deletes files that this server no longer needs.
     run("export server filedata=none devclass=files");
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(count(), 3);
     run("delete volhistory type=export todate=today totime=now");
     EXPECT_TRUE(untilTrue([&] { return count() == 2; }));
 
-    // When the manager knows it by a new name only, all are its own again, also those that the manager has forgotten.
+    // This server gets a new name, also in the manager's definitions. All its files are still its own, even one that
+    // the manager had deleted from its volume history.
     EXPECT_EQ(manager.run("delete volhistory type=remote todate=today totime=now force=yes volume=" + volume).rc,
               RC_OK);
     run("set servername office");
@@ -266,7 +267,7 @@ TEST_F(SharedLibrary, HasFilesOfTheManager)
     EXPECT_EQ(countSound(2), 6U << 20);
 }
 
-// Its backup does not know the volume that this server has in a drive.
+// The restored database of the manager does not know the volume in this server's drive.
 TEST_F(SharedLibrary, StaysAsItIsWhenTheManagerRestoresItsDatabase)
 {
     EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
@@ -299,7 +300,7 @@ TEST_F(SharedLibrary, BringsADatabaseBack)
         near.type(command);
     EXPECT_TRUE(near.says(IC_FULL_BACKUP_COMPLETE));
     near.stop();
-    near.prepare("RESTORE DB TODATE=TODAY"); // the manager still knows this server
+    near.prepare("RESTORE DB TODATE=TODAY"); // the restored manager still has the definition of this server
     near.start();
     AdminClient sue(near.connect(), asAdmin("SUE"), "sues");
     EXPECT_EQ(sue.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);

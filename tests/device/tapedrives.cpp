@@ -1,4 +1,4 @@
-// Tape drives and medium changers, with the virtual ones that answer the same commands.
+// Tape drives and medium changers. Virtual devices answer the same SCSI commands.
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -91,7 +91,7 @@ TEST_F(TapeDrives, BlocksAndTapemarksAreFoundWhereTheyWereWritten)
     EXPECT_EQ(where(), 0U);
     EXPECT_EQ(drive->spaceToEnd(), compOk);
     EXPECT_EQ(where(), 107U);
-    // What is written over is the end of the tape from then on.
+    // The tape ends behind the last block that was written.
     EXPECT_EQ(drive->locate(2), compOk);
     EXPECT_EQ(write(*drive, 10, 1), compOk);
     EXPECT_EQ(read(*drive, data), compEndOfData);
@@ -139,7 +139,7 @@ TEST_F(TapeDrives, SomeMediaCannotBeWritten)
     EXPECT_EQ(open(library, 1)->testReady(), compWrongMedium);
 
     library.add("drive0", "VOL002L5");
-    EXPECT_EQ(drive->testReady(), compUnitAttention); // somebody has put one in
+    EXPECT_EQ(drive->testReady(), compUnitAttention); // a cartridge was inserted
     std::filesystem::permissions(library.drive(0) + "/VOL002L5", std::filesystem::perms::owner_read);
     EXPECT_EQ(write(*drive, 80, 3), compWriteProtected);
     EXPECT_EQ(drive->medium(medium), compOk);
@@ -180,7 +180,7 @@ TEST_F(TapeDrives, FaultsEndInTheirCompletionCodes)
         EXPECT_EQ(write(*drive, 80, 1), code) << fault;
     }
     EXPECT_EQ(write(*drive, 80, 1), compOk);
-    // Not ready for a moment: that passes, unless the tape was exchanged meanwhile.
+    // "Becoming ready" passes after a while, unless the cartridge was exchanged meanwhile.
     library.spoil("drive0 0A 2/04/01");
     EXPECT_EQ(write(*drive, 80, 2), compOk);
     library.spoil("drive0 0A 2/04/01\ndrive0 00 6/28/00");
@@ -188,7 +188,7 @@ TEST_F(TapeDrives, FaultsEndInTheirCompletionCodes)
     std::uint32_t position = 0;
     EXPECT_EQ(drive->position(position), compOk);
     EXPECT_EQ(position, 2U);
-    library.spoil("drive0 0A 1/0C/00 deferred"); // of an earlier block: this one is still to be written
+    library.spoil("drive0 0A 1/0C/00 deferred"); // an error of an earlier block: this one still has to be written
     EXPECT_EQ(write(*drive, 80, 4), compOk);
     EXPECT_EQ(drive->position(position), compOk);
     EXPECT_EQ(position, 3U);
@@ -198,7 +198,7 @@ TEST_F(TapeDrives, FaultsEndInTheirCompletionCodes)
     EXPECT_EQ(data[8 + 5 * 19], std::byte{1});
     drive.reset();
     std::unique_ptr<TapeDrive> second;
-    library.spoil("drive0 16 reserved"); // for a moment
+    library.spoil("drive0 16 reserved"); // for a moment only
     EXPECT_EQ(TapeDrive::open(library.drive(0), second), 0);
     EXPECT_EQ(TapeDrive::open(library.drive(7), second), ENOENT);
     EXPECT_EQ(TapeDrive::open(library.changer(), second), ENODEV);
@@ -210,7 +210,7 @@ TEST_F(TapeDrives, WhatDrivesCannotDoIsLeftOut)
     const TestLibrary library({.drives = {"LTO5", "K7X6", "LTO4"}});
     library.add("drive0", "VOL001L5");
     auto drive = open(library);
-    library.spoil("drive0 15 5/26/00"); // it does not let its compression be set
+    library.spoil("drive0 15 5/26/00"); // the drive refuses to change its compression
     EXPECT_EQ(drive->setMode(0, 0), compOk);
     library.spoil("drive0 15 5/26/00\ndrive0 15 5/26/00");
     EXPECT_EQ(drive->setMode(0, 0), compIllegalRequest);
@@ -283,7 +283,7 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     library.add("slot1", "VOL001L5");
     library.add("slot2", "CLN001L1");
     library.add("drive1", "VOL002L4");
-    std::ofstream(library.folder / "library", std::ios::app) << "product FastStor 2\n"; // is asked for serials alone
+    std::ofstream(library.folder / "library", std::ios::app) << "product FastStor 2\n"; // has a query for serials alone
     std::unique_ptr<Changer> changer;
     ASSERT_EQ(Changer::open(library.changer(), changer), 0);
     std::vector<Element> elements, again;
@@ -302,7 +302,7 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     ASSERT_EQ(devices.size(), 3U);
     EXPECT_EQ(devices[2].library, library.changer());
     EXPECT_EQ(devices[2].element, elements[7].address);
-    for (ScsiDevice& one : devices) one.serial = one.library = ""; // the only library has all drives, or nobody knows
+    for (ScsiDevice& one : devices) one.serial = one.library = ""; // an only library has all drives
     scsiFindLibraries(devices);
     EXPECT_EQ(devices[1].library + devices[2].library, library.changer() + library.changer());
     for (ScsiDevice& one : devices) one.library = "";
@@ -310,11 +310,11 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     scsiFindLibraries(devices);
     EXPECT_EQ(devices[1].library + devices[2].library, "");
     ASSERT_EQ(Changer::open(library.changer(), changer), 0);
-    library.spoil("changer 1A 5/24/00"); // one that does not tell how many it has
+    library.spoil("changer 1A 5/24/00"); // does not report how many elements it has
     EXPECT_EQ(changer->elements(again), compOk);
     EXPECT_EQ(again.size(), 8U);
 
-    library.spoil("changer B8 5/24/00"); // or that tells them all or none
+    library.spoil("changer B8 5/24/00"); // reports all elements or none
     EXPECT_EQ(changer->elements(ElementKind::slot, again), compOk);
     EXPECT_EQ(again.size(), 3U);
 
@@ -332,7 +332,7 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     EXPECT_TRUE(elements[0].isFull && !elements[0].wasPutByOperator);
 
     EXPECT_EQ(changer->move(elements[0].address, drive), compOk);
-    library.carry("VOL001L5", "drive0", "port0"); // by hand, wherever it was
+    library.carry("VOL001L5", "drive0", "port0"); // moved by hand
     EXPECT_EQ(changer->elements(ElementKind::port, elements), compOk);
     EXPECT_TRUE(elements[0].isFull && elements[0].wasPutByOperator);
     library.carry("VOL001L5", "port0", "port1");
@@ -344,7 +344,7 @@ TEST_F(TapeDrives, ChangersOpenTheirDoorsInTheirOwnWays)
 {
     struct Case {
         const char *door, *product;
-        bool opens; // by itself, for people
+        bool opens; // the door opens without a person's help
     };
     for (const Case& one : std::initializer_list<Case>{{"door", "VLIBRARY", true},
                                                        {"door", "C1713T", true},
@@ -375,7 +375,7 @@ TEST_F(TapeDrives, ADamagedPlaceCostsOnlyTheBlocksThatLieThere)
     auto drive = open(library);
     for (int i = 0; i < 90; i++) EXPECT_EQ(write(*drive, 1000, i), compOk);
     std::fstream tape(library.drive(0) + "/VOL001L5", std::ios::in | std::ios::out);
-    tape.seekp(4096 + 30 * 1080) << std::string(5000, 'x') << std::flush; // 30 to 34
+    tape.seekp(4096 + 30 * 1080) << std::string(5000, 'x') << std::flush; // damages the blocks 30 to 34
     for (const std::uint32_t number : {89U, 35U, 29U, 1U, 50U, 0U, 28U}) {
         drive.reset();
         drive = open(library);
@@ -385,7 +385,8 @@ TEST_F(TapeDrives, ADamagedPlaceCostsOnlyTheBlocksThatLieThere)
     }
 }
 
-// What a killed process has written is there, whatever was done before; a copy of the file is what it leaves.
+// After a crash the tape has all that was written, whatever was done before. A copy of its file shows what a crash
+// would leave.
 TEST_F(TapeDrives, ATapeHoldsWhatWasWrittenAlsoAfterASuddenEnd)
 {
     const TestLibrary library({.drives = {"LTO5", "LTO5"}});
@@ -395,7 +396,7 @@ TEST_F(TapeDrives, ATapeHoldsWhatWasWrittenAlsoAfterASuddenEnd)
     const auto seed = random();
     SCOPED_TRACE("seed " + std::to_string(seed));
     random.seed(seed);
-    std::vector<std::vector<std::byte>> model; // an empty one is a tapemark
+    std::vector<std::vector<std::byte>> model; // an empty block stands for a tapemark
     std::size_t at = 0;
     for (int round = 0; round < 30; round++) {
         for (int i = 0; i < 20; i++) {

@@ -1,5 +1,5 @@
-// Volumes on tape, in a drive that people load: what stands on the tape, and what happens with the wrong one, a full
-// one and one with errors.
+// Volumes on tape in a drive that is loaded by hand: the format of the tape, and the handling of wrong, full and faulty
+// tapes.
 #include <filesystem>
 
 #include "device/mms/mms_private.h"
@@ -30,7 +30,7 @@ struct Tapes : StorageTest {
         run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
     }
 
-    void backUp(std::uint64_t bytes) // a new file, to the tapes
+    void backUp(std::uint64_t bytes) // stores a new file, and copies it to tape
     {
         storeFile(bytes);
         server.forget();
@@ -42,7 +42,7 @@ struct Tapes : StorageTest {
     }
     void takeOut(const std::string& name) const { library.carry(name, "drive0", ""); }
     void putBack(const std::string& name) const { library.carry(name, "", "drive0"); }
-    void putInAgain(const std::string& name) const // the drive has ejected it
+    void putInAgain(const std::string& name) const // after the drive has ejected it
     {
         takeOut(name);
         putBack(name);
@@ -73,8 +73,8 @@ TEST_F(Tapes, AreLabelledBeforeTheyAreNeeded)
     takeOut("NEW");
     label("TAPE001");
     EXPECT_TRUE(server.says(MMS_MANUAL_LABEL_COMPLETED));
-    library.spoil("drive0 08 8/00/05"); // the drive does not see it at once
-    label("TAPE002");                   // never by accident
+    library.spoil("drive0 08 8/00/05"); // at first the drive does not see the cartridge
+    label("TAPE002");                   // a label is not overwritten without OVERWRITE=YES
     EXPECT_TRUE(server.says(MMS_LABEL_ALREADY_EXISTS));
     EXPECT_TRUE(server.says(MMS_LABEL_FAILED));
     label("TAPE003 OVERWRITE=YES");
@@ -89,7 +89,7 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
 {
     putIn("NEW");
     backUp(1000);
-    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // it has no label yet
+    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // for a label, as the cartridge has none
     reply(" LABEL=tape001");
     EXPECT_TRUE(endsProcess());
     backUp(700'000);
@@ -105,7 +105,7 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
     EXPECT_TRUE(endsProcess());
     audit("TAPE001");
 
-    // The next cartridge is another one. Nothing happens to it.
+    // Another cartridge is in the drive. It is not changed.
     run("DISMOUNT VOLUME TAPE001");
     takeOut("NEW");
     putIn("OTHER");
@@ -120,7 +120,7 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
     EXPECT_TRUE(endsProcess());
     run("DISMOUNT VOLUME TAPE001");
 
-    // What others find there.
+    // The format of the tape.
     std::unique_ptr<TapeDrive> tape;
     ASSERT_EQ(TapeDrive::open(drive, tape), 0);
     ASSERT_EQ(tape->load(), compOk);
@@ -146,7 +146,7 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
     EXPECT_GE(number, 5u + 6);
     EXPECT_EQ(nextBlock(*tape, code).size(), 80u); // EOF1
 
-    // One that somebody takes out while it is being labelled is blank again.
+    // If labelling was interrupted, the tape counts as blank.
     bool isNearEnd = false;
     ASSERT_EQ(tape->locate(2), compOk);
     const std::vector<std::byte> second = nextBlock(*tape, code);
@@ -164,15 +164,15 @@ TEST_F(Tapes, AreFollowedByTheNextOneWhenTheyAreFull)
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     takeOut("A");
     putIn("B");
-    reply(" LABEL=TAPEB"); // which nobody is asked for again
+    reply(" LABEL=TAPEB"); // the same operator is not asked again
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(valueOf("SELECT STATUS FROM VOLUMES WHERE VOLUME_NAME='TAPEA'"), "FULL");
     const double megabytes = std::stod(valueOf("SELECT EST_CAPACITY_MB FROM STGPOOLS WHERE STGPOOL_NAME='COPIES'"));
-    EXPECT_GT(megabytes, 6 * 1.2); // of six tapes like this one
+    EXPECT_GT(megabytes, 6 * 1.2); // the pool can have six such tapes
     EXPECT_LT(megabytes, 6 * 2.5);
 
     server.forget();
-    run("AUDIT VOLUME TAPEB"); // of a file that begins on the other one
+    run("AUDIT VOLUME TAPEB"); // a file begins on the other tape
     for (const auto& [last, next] : {std::pair("B", "A"), std::pair("A", "B")}) {
         EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
         server.forget();
@@ -196,7 +196,7 @@ TEST_F(Tapes, ComeFromTheLoaderOfTheirDriveBeforeAnybodyIsAsked)
     storeFile();
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL MORE");
-    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // it has no label yet
+    EXPECT_TRUE(server.says(OPER_PROMPT_LABEL2)); // for a label, as the cartridge has none
     reply(" LABEL=TAPE1");
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(run("QUERY CONTENT TAPE1").rows.size(), 1u);
@@ -212,11 +212,11 @@ TEST_F(Tapes, AreNotTakenFromOthers)
     ASSERT_EQ(tapeWriteLabels(*tape, tapeMakeLabels("TAPEA", "KORB.BFS", pvrBlockSize)), compOk);
     std::vector<std::byte> block(1000);
     pvrPutBlock(block.data(), {.number = 4, .bytes = 952});
-    putBe32(&block[32], 1); // another server's
+    putBe32(&block[32], 1); // the number of another server
     ASSERT_EQ(tape->write(block, isNearEnd), compOk);
     tape = nullptr;
 
-    backUp(1000); // as a scratch one
+    backUp(1000); // requests a scratch volume
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     putInAgain("A");
     reply();
@@ -248,7 +248,8 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
     backUp(1000);
     EXPECT_TRUE(endsProcess());
 
-    // A reset before anything was written does no harm; later, what was not forced yet is written anew.
+    // A reset before the first block does no harm. Later, all blocks that were not yet forced to the tape are written
+    // again.
     for (const char* const operation : {"drive0 0A 6/29/00", "drive0 10 6/29/00"}) {
         library.spoil(operation);
         backUp(1000);
@@ -260,7 +261,7 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
     audit("TAPEA");
     EXPECT_EQ(run("QUERY CONTENT TAPEA").rows.size(), 4u);
 
-    // A tape that takes nothing more is only read from then on. Once may have been the drive's fault.
+    // A tape that refuses data twice becomes read-only. A single failure may be the drive's fault.
     library.spoil("drive0 0A 3/52/00\ndrive0 0A 3/52/00");
     backUp(1000);
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
@@ -270,7 +271,7 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     run("CANCEL REQUEST ALL");
     EXPECT_TRUE(endsProcess());
-    putInAgain("A"); // it had to make room for another one
+    putInAgain("A"); // was taken out for the next volume
     audit("TAPEA");
 }
 
@@ -281,7 +282,7 @@ TEST_F(Tapes, CanBeEncrypted)
     run("DEFINE VOLUME COPIES TAPEA");
     backUp(1000);
     EXPECT_TRUE(endsProcess());
-    run("UPDATE DEVCLASS TAPES DRIVEENCRYPTION=OFF"); // it stays what it is
+    run("UPDATE DEVCLASS TAPES DRIVEENCRYPTION=OFF"); // an encrypted volume stays encrypted
     backUp(1000);
     EXPECT_TRUE(endsProcess());
     audit("TAPEA");
@@ -306,7 +307,7 @@ TEST_F(Tapes, CanBeWrittenOnceOnly)
     run("DEFINE VOLUME SAFE TAPEA");
     run("UPDATE DEVCLASS TAPES MOUNTWAIT=0");
     putIn("A", "worm");
-    backUp(1000); // the pool COPIES takes no such cartridge
+    backUp(1000); // the pool COPIES does not take WORM cartridges
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(joe->run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'").rc, RC_NOTFOUND);
     putInAgain("A");
@@ -320,7 +321,7 @@ TEST_F(Tapes, CanBeWrittenOnceOnly)
 
 TEST_F(Tapes, AreLeftToPeopleWhenTheirDriveFails)
 {
-    for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // it is asked soon
+    for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // the drive is tried again soon
     MmsDrive used;
     ASSERT_EQ(used.acquire("HAND", "D1"), mmsOk);
     used.giveUp();

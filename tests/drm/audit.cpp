@@ -1,4 +1,4 @@
-// Damaged tables of disaster recovery: what the audit finds, and that nothing is left when it has corrected that.
+// Damaged tables of disaster recovery: the audit finds the faults, and finds none after it has corrected them.
 #include "drm/drmaudit.h"
 
 #include "command/admfixture.h"
@@ -25,7 +25,7 @@ protected:
         ASSERT_EQ(work(static_cast<tmTxnDesc*>(txn)), 0);
         ASSERT_EQ(txn.end(), 0);
     }
-    static int audit(bool fix) // the faults that are left; -1: it failed
+    static int audit(bool fix) // the number of faults left; -1: the audit failed
     {
         AuditControl control{.name = "AUDIT", .fix = fix, .detail = true};
         return drmAudit(control) ? -1 : control.faults;

@@ -1,4 +1,5 @@
-// PREPARE, and what its plan is for: the stanzas are taken out of it as it says itself, and bring the server back.
+// PREPARE and its recovery plan: the stanzas are taken out of the plan as the plan itself describes, and restore the
+// server.
 #include <sys/wait.h>
 
 #include "bitfile/bf.h"
@@ -61,12 +62,12 @@ struct RecoveryPlan : StartModes {
         for (std::string& name : names) name = folderOf(prefix) + "/" + name;
         return names;
     }
-    std::string stanza(const std::string& name) const // empty: there is none
+    std::string stanza(const std::string& name) const // empty: the plan has no such stanza
     {
         const std::size_t begin = plan.find("begin " + name + "\n"), end = plan.find("end " + name + "\n");
         return begin == plan.npos ? "" : plan.substr(begin, end - begin);
     }
-    // Where the plan lies.
+    // Runs a command in the folder of the plan.
     int shell(const std::string& command)
     {
         const std::string output = server.folder / "output";
@@ -110,11 +111,11 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     const std::string backup = run("SELECT VOLUME_NAME FROM VOLHISTORY WHERE TYPE='BACKUPFULL'").rows.at(0).at(0);
     addNode("BOB");
     run("BACKUP DB DEVCLASS=FILES WAIT=YES");
-    run("DEFINE VOLUME BACKUPPOOL late FORMATSIZE=9 WAIT=YES"); // the restored database does not know it
+    run("DEFINE VOLUME BACKUPPOOL late FORMATSIZE=9 WAIT=YES"); // not in the restored database
     run("DEFINE DBBACKUPTRIGGER DEVCLASS=FILES");
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
     prepare();
-    addNode("CAROL"); // after the last backup
+    addNode("CAROL"); // not in the last backup of the database
     const std::vector<std::string> tapes = volumesOf("TAPES");
     EXPECT_GT(tapes.size(), 2u);
     joe.reset();
@@ -130,9 +131,9 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     }
     ASSERT_EQ(fileRename(backup + ".away", backup), 0);
     ASSERT_EQ(script("RECOVERY.SCRIPT.DISASTER.RECOVERY.MODE"), 0) << told;
-    EXPECT_FALSE(says("cancelled")) << told; // a backup of the database that nobody has asked for
+    EXPECT_FALSE(says("cancelled")) << told; // the restore must not begin a backup of the database
     ASSERT_EQ(shell("echo half >'" + inHome("a disk@.new") + "'"), 0);
-    ASSERT_EQ(script("PRIMARY.VOLUMES.REPLACEMENT.CREATE"), 0) << told; // and was interrupted after that
+    ASSERT_EQ(script("PRIMARY.VOLUMES.REPLACEMENT.CREATE"), 0) << told; // must also work after an interruption
     ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
 
     server.start();
@@ -141,13 +142,13 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_FALSE(has("CAROL"));
     EXPECT_EQ(shell("grep DISABLESCHEDS '" + inHome("zoruzev.opt") + "'"), 1) << told;
     EXPECT_EQ(volumesOf("BACKUPPOOL"), (std::vector{inHome("a disk@"), inHome("late@")}));
-    run("BACKUP VOLHISTORY"); // the files of the plan are followed from now on
+    run("BACKUP VOLHISTORY"); // from now on the server uses the files of the plan
     run("BACKUP DEVCONFIG");
     for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
     EXPECT_EQ(countReadable(), files.size());
 }
 
-// Whoever starts the script on the wrong machine must be able to go back.
+// If the script is started on the wrong machine, the server there must not be damaged.
 TEST_F(RecoveryPlan, ItsScriptsLoseNothingOfAServerThatIsThere)
 {
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
@@ -210,9 +211,9 @@ TEST_F(RecoveryPlan, TakesThePlaceOfItsOldOnes)
     for (const std::string& file :
          {others[1], others[2], prefix + ".20200101.000001", prefix + ".20200101.000002.12.new"})
         ASSERT_EQ(fileReplace(file, plan), 0);
-    // In the same second the name is taken.
+    // A second plan in the same second is refused, as its name exists.
     EXPECT_TRUE(untilTrue([&] { return joe->run("PREPARE PLANPREFIX=\"" + prefix + "\" WAIT=YES").rc == RC_OK; }));
-    EXPECT_EQ(plans().size(), 5u); // neither the old one nor what a kill has left of another
+    EXPECT_EQ(plans().size(), 5u); // the old plan and an incomplete one were deleted
     EXPECT_FALSE(fileExists(prefix + ".20200101.000001"));
     for (const std::string& file : others) EXPECT_TRUE(fileExists(file)) << file;
 }

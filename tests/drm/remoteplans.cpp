@@ -1,4 +1,4 @@
-// Recovery plans on another server: one server in this process, and another one that keeps its plans.
+// Recovery plans on another server: this process has one server, and a second program stores its plans.
 #include "command/command.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -81,7 +81,7 @@ TEST_F(RemotePlans, AreFoundAndReadFromBothSides)
 TEST_F(RemotePlans, ExpireButForTheNewest)
 {
     run("prepare devclass=remote wait=yes");
-    // In the same second the name is taken.
+    // A second plan in the same second is refused, as its name exists.
     EXPECT_TRUE(untilTrue([this] { return admin->run("prepare devclass=remote wait=yes").rc == RC_OK; }));
     run("set drmrpfexpiredays 1");
     run("expire inventory wait=yes");

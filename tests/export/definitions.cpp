@@ -1,4 +1,4 @@
-// Exports whose volumes are not as they were written, and what a halt leaves of exports to other servers.
+// Exports whose volumes were damaged, and exports to other servers that a halt has interrupted.
 #include "command/admdirectory.h"
 #include "export/xisessions.h"
 #include "kernel/bytes.h"
@@ -25,7 +25,7 @@ protected:
     }
     void connect() { admin = std::make_unique<AdminClient>(server.connect(), asAdmin("ADMIN"), "admin"); }
     void run(const std::string& command) { EXPECT_EQ(admin->run(command).rc, RC_OK) << command; }
-    void finish(const std::string& command) // which begins a process
+    void finish(const std::string& command) // and waits for its process
     {
         run(command);
         EXPECT_TRUE(untilTrue([this] { return admin->run("query process").rc == RC_NOTFOUND; }));
@@ -46,7 +46,7 @@ protected:
 };
 } // namespace
 
-// Whatever is wrong, wherever: nothing is changed then, though the first node stands in front of the damage.
+// A damaged volume must not change anything, even if the first node stands in front of the damage.
 TEST_F(Exports, ADamagedVolumeChangesNothing)
 {
     finish("export node devclass=f volumenames=good scratch=no");
@@ -55,7 +55,7 @@ TEST_F(Exports, ADamagedVolumeChangesNothing)
     run("remove node bob");
     const std::string good = read("good");
     constexpr std::size_t firstBlock = 262144, pieceHeader = 8;
-    std::size_t last = 0; // the trailer's piece
+    std::size_t last = 0; // where the trailer's piece begins
     for (std::size_t at = firstBlock + 48; at + pieceHeader <= good.size(); at += pieceHeader + le32(&good[at]))
         last = at;
     ASSERT_EQ(le32(&good[last]), 13U);
@@ -87,7 +87,7 @@ TEST_F(Exports, ADamagedVolumeChangesNothing)
     EXPECT_NE(nodeDirectory.find("BOB"), nullptr);
 }
 
-// No password can be read on the volume, nor with another key than the one that it was written with.
+// Passwords cannot be read on the volume, nor be imported with another key.
 TEST_F(Exports, PasswordsAreEnciphered)
 {
     for (const char* const cipher : {"aes", "des"}) {
@@ -112,7 +112,7 @@ TEST_F(Exports, PasswordsAreEnciphered)
     }
 }
 
-// An export that has begun can go on after a halt; what others leave goes.
+// An export that has begun is suspended. Others are deleted.
 TEST_F(Exports, AHaltSuspendsExportsToServers)
 {
     const auto add = [](const char* name, XiState state, XiPhase phase) {

@@ -1,4 +1,4 @@
-// A program exports a node over its own session, and brings it and its files to another one.
+// The export protocol: a program reads a node in its own session, and sends the node and its files to another one.
 #include "inventory/imaccess.h"
 #include "inventory/imgroups.h"
 #include "kernel/options.h"
@@ -12,9 +12,9 @@ namespace
 {
 struct Exported {
     std::string node;
-    std::vector<VerbBuilder> filespaces, rules; // as they are brought
+    std::vector<VerbBuilder> filespaces, rules; // in the form in which they are sent back
     std::set<std::string> names;
-    std::map<std::string, std::uint64_t> files; // and the numbers under which they are read
+    std::map<std::string, std::uint64_t> files; // with their ids for reading
 };
 
 class Program : public AdminClient
@@ -64,7 +64,7 @@ public:
             else if (verb.code() == VB_EndTxnEnhanced)
                 agree();
     }
-    int bring(VerbBuilder file, std::span<const std::byte> data = {}) // why not; its data goes only when it is wanted
+    int bring(VerbBuilder file, std::span<const std::byte> data = {}) // sends a file; why it is refused
     {
         EXPECT_TRUE(send(std::move(file)));
         const Verb answer = receive();
@@ -73,7 +73,7 @@ public:
         EXPECT_TRUE(reason || data.empty() || sendObject(data, VB_Data));
         return reason;
     }
-    int endOf(VerbBuilder verb) // the reason; 0: it is done
+    int endOf(VerbBuilder verb) // the reason; 0: success
     {
         EXPECT_TRUE(send(std::move(verb)));
         const Verb answer = receive();
@@ -181,7 +181,7 @@ protected:
         }
         return data;
     }
-    // One of a group of three, which the first one leads; or a file without any.
+    // Sends an active file: one of a group of three, whose leader has the place 0, or without `group` a single file.
     static int bringActive(Program& program, Date inserted, std::uint64_t group, std::uint64_t place)
     {
         namespace V = vb::XIBackup;
@@ -199,7 +199,7 @@ protected:
     {
         return untilTrue([sessions] { return smSessions().size() == sessions; });
     }
-    static std::vector<Date> activeDates() // by name
+    static std::vector<Date> activeDates() // of the active versions, by name
     {
         int rc;
         std::vector<Date> dates;
@@ -244,7 +244,7 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
     const Versions versions{{{oldest, ImState::inactive}, Data(100'000, std::byte{7})},
                             {{old, ImState::inactive}, Data(2, std::byte{2})},
                             {{later, ImState::active}, Data(1, std::byte{1})}};
-    command("update copygroup standard standard standard verexists=3 verdeleted=1"); // while the last one is to come
+    command("update copygroup standard standard standard verexists=3 verdeleted=1"); // before all have arrived
     command("activate policyset standard standard");
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
@@ -285,7 +285,7 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
     bring(program, nodeOk);
     EXPECT_EQ(end(program), nodeOk);
     EXPECT_TRUE(found() == versions);
-    for (const int reason : {nodeDuplicate, nodeOk}) { // only who has prepared for it does without them
+    for (const int reason : {nodeDuplicate, nodeOk}) { // after prepare() duplicates are no error
         bring(program, nodeDuplicate);
         EXPECT_EQ(end(program), reason);
         EXPECT_EQ(program.prepare(""), nodeOk);
@@ -297,7 +297,7 @@ TEST_F(ExchangedFiles, TakeTheirPlaceWhenTheirGroupIsComplete)
 {
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
-    std::uint8_t day = 1; // of the versions that come
+    std::uint8_t day = 1; // of the versions to be sent
     const auto bring = [&day](Program& program, std::uint64_t place) {
         return bringActive(program, Date{120, 1, day}, 10 * day, place);
     };
@@ -311,7 +311,7 @@ TEST_F(ExchangedFiles, TakeTheirPlaceWhenTheirGroupIsComplete)
         std::optional<Program> program(server);
         EXPECT_EQ(bring(*program, 0), nodeOk);
         EXPECT_EQ(end(*program, 2), nodeByClient);
-        for (const std::uint64_t place : {1, 0}) { // the leader has not come yet
+        for (const std::uint64_t place : {1, 0}) { // the leader arrives later
             EXPECT_EQ(bring(*program, place), nodeOk);
             EXPECT_EQ(end(*program, 1), nodeOk);
         }
@@ -337,14 +337,14 @@ TEST_F(ExchangedFiles, TakeTheirPlaceWhenTheirGroupIsComplete)
     options.commTimeoutSeconds = usual;
 }
 
-// What an incomplete group has replaced is the active version again, whatever else has come meanwhile, and the version
-// limit has not marked its leader: the next expiration would take its other active files.
+// When an incomplete group is deleted, the version that it had replaced is active again, whatever was stored meanwhile.
+// The version limit must not have marked the leader, or the next expiration would delete its other active files.
 TEST_F(ExchangedFiles, AnIncompleteGroupCostsNothingThatWasThere)
 {
     enum What { halfGroup, alone, byClient };
     const struct {
-        std::vector<std::pair<What, int>> come; // with their dates
-        int active;                             // then, of the leader's name
+        std::vector<std::pair<What, int>> come; // in this order, with their dates
+        int active;                             // date of the version that must be active afterwards
     } cases[] = {{{{halfGroup, 2}, {alone, 3}}, 3},
                  {{{halfGroup, 2}, {byClient, 9}}, 9},
                  {{{halfGroup, 2}, {halfGroup, 3}}, 1},
@@ -430,7 +430,7 @@ TEST_F(ExchangedFiles, AreHiddenUntilWhatTheyDifferFromHasCome)
         EXPECT_EQ(bring(*program, ImObject::fileDelta, delta, groups), nodeOk);
         EXPECT_EQ(mapOf(delta), imWasGrouped) << "clients see it";
         EXPECT_EQ(bring(*program, ImObject::fileBase, base, {{ImGroup::delta, base, 2}}), nodeOk);
-        command("expire inventory"); // by its dates the base goes, but not while its difference needs it
+        command("expire inventory"); // the base is old enough to expire, but its delta still needs it
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("Expiration"); }));
         program.reset();
         EXPECT_TRUE(areLeft(1));

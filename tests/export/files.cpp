@@ -1,4 +1,4 @@
-// Files on their way to another server, which here is the same one: what it has already gets another name.
+// Files that are exported to another server, here to the same one: a filespace that already exists gets another name.
 #include <fstream>
 
 #include "bitfile/bftables.h"
@@ -48,7 +48,7 @@ protected:
         EXPECT_EQ(reply.rc, RC_OK) << command << reply.text;
         return reply;
     }
-    void finish(const std::string& command) // and all that it begins
+    void finish(const std::string& command) // and waits for all its processes
     {
         run(command);
         EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
@@ -64,7 +64,7 @@ protected:
         if (hasData) storeData({id}, 5000);
         return id;
     }
-    void replace(const std::string& name, std::uint64_t lostBytes = 0) const // as its client does it
+    void replace(const std::string& name, std::uint64_t lostBytes = 0) const // stores a new version, as a client does
     {
         ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
         ImBackupInsert backup{{node, fs, ImObject::file, "/dir", name, 1}};
@@ -82,7 +82,7 @@ protected:
         EXPECT_EQ(ImSetGroupMembers(txn, {node, fs, member}, ImObject::file, leader, type), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    // The files that came to a filespace, by name: what they are in their groups, and how many of these they have.
+    // The files in a filespace, by name, with their roles in groups and the number of their groups.
     std::map<std::string, std::pair<std::uint32_t, std::size_t>> read(const std::string& filespace) const
     {
         int rc;
@@ -104,7 +104,7 @@ protected:
 };
 } // namespace
 
-// They come in the order in which they lie on the volumes, not leaders first.
+// Files arrive in the order in which they lie on the volumes, so a leader can come after its members.
 TEST_F(ExportedFiles, GroupsStayTogether)
 {
     const std::uint64_t delta = add("/delta", imDeltaMember), base = add("/base", imDeltaLeader);
@@ -113,7 +113,7 @@ TEST_F(ExportedFiles, GroupsStayTogether)
         tmTxn txn(HERE);
         BackupObject row;
         EXPECT_EQ(ImGetBackupRow(txn, base, row), imOk);
-        row.deactivated = Date{}; // only the difference still needs it
+        row.deactivated = Date{}; // only its delta still needs it
         EXPECT_EQ(backupObjects.update(txn, row, &BackupObject::deactivated), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -126,7 +126,7 @@ TEST_F(ExportedFiles, GroupsStayTogether)
     EXPECT_EQ(server.troubles(), "");
     EXPECT_EQ(read("/hom1"), before);
 
-    // What has lost a part could not be restored, so that nothing of it stays there.
+    // A group that has lost a member could not be restored, so none of its files stays on the other server.
     join(add("/lost", imPeerMember, leader, false), leader, ImGroup::peer);
     finish("export node ann filedata=backup toserver=there");
     EXPECT_TRUE(server.says(XI_IM_DELETED_UNRESOLVED));
@@ -163,14 +163,14 @@ TEST_F(ExportedFiles, AFileThatIsGoneStaysGone)
         storeData({id}, 5000);
         return id;
     };
-    const std::uint64_t base = addOld(1, noDate, imDeltaLeader); // only the difference still needs it
+    const std::uint64_t base = addOld(1, noDate, imDeltaLeader); // only its delta still needs it
     join(addOld(2, LocalDate(), imDeltaMember), base, ImGroup::delta);
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(run("select filespace_name, state, count(*) from backups group by filespace_name, state").rows,
               (Rows{{"/hom1", "INACTIVE_VERSION", "2"}, {"/home", "INACTIVE_VERSION", "2"}}));
 }
 
-// The damage is far behind the beginning, which has gone over when it is found.
+// The damage is far behind the begin of the file, which has already been sent when the damage is found.
 TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
 {
     static constexpr std::uint64_t large = 3'000'000;
@@ -204,7 +204,8 @@ TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
     EXPECT_EQ(run("select count(*) from contents where filespace_name='/hom1'").rows, (Rows{{"1"}}));
 }
 
-// A version that goes over as an old one leaves nothing active there when none of the newer ones can be read.
+// A version is sent as an inactive one. It becomes active on the other server if none of the newer versions can be
+// read.
 TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
 {
     static constexpr int minute = 60;
@@ -223,7 +224,7 @@ TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
         tmTxn txn(HERE);
         ExportFilespace home{"MORE", "ANN", "/home"};
         EXPECT_EQ(exportFilespaces.fetch(txn, home), tbOk);
-        home.nameOnTarget = "/hom1"; // where the file is
+        home.nameOnTarget = "/hom1"; // the filespace that already has the file
         EXPECT_EQ(exportFilespaces.replace(txn, home), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -233,8 +234,8 @@ TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
     clockJump(-2 * minute);
 }
 
-// Whether a person stops it, others need what it holds, or the server ends: what has lasted does not go again, and
-// nothing is missing, though clients go on to store.
+// An export can be suspended by a command, by a lock that others need, or by a halt. It goes on behind the files that
+// were committed, and nothing is missing, although clients store further files.
 TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
 {
     static constexpr std::size_t files = 30;
@@ -277,7 +278,7 @@ TEST_F(ExportedFiles, AnInterruptedExportGoesOn)
     EXPECT_EQ(run("query filespace ann").rows.size(), 2u);
 }
 
-// The other server is still storing what came last when the export goes on.
+// The export is restarted while the other server still stores its last files.
 TEST_F(ExportedFiles, ARestartWaitsForWhatIsOnItsWay)
 {
     static constexpr std::size_t files = 8;
@@ -304,7 +305,7 @@ TEST_F(ExportedFiles, NewNamesLoseNothing)
     run("export node ann filedata=all toserver=there");
     ASSERT_TRUE(pointAwait("xi.endBatch"));
     run("rename filespace ann /home /here");
-    std::thread there([this] { run("rename filespace ann /hom1 /there"); }); // waits for the files on their way
+    std::thread there([this] { run("rename filespace ann /hom1 /there"); }); // waits for the files that are being sent
     pointRelease("xi.endBatch");
     there.join();
     EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
@@ -372,8 +373,8 @@ TEST_F(ExportedFiles, VersionsOfGoneFilesAreLimitedInTheEnd)
     EXPECT_EQ(kept, std::vector<Date>({Date{120, 1, 4}}));
 }
 
-// A file that is replaced and expires before its turn goes over as it is then, unless that came too late. What the
-// other server does not take is named here.
+// A file that expires before it was sent is replaced by its present version. Files that the other server refuses are
+// reported here.
 TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
 {
     static constexpr std::size_t files = 12;
@@ -411,14 +412,15 @@ TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
     pointHold("xi.endBatch");
     run("export node ann filespace=/home filedata=all toserver=there");
     ASSERT_TRUE(pointAwait("xi.endBatch"));
-    run("delete filespace ann /hom4 wait=yes"); // to which some of them are on their way
+    run("delete filespace ann /hom4 wait=yes"); // while files are being sent to it
     pointRelease("xi.endBatch");
     EXPECT_TRUE(untilTrue([this] { return joe->run("query process").rc == RC_NOTFOUND; }));
     EXPECT_EQ(server.count(XI_OBJECT_NOT_TAKEN), files);
     EXPECT_EQ(joe->run("query export").rc, RC_NOTFOUND) << "it has come to its end";
 }
 
-// What it has replaced is active again, though the server begins with an expiration.
+// After a crash the versions that an incomplete group had replaced are active again, even if the server starts with an
+// expiration.
 TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
 {
     run("update copygroup standard standard standard retextra=0 retonly=0");
@@ -497,7 +499,7 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
         EXPECT_EQ(changes.apply(txn), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    EXPECT_EQ(SetNodeConv("ANN", 1), admOk); // its filespaces get ids of their own kind
+    EXPECT_EQ(SetNodeConv("ANN", 1), admOk); // filespaces get ids in the older form
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(read("/hom1").size(), 1u);
     int rc;
@@ -509,7 +511,7 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
     }
 }
 
-// Not all who send exports are sound, and a client that gets more than it can take restores nothing of the filespace.
+// Invalid files are refused: one file that clients cannot read would keep them from restoring the whole filespace.
 TEST_F(ExportedFiles, OnlyWhatClientsCanHaveSentIsTaken)
 {
     BackupObject bad{node, fs, ImState::active, ImObject::file, "/dir", "/bad", 1};
@@ -522,7 +524,7 @@ TEST_F(ExportedFiles, OnlyWhatClientsCanHaveSentIsTaken)
     EXPECT_EQ(server.count(XI_OBJECT_NOT_TAKEN), 1u);
 }
 
-// A rule for all filespaces opens none there that did not come with it.
+// A rule for all filespaces becomes rules for the exported ones only.
 TEST_F(ExportedFiles, WhoMayReadThemMayDoSoThere)
 {
     const std::string all(1, anyCharacters);

@@ -1,4 +1,4 @@
-// Records of definitions, as they stand in streams of all versions, and rows that an export keeps of them.
+// Records of definitions in export streams of all versions, and the rows that an export stores of them.
 #include "export/xidefinitions.h"
 #include "export/xisessions.h"
 #include "kernel/bytes.h"
@@ -39,11 +39,11 @@ TEST(ExportRecords, NothingOutsideOfARecordIsRead)
     EXPECT_EQ(read.name, domain.name);
     EXPECT_EQ(read.description, domain.description);
     EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(&record[16]), 3), "\xC5\xD5\xC7");
-    EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(&record[19]), 6), "a name"); // Unicode stays as it is
+    EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(&record[19]), 6), "a name"); // Unicode is not converted
     for (std::size_t size = 0; size < record.size(); size++)
         EXPECT_FALSE(xiDomainLayout.get(std::span(record).first(size), xiVersion, read)) << size;
     std::vector<std::byte> wrong = record;
-    putBe16(&wrong[4], 0xFFFF); // where the name stands
+    putBe16(&wrong[4], 0xFFFF); // the offset of the name
     EXPECT_FALSE(xiDomainLayout.get(wrong, xiVersion, read));
     EXPECT_TRUE(xiDomainLayout.put({"ENG", std::string(xiLongestRecord, 'x')}).empty());
 }

@@ -1,4 +1,4 @@
-// Who may read what others have stored; long texts, which rules may need; imported filespaces; objects by their dates.
+// Access rules between nodes; long texts, which rules may need; imported filespaces; objects by their dates.
 #include "db/tm_private.h"
 #include "inventory/imaccess.h"
 #include "inventory/imimport.h"
@@ -59,9 +59,9 @@ TEST_F(AccessTest, OnlyARuleThatFitsAllowsToRead)
     EXPECT_EQ(define(narrow), imNoFs);
     narrow.fs = fs;
     EXPECT_EQ(define(narrow), imOk);
-    EXPECT_EQ(narrow.number, wide.number + 1); // refused ones took no number
+    EXPECT_EQ(narrow.number, wide.number + 1); // a refused rule takes no number
 
-    EXPECT_EQ(check(access("/dir/a", 7)), imOk); // any filespace
+    EXPECT_EQ(check(access("/dir/a", 7)), imOk); // the rule is for all filespaces
     EXPECT_EQ(check(access("/x")), imOk);
     EXPECT_EQ(check(access("/x", 7)), imNotAuthorized);
     EXPECT_EQ(check(access("/other")), imNotAuthorized);
@@ -108,7 +108,7 @@ TEST_F(AccessTest, ARuleThatIsTakenBackHasLetNobodyIn)
     AccessRule undone = rule("/dir");
     tmTxn definer(HERE), reader(HERE);
     ASSERT_EQ(imAddAuthRule(definer, undone), imOk);
-    EXPECT_EQ(imCheckAuthorization(definer, access("/dir"), granted), imOk); // it sees its own
+    EXPECT_EQ(imCheckAuthorization(definer, access("/dir"), granted), imOk); // a transaction sees its own rule
     ImRc answer = imInternal;
     ThreadIndex thread;
     const auto read = [&] {
@@ -120,7 +120,7 @@ TEST_F(AccessTest, ARuleThatIsTakenBackHasLetNobodyIn)
     definer.abort();
     pkJoinThread(thread);
     EXPECT_EQ(answer, imNotAuthorized);
-    EXPECT_EQ(check(access("/dir")), imNotAuthorized); // although it was granted before
+    EXPECT_EQ(check(access("/dir")), imNotAuthorized); // the rule was rolled back
 }
 
 TEST_F(AccessTest, PatternsCanBeLongAndLookLikeReferences)
@@ -131,7 +131,7 @@ TEST_F(AccessTest, PatternsCanBeLongAndLookLikeReferences)
     EXPECT_EQ(define(longRule), imRuleExists);
     EXPECT_EQ(define(imitation), imOk);
     EXPECT_EQ(define(plain), imOk);
-    EXPECT_EQ(countLongTexts(), 4u); // three pieces and the imitation
+    EXPECT_EQ(countLongTexts(), 4u); // three pieces of the long text, and the imitation
     restart();
     EXPECT_EQ(check(access(longName + "/a")), imOk);
     EXPECT_EQ(check(access("$$KVS_LONGOBJ$$:0.1")), imOk);

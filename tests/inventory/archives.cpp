@@ -1,4 +1,4 @@
-// Archives: what their owners do with them, who finds them, and their descriptions.
+// Archives: changes by their owners, queries, and their descriptions.
 #include <random>
 
 #include "inventory/imaccess.h"
@@ -65,7 +65,7 @@ protected:
     }
 
     const std::uint32_t fs = add("/home");
-    const std::string info = std::string(1480, 'i'); // with some names it has room in the row
+    const std::string info = std::string(1480, 'i'); // fits into the row only with short names
 };
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
@@ -104,7 +104,7 @@ TEST_F(ArchiveTest, ADeletedArchiveIsGoneForItsClient)
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
     EXPECT_EQ(remove(held), imRetained);
     EXPECT_EQ(remove(id), imOk);
-    EXPECT_EQ(remove(id), imOk); // its client had no answer
+    EXPECT_EQ(remove(id), imOk); // again, as by a client that got no answer
     EXPECT_EQ(find({node}, wanted()).size(), 1u);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchiveRetInit(txn, as(), id); }), imNotFound);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchive(txn, as(), {.id = id, .owner = "X"}); }), imNotFound);
@@ -115,7 +115,7 @@ TEST_F(ArchiveTest, ADeletedArchiveIsGoneForItsClient)
     EXPECT_EQ(imTestArchiveObject(txn, {node}, held, archive), imOk);
     ArchiveObject row;
     ExpiringObject entry;
-    EXPECT_EQ(ImGetArchiveRow(txn, id, row), imOk); // until expiration meets it
+    EXPECT_EQ(ImGetArchiveRow(txn, id, row), imOk); // the row stays until the next expiration
     EXPECT_EQ(ImGetArchExpObjRow(txn, row, entry), imOk);
     EXPECT_TRUE(entry.since.isNone());
 }
@@ -146,10 +146,10 @@ TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
     later.expiresFrom = AddDays(today, 1);
     EXPECT_EQ(find({node}, later).size(), 0u);
     set(&ServerSettings::archiveRetentionProtection, true);
-    EXPECT_EQ(find({node}, wanted()).size(), 0u); // it is about to expire
+    EXPECT_EQ(find({node}, wanted()).size(), 0u); // not listed, since it is about to expire
     tmTxn txn(HERE);
     ImFoundArchive archive;
-    EXPECT_EQ(imTestArchiveObject(txn, {node}, waits, archive), imOk); // but it is still there for who knows it
+    EXPECT_EQ(imTestArchiveObject(txn, {node}, waits, archive), imOk); // but still found by its id
 }
 
 TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
@@ -225,7 +225,7 @@ TEST_F(ArchiveTest, DirectoriesAreNeededByTheFilesBelowThem)
         EXPECT_EQ(done([&](tmTxnDesc* txn) {
                       EXPECT_EQ(ImGetArchiveRow(txn, id, row), imOk);
                       EXPECT_EQ(imIsArchDirReferenced(txn, row, anyDescription, is), imOk);
-                      return imDeleteArchive(txn, as(), user); // from now on it needs nothing
+                      return imDeleteArchive(txn, as(), user); // a deleted file needs no directory
                   }),
                   imOk);
         return is;
@@ -254,7 +254,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
         for (int i = 0; i < 300; i++) insert(file("/", std::to_string(i)), "JOE", "second");
     };
-    const auto left = [this](ImCleanup action) { // "owner description" of the directories, and of all files
+    const auto left = [this](ImCleanup action) { // runs the clean-up; "owner description" of directories, then files
         EXPECT_EQ(imBeginArchiveCleanup({node, "ANN", "CLEAN UP", action}, nullptr, false), procOk);
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("CLEAN UP"); }));
         std::multiset<std::string> directories;
@@ -280,7 +280,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
               "JOE first,JOE first,JOE first,JOE second,JOE second,TOM second, JOE second");
     EXPECT_EQ(left(ImCleanup::removeDuplicates), "JOE first,JOE second,TOM second, JOE second");
     EXPECT_EQ(left(ImCleanup::resetDescriptions), "JOE ,TOM , JOE ");
-    EXPECT_EQ(left(ImCleanup::deleteDirectories), "JOE , JOE "); // one is held
+    EXPECT_EQ(left(ImCleanup::deleteDirectories), "JOE , JOE "); // a held directory stays
 }
 
 // ---- Object sets ---------------------------------------------------------------------------------------------------
@@ -304,12 +304,12 @@ TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
     EXPECT_EQ(found.setDays, 50u);
     EXPECT_EQ(found.low.size(), imLongestLowName);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetObjectSetFilespaceNames(txn, 77, names); }), imOk);
-    EXPECT_EQ(names, (std::vector<std::string>{"/gone", "/home"})); // also one that was deleted meanwhile
+    EXPECT_EQ(names, (std::vector<std::string>{"/gone", "/home"})); // also the name of a deleted filespace
 
     ImArchiveWanted all = wanted("WEEKLY");
     all.fs = imObjectSetFs;
     all.types = {ImObject::objectSet, ImObject::objectSetDifference};
-    EXPECT_EQ(find({node, "TOM"}, all).size(), 1u); // whoever may restore may restore it
+    EXPECT_EQ(find({node, "TOM"}, all).size(), 1u); // users of the node find the set, too
     EXPECT_EQ(find({node + 1}, all).size(), 0u);
     all.description = "all"; // the sets of a node are always sorted by their descriptions
     EXPECT_EQ(find({node}, all).size(), 1u);
@@ -434,7 +434,7 @@ protected:
                       imOk);
         EXPECT_EQ(count(archiveObjects) + count(storedObjects) + count(expiringObjects) + count(nameParts), 0u);
         EXPECT_EQ(count(longTexts) + count(archiveDescriptions) + count(describedArchives),
-                  0u); // the node is not sorted any more
+                  0u); // the node's archives are no longer sorted
     }
 
     void askDescriptions(Model& model) const
@@ -488,7 +488,7 @@ protected:
 TEST_F(RandomArchives, AreFoundAsTheirClientsHaveLeftThem) { run(Sorted::never); }
 TEST_F(RandomArchives, AreFoundByTheirDescriptionsOnceTheyAreSorted)
 {
-    // Another conversion has not come to its end, and an archive has been deleted since.
+    // Rows that an interrupted conversion has left, for an archive that was deleted since.
     mark(&archiveDescriptions, ArchiveDescription{node, "first", "JOE", 1, 1});
     mark(&describedArchives, DescribedArchive{node, 1, fs, 99});
     run(Sorted::later);

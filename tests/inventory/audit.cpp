@@ -1,5 +1,5 @@
-// An inventory in which any one row is lost or wrong: the audit finds it, puts right what other rows tell, and has
-// nothing to say when it looks again.
+// An inventory in which a row is lost or wrong: the audit finds the fault, restores all that other rows still tell, and
+// then finds nothing more.
 #include "inventory/imaudit.h"
 
 #include <random>
@@ -30,7 +30,7 @@ protected:
     InventoryAudit();
 
     static const std::vector<std::string> names;
-    static int audit(bool fixes) // the faults that are left; -1: it failed
+    static int audit(bool fixes) // the number of faults left; -1: the audit failed
     {
         AuditControl control{.name = "AUDITDB", .fix = fixes, .detail = true};
         const bool isSound = auditUntilSound(control, [&control] { return imAudit(control) == 0; });
@@ -105,7 +105,7 @@ const std::vector<std::string> InventoryAudit::names{"Object.Ids",
                                                      "Arch.Objs.ByDescription",
                                                      imAttributes.name};
 
-// Some of everything, and all of it in the filespace.
+// Stores objects of all kinds in one filespace.
 InventoryAudit::InventoryAudit()
 {
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
@@ -143,7 +143,8 @@ InventoryAudit::InventoryAudit()
     storeData({store(migrated, 100)}, 100);
 }
 
-// What can be lost for good are values that only one row had; the objects themselves never are.
+// The audit must restore the damaged rows. `lossy`: the table that may lose values which only one row had. Objects are
+// never lost.
 void InventoryAudit::expectMended(const StoredTables& before, const std::string& lossy)
 {
     const StoredTables damaged = readTables(names);
@@ -166,7 +167,7 @@ TEST_F(InventoryAudit, MakesAnyRowAgainThatIsLost)
         for (const auto& [name, rows] : before)
             for (const StoredRow& row : rows) {
                 const bool isMark = name == imAttributes.name && row[0].text != ImAttributes().key;
-                if (name == accessRules.name || isMark) continue; // nobody knows that there was one
+                if (name == accessRules.name || isMark) continue; // no other row shows that it is missing
                 SCOPED_TRACE(name + ": " + textOf(row).substr(0, 200));
                 removeRow(name, row);
                 const bool hasMore = name == imAttributes.name || name == "Backup.Objects" ||
@@ -179,7 +180,7 @@ TEST_F(InventoryAudit, MakesAnyRowAgainThatIsLost)
 TEST_F(InventoryAudit, CorrectsAnyNumberThatOthersTell)
 {
     const std::map<std::string, std::size_t> told{
-        // so many columns
+        // table and number of columns
         {"Object.Ids", 8},        {"Backup.Objects", 8},          {"Archive.Objects", 7},
         {"SpaceMan.Objects", 5},  {"SpaceManExt.Objects", 3},     {"Expiring.Objects", 7},
         {"Group.Leaders", 5},     {"Group.Members2", 5},          {"NameTree", 6},
@@ -197,7 +198,7 @@ TEST_F(InventoryAudit, CorrectsAnyNumberThatOthersTell)
     });
 }
 
-// An object whose data is still told by any row keeps it.
+// An object is kept as long as any row still tells of its data.
 TEST_F(InventoryAudit, DeletesOnlyWhatHasLostItsData)
 {
     const std::vector<std::string> ofData{"DF.Bitfiles", "DF.Segments", "DF.Vol.Contents", "DS.Segments"};
@@ -264,7 +265,7 @@ TEST_F(InventoryAudit, MendsDescriptionsWhileOthersWork)
     };
     ASSERT_EQ(joe.run("CONVERT ARCHIVE ANN REORG=YES WAIT=YES").rc, RC_OK);
     const StoredTables before = readTables({entries, descriptions});
-    ASSERT_EQ(before.at(entries).size(), 4u); // with the node's mark
+    ASSERT_EQ(before.at(entries).size(), 4u); // with the mark of the node
     for (const auto& [name, rows] : before)
         for (const StoredRow& row : rows) {
             SCOPED_TRACE(name + ": " + textOf(row).substr(0, 200));
@@ -286,7 +287,7 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
     std::vector<std::string> damaged = names;
-    std::erase(damaged, imAttributes.name); // what it says of ids holds for all rounds
+    std::erase(damaged, imAttributes.name); // its rows about ids must be valid in all rounds
     inDatabase([&](const StoredTables& before) {
         for (int round = 0; round < 100; round++) {
             std::string damage;
@@ -301,7 +302,7 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
             EXPECT_EQ(audit(false), 0);
             const StoredTables now = readTables(names);
             EXPECT_GE(now.at("Object.Ids").size() + 2, before.at("Object.Ids").size());
-            if (now.at("Object.Ids").size() < before.at("Object.Ids").size()) return; // nor does its data come back
+            if (now.at("Object.Ids").size() < before.at("Object.Ids").size()) return; // cannot be restored
             restoreTables(before, damaged);
         }
     });
@@ -338,7 +339,8 @@ TEST_F(InventoryAudit, WrongDatesOfOldVersionsAreThoseOfTheNextOnes)
     inDatabase([](const StoredTables&) { EXPECT_EQ(audit(false), 0); });
 }
 
-// Versions of both files lie between each other then, and keep the dates on which their own next ones came.
+// After a merge the versions of both files alternate. Each keeps the date on which the next version of its own file was
+// stored.
 TEST_F(InventoryAudit, DatesStayRightWhenTwoFilesBecomeOne)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
@@ -425,7 +427,7 @@ TEST_F(InventoryAudit, HasNothingToSayAfterAnyMixOfChanges)
         const std::uint64_t backup = backups.empty() ? 0 : backups[any(backups.size())],
                             archived = archives.empty() ? 0 : archives[any(archives.size())],
                             leader = leaders[any(leaders.size())];
-        switch (any(12)) { // whatever is refused must change nothing
+        switch (any(12)) { // a refused change must change nothing
         case 0:
             (void)change(ImBackupDeactivate{name});
             break;

@@ -1,4 +1,4 @@
-// Queries of backups find what a plain list of them says, at any time, and read no more than they must.
+// Queries of backups against a plain list, also for a point in time, and the number of rows that they read.
 #include <random>
 
 #include "db/buf.h"
@@ -25,7 +25,7 @@ protected:
         stored.push_back(object);
         return stored.back().id = store(object);
     }
-    // Each version replaces the one before it, or comes some time after that was deleted.
+    // Stores some versions of a file. Each replaces the one before it, or is stored some time after that was deleted.
     void keepHistory(BackupObject name)
     {
         std::uint64_t hour = random() % 4;
@@ -72,7 +72,8 @@ protected:
         EXPECT_EQ(rc, answer);
         return found;
     }
-    // In any order, and others get their turn now and then, though not with a point in time.
+    // Reads in any order, with pauses in which other transactions get their turn. A query for a point in time cannot
+    // pause.
     std::vector<std::uint64_t> readWithPauses(const ImBackupsWanted& wanted)
     {
         const ImRc answer = wanted.pointInTime.isNone() ? imOk : imLockConflict;
@@ -171,7 +172,7 @@ TEST_F(BackupQueryTest, FindsWhatAPlainListSays)
         if (random() % 4 == 0) wanted.insertedTo = random() % 2 ? at(random() % 12) : foreverDate;
         const bool hasTime = random() % 2;
         if (hasTime) wanted.pointInTime = at(random() % 14);
-        // All types are not quite all when they are read one by one.
+        // A query that reads type by type leaves out tables of contents.
         const bool isInPasses = hasTime || (wanted.high && PatternPrefixLen(*wanted.high) >= 0);
 
         std::vector<BackupObject> expected;
@@ -208,7 +209,7 @@ TEST_F(BackupQueryTest, FindsWhatAPlainListSays)
             }
         }
 
-        // Taken up again where it was, or would have been.
+        // The rest of the result, from any row on.
         if (found.empty()) continue;
         const std::size_t place = random() % found.size();
         const BackupObject last = find(found[place]);
@@ -284,7 +285,7 @@ TEST_F(BackupQueryTest, AFolderIsListedAsFastAmongManyAsAlone)
                   return imOk;
               }),
               imOk);
-    EXPECT_LE(cost(), alone + 40) << alone; // the tree has become higher
+    EXPECT_LE(cost(), alone + 40) << alone; // a little more, as the tree is higher now
 }
 
 // ---- Who may see it ------------------------------------------------------------------------------------------------
@@ -299,7 +300,7 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
     for (BackupObject* const each : {&ofJoe, &ofJim, &folder}) each->id = keep(*each);
     const auto see = [&](const ImReader& reader) {
         tmTxn txn(HERE);
-        std::vector<ImRc> answers; // of the other way to the data
+        std::vector<ImRc> answers; // of imRtrv(), which must agree with the query
         for (const BackupObject& each : {folder, ofJim, ofJoe}) answers.push_back(imRtrv(txn, reader, each.id));
         const auto found = ask(here(), reader);
         std::size_t allowed = 0;
@@ -341,7 +342,7 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
     EXPECT_EQ(see(bob).size(), 3u);
     EXPECT_EQ(scan(bobsNode), imEnd);
 
-    ofJoe.deactivated = noDate; // as its client deletes it
+    ofJoe.deactivated = noDate; // as when the client deletes the file
     ofJoe.state = ImState::inactive;
     const std::uint64_t deleted = keep(ofJoe);
     EXPECT_EQ(see({node}).size(), 3u);
@@ -400,7 +401,7 @@ TEST_F(BackupQueryTest, PolicyTellsWhenAVersionExpires)
         BackupObject old = file(high, "/a");
         old.state = ImState::inactive;
         old.deactivated = at(5);
-        old.managementClass = 999; // is gone
+        old.managementClass = 999; // a class that no longer exists
         old.id = keep(old);
         const auto expires = [&] {
             Date date;
@@ -408,7 +409,7 @@ TEST_F(BackupQueryTest, PolicyTellsWhenAVersionExpires)
             EXPECT_EQ(imGetBackupExpiration(txn, old, date), imOk);
             return date;
         };
-        EXPECT_EQ(expires(), AddDays(at(5), days.only)); // the last one
+        EXPECT_EQ(expires(), AddDays(at(5), days.only)); // the only version of a deleted file
         const BackupObject newest = file(high, "/a");
         keep(newest);
         EXPECT_EQ(expires(), AddDays(at(5), days.extra));
@@ -453,7 +454,7 @@ TEST_F(BackupGroupTest, MembersAreFoundByTheirLeaders)
                         folder = keep(file("/", "a", ImObject::directory));
     for (const std::uint64_t member : {a, b, folder}) join(first, ImGroup::peer, member);
     join(second, ImGroup::peer, a);
-    join(first, ImGroup::peer, 999'999); // has gone
+    join(first, ImGroup::peer, 999'999); // a member that no longer exists
     EXPECT_EQ(members({.leader = first}), (Ids{a, b, folder}));
     EXPECT_EQ(members({.fs = fs, .leader = first, .types = ImBackupTypes::files, .high = EncodePattern("/b*")}),
               Ids{b});

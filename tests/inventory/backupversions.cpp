@@ -1,5 +1,5 @@
-// What clients change in their backups: after it every file has the versions that policy allows, and whatever belongs
-// to a version goes with it.
+// Changes of backups by clients: afterwards every file has the versions that policy allows, and the other rows of
+// deleted versions are deleted, too.
 #include <random>
 #include <thread>
 
@@ -67,7 +67,7 @@ protected:
     static std::string infoOf(std::uint64_t id)
     {
         return std::string(1480 + id % 40, 'i');
-    } // some have room in the row
+    } // some of these fit into the row
     ImRc change(Date date, std::vector<ImChange> all) const
     {
         ImChanges changes(requester(date));
@@ -95,7 +95,7 @@ protected:
         return row;
     }
 
-    // All versions, each of which has the other rows that belong to it.
+    // All versions. Checks that each has its other rows.
     Files read() const
     {
         Files files;
@@ -128,7 +128,7 @@ protected:
         return files;
     }
 
-    void expectAllKept(const Name& name, std::uint64_t active) const // in the class that has no limits
+    void expectAllKept(const Name& name, std::uint64_t active) const // in class 22, which has no limits
     {
         const Files files = read();
         for (const Version& version : files.at(name)) {
@@ -153,7 +153,7 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
         tmTxn txn(HERE);
         EXPECT_EQ(entryOf(txn, old).hasActive, 1);
     }
-    const std::uint64_t east = store(name, AddSeconds(noon, 30)), third = store(name, latest); // of an earlier zone
+    const std::uint64_t east = store(name, AddSeconds(noon, 30)), third = store(name, latest); // from another time zone
     EXPECT_EQ(read(), (Files{{name,
                               {{first, noon, Kept::marked, 20},
                                {second, later, Kept::marked, 20},
@@ -165,7 +165,7 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
                                                      {east, behind, Kept::inactive, 21},
                                                      {third, latest, Kept::inactive, 21},
                                                      {fourth, latest, Kept::active, 21}}));
-    const std::uint64_t fifth = store(name, AddDays(latest, -300), 21); // the fourth one had a wrong clock
+    const std::uint64_t fifth = store(name, AddDays(latest, -300), 21); // the fourth was stored with a wrong clock
     EXPECT_EQ(rowOf(fifth).state, ImState::active);
     EXPECT_EQ(rowOf(fourth).inserted, AddDays(latest, -300));
 }
@@ -239,10 +239,10 @@ TEST_F(BackupVersionsTest, NamesBecomeOneOnlyWhenTheirVersionsFitTogether)
     store(from, noon, 20, ImObject::imageBase);
     EXPECT_EQ(merge(true, ImObject::imageBase), imFixedName);
     const std::uint64_t first = store(from, noon, 22), second = store(to, later, 22);
-    EXPECT_EQ(merge(false), imMergeRefused); // it would put an old version in place of a newer one
+    EXPECT_EQ(merge(false), imMergeRefused); // an old version would replace a newer one
     EXPECT_EQ(merge(true), imOk);
     EXPECT_EQ(rowOf(second).state, ImState::active);
-    EXPECT_EQ(rowOf(first).deactivated, later); // it was active until now, and its days begin now
+    EXPECT_EQ(rowOf(first).deactivated, later); // active until now: its days begin now
 
     const std::uint64_t third = store(from, latest, 20);
     EXPECT_EQ(merge(false), imMergeRefused);
@@ -308,7 +308,7 @@ TEST_F(BackupVersionsTest, WhatCannotBeKeptIsNotStored)
     nowhere.object.fs = 99;
     EXPECT_EQ(change(noon, {insertOf(name, 20), insertOf(name, 23)}), imNoRetention);
     EXPECT_EQ(change(noon, {insertOf(name, 20), nowhere}), imNoFs);
-    const Name reserved{imLongNameMark, "1"}; // it would stand for another file's long name
+    const Name reserved{imLongNameMark, "1"}; // would be taken for another file's long name
     EXPECT_EQ(change(noon, {insertOf(name, 20), insertOf(reserved, 20)}), imNameTaken);
     EXPECT_EQ(change(noon, {insertOf(name, 20), ImBackupRename{object(name), reserved.first, reserved.second}}),
               imNameTaken);
@@ -317,7 +317,7 @@ TEST_F(BackupVersionsTest, WhatCannotBeKeptIsNotStored)
     EXPECT_EQ(count(backupObjects) + count(storedObjects), 0u);
 }
 
-// Whatever came first, each was deactivated when the next one was stored.
+// Versions can arrive in any order. Each is deactivated on the date when the next one was stored.
 TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
 {
     const auto dateOf = [this](int version) { return AddDays(noon, version); };
@@ -379,7 +379,7 @@ TEST_F(BackupVersionsTest, ANewVersionBelongsToItsGroups)
     const BackupObject delta = storeIn("/file", ImObject::fileDelta, {ImGroup::delta, base.id, leader.id});
     EXPECT_EQ(imGetGroupMap(leader), imPeerLeader);
     EXPECT_EQ(imGetGroupMap(rowOf(base.id)), imDeltaLeader);
-    EXPECT_TRUE(imIsKept(rowOf(base.id))); // the difference has taken its place, and needs it
+    EXPECT_TRUE(imIsKept(rowOf(base.id))); // inactive since the delta, which still needs it
     EXPECT_EQ(imGetGroupMap(member), imPeerMember);
     EXPECT_EQ(member.groupId, leader.id);
     EXPECT_EQ(imGetGroupMap(delta), imDeltaMember | imPeerMember);
@@ -392,7 +392,7 @@ TEST_F(BackupVersionsTest, ANewVersionBelongsToItsGroups)
 
     store({"/dir", "/member"}, noon, 22);
     EXPECT_EQ(rowOf(member.id).state, ImState::inactive);
-    EXPECT_EQ(count(expiringObjects), 1u); // the member goes with its group
+    EXPECT_EQ(count(expiringObjects), 1u); // a member expires with its group
 
     ImBackupInsert own = insertOf({"/dir", "/file"}, 22, ImObject::fileDelta);
     own.group = {ImGroup::delta, base.id};
@@ -422,11 +422,11 @@ TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
     EXPECT_EQ(rowOf(early).groupId, leader);
     EXPECT_EQ(imGetGroupMap(rowOf(leader)), imPeerLeader);
     EXPECT_EQ(imGetGroupMap(rowOf(late)), imPeerMember | imDeltaMember);
-    EXPECT_EQ(rowOf(late).groupId, other); // without its base it cannot be restored
+    EXPECT_EQ(rowOf(late).groupId, other); // a delta cannot be restored without its base
     EXPECT_EQ(imGetGroupMap(rowOf(other)), imDeltaLeader);
     EXPECT_EQ(count(groupMembers), 3u);
     EXPECT_EQ(count(unresolvedObjects), 0u);
-    EXPECT_EQ(count(expiringObjects), 2u); // members of peer groups go with these
+    EXPECT_EQ(count(expiringObjects), 2u); // members of peer groups expire with their groups
     const std::uint64_t left = import("/left", {{ImGroup::peer, 9999, 80}});
     EXPECT_TRUE(imIsKept(rowOf(left))) << "it stays without its group, which has gone";
     EXPECT_TRUE(imIsKept(rowOf(import("/left", {{ImGroup::delta, left, 81}}))));
@@ -480,7 +480,7 @@ class VersionsModel
 public:
     explicit VersionsModel(const Policy& policy) : policy(policy) {}
     Files files{};
-    std::map<std::uint64_t, Date> ends{}; // of the inactive ones
+    std::map<std::uint64_t, Date> ends{}; // when the inactive versions were deactivated
 
     void store(const Name& name, Version version)
     {
@@ -553,7 +553,7 @@ public:
         return imOk;
     }
 
-    // The same when the client does not insist: only a newer file takes the place of another one.
+    // The same without force: only a newer file replaces another one.
     ImRc replace(const Name& from, const Name& to)
     {
         const Version* const moved = activeOf(files[from]);
@@ -576,7 +576,7 @@ public:
         return imOk;
     }
 
-    // The version that a file had then, if it is still kept.
+    // The versions that were active then, as far as they are still kept.
     std::set<std::uint64_t> versionsOf(Date then) const
     {
         std::set<std::uint64_t> found;
@@ -716,7 +716,7 @@ TEST_F(BackupVersionsTest, AnyChangesLeaveWhatAPlainModelHas)
             case 4:
                 if (const std::vector<Version>& all = next.files[name]; !all.empty()) {
                     const Version version = all[below(static_cast<std::uint32_t>(all.size()))];
-                    if (version.state == Kept::marked) break; // nobody finds these any more
+                    if (version.state == Kept::marked) break; // expired versions are no longer found
                     changes.push_back(ImBackupDelete{version.id});
                     next.remove(version.id);
                 }

@@ -54,7 +54,7 @@ TEST_F(ContentsTest, ShowTheBackupsOfAFilespace)
     };
     EXPECT_EQ(prime("/none"), imOk);
     EXPECT_EQ(shown().size(), 0u);
-    for (int i = 0; i < 2; i++) EXPECT_EQ(prime("/home"), imOk); // what is there stays
+    for (int i = 0; i < 2; i++) EXPECT_EQ(prime("/home"), imOk); // a second call changes nothing
 
     std::map<std::uint64_t, BackupObject> rows = shown();
     ASSERT_EQ(rows.size(), 5u);
@@ -99,7 +99,7 @@ TEST_F(ContentsTest, HaveTheFilesOfImages)
     }
 }
 
-// Without its image, or the object set that it describes, it is of no use.
+// A table of contents is deleted with the image or the object set that it describes.
 TEST_F(ContentsTest, GoWithWhatTheyDescribe)
 {
     const std::uint64_t image = store(backup("/image", 1));

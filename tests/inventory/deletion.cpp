@@ -1,4 +1,4 @@
-// The deletion of objects: nothing is left of them, others keep what they share, and what must be kept stays.
+// Deleting objects: no row of them is left, shared rows stay for other objects, and retained objects are not deleted.
 #include "inventory/imdelete.h"
 #include "inventory/imfsdelete.h"
 #include "inventory/imlongname.h"
@@ -62,14 +62,14 @@ TEST_F(DeletionTest, ABackupLeavesNothingBehind)
     EXPECT_TRUE(hasActive(old) && hasActive(older) && hasActive(other));
     EXPECT_FALSE(read(fs).deletionDate);
     EXPECT_EQ(remove({old}), imOk);
-    EXPECT_FALSE(read(fs).deletionDate); // an old version is nothing that its client misses
+    EXPECT_FALSE(read(fs).deletionDate); // an old version is no loss for the client
     EXPECT_EQ(remove({active}), imOk);
     EXPECT_TRUE(read(fs).deletionDate);
-    EXPECT_FALSE(hasActive(older)); // it is the newest one now, and expires by other days
+    EXPECT_FALSE(hasActive(older)); // now the newest version, which expires by other days
     EXPECT_TRUE(hasActive(other));
     EXPECT_EQ(remove({older}), imOk);
     EXPECT_EQ(remove({older}), imNotFound);
-    EXPECT_EQ(countRows(), 3u); // those of the other one
+    EXPECT_EQ(countRows(), 3u); // those of the other object
     EXPECT_EQ(remove({other}), imOk);
     EXPECT_EQ(countRows(), 0u);
 }
@@ -101,7 +101,7 @@ TEST_F(DeletionTest, AForcedDeletionTakesWhatIsLeft)
 
 TEST_F(DeletionTest, AnObjectWhoseDataCannotBeDeletedStays)
 {
-    const std::uint64_t id = store(backup(ImState::inactive), 100); // its bitfile is not there
+    const std::uint64_t id = store(backup(ImState::inactive), 100); // its data is missing
     EXPECT_NE(remove({id}), imOk);
     EXPECT_EQ(countRows(), 3u);
 }
@@ -133,7 +133,7 @@ TEST_F(DeletionTest, AFilespaceLosesItsObjectsInBatches)
     ImFsDeletion deletion{node, "ANN", "/home", {fs}};
     EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imRetained);
     EXPECT_EQ(status.items, 195u);
-    EXPECT_EQ(countRows(), 4u); // the held one's, and those of the other filespace
+    EXPECT_EQ(countRows(), 4u); // of the held object, and of the other filespace
     EXPECT_EQ(count(externalIds) + count(spaceManagedObjects), 0u);
     EXPECT_FALSE(read(fs).backupStart);
     hold(false);
@@ -152,7 +152,7 @@ TEST_F(DeletionTest, AFilespaceLosesOnlyWhatIsWanted)
                 row.owner = owner;
                 store(row);
             }
-        store(archive()); // JOE's
+        store(archive()); // owned by JOE
     };
     const ImFsDeletion all{node, "ANN", "/home", {fs}};
     ImFsDeletion ofOwner = all, files = all, images = all, archives = all;
@@ -227,7 +227,7 @@ TEST_F(DeletionTest, ABatchThatDoesNotEndIsTakenBack)
     EXPECT_EQ(rc, imCancelled);
     EXPECT_EQ(countRows(), rows);
 
-    store(backup(ImState::inactive), 100); // its bitfile is not there
+    store(backup(ImState::inactive), 100); // its data is missing
     procStatus status;
     EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imInternal);
     EXPECT_EQ(status.items, 0u);
@@ -284,7 +284,7 @@ TEST_F(DeletionTest, ProtectedArchivesAreKeptForTheirDays)
     EXPECT_EQ(begin(early), imOk);
     EXPECT_EQ(count(expiringObjects), 2u);
     keepArchives(1, true, 10);
-    EXPECT_EQ(remove({waits}), imRetained); // a day from the event on
+    EXPECT_EQ(remove({waits}), imRetained); // for a day after the event
     keepArchives(0, true, 10);
     EXPECT_EQ(remove({early}), imRetained);
     EXPECT_EQ(done([&](tmTxnDesc* txn) {

@@ -1,4 +1,4 @@
-// Expiration: what policy no longer keeps goes, with its data, and nothing else does.
+// Expiration: objects that policy no longer keeps are deleted with their data, and no others.
 #include <random>
 
 #include "bitfile/bf.h"
@@ -29,7 +29,7 @@ constexpr std::uint64_t bytesOfEach = 300;
 struct Version {
     std::uint64_t id = 0;
     Date inserted{};
-    std::optional<Date> since{}; // none: its client or its number says that it goes
+    std::optional<Date> since{}; // begin of its days; none: deleted by its client, or beyond the limit of versions
     std::uint32_t classId = 0;
     bool isActive = false, isHeld = false;
     friend bool operator==(const Version&, const Version&) = default;
@@ -100,7 +100,7 @@ protected:
         ASSERT_EQ(begin(wanted), procOk);
         waitForEnd();
     }
-    static std::optional<std::string> position() // of a run that has not reached the end
+    static std::optional<std::string> position() // where an interrupted run has stopped
     {
         tmTxn txn(HERE);
         ExpirationRestart row;
@@ -140,7 +140,7 @@ protected:
     {
         change(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", name, 1}});
     }
-    std::uint64_t mark(std::uint32_t in) const // a version that is one too many
+    std::uint64_t mark(std::uint32_t in) const // a version beyond the limit
     {
         return store(BackupObject{node, in, ImState::inactive, ImObject::file, "/dir", "/file", 1, 0, {}, noDate});
     }
@@ -169,7 +169,7 @@ private:
 
 struct Rules { // of a class
     std::uint16_t existing, deleted, extra, only, days;
-    std::optional<std::uint16_t> least{}; // with it the days begin with an event
+    std::optional<std::uint16_t> least{}; // set: the days begin with an event
 };
 const std::map<std::uint32_t, Rules> classes{{100, {3, 2, 5, 20, 10}},
                                              {101, {pmNoLimit, pmNoLimit, 30, 7, 15, 40}},
@@ -181,7 +181,7 @@ bool isOver(const Date& since, std::uint16_t days, std::uint16_t forever)
     return days != forever && AddDays(since, days) < LocalDate();
 }
 
-class YearModel // the same in memory
+class YearModel // a plain model of the same objects
 {
 public:
     void store(const std::string& name, const Version& version)
@@ -216,7 +216,7 @@ public:
     Versions archives{};
 
 private:
-    static std::uint32_t deactivate(Versions& all, const Date& date) // the class of the one; 0: none was active
+    static std::uint32_t deactivate(Versions& all, const Date& date) // class of the deactivated version; 0: none
     {
         for (auto& [id, version] : all)
             if (std::exchange(version.isActive, false)) {
@@ -225,7 +225,7 @@ private:
             }
         return 0;
     }
-    static void limit(Versions& all, int most) // ids and dates go together
+    static void limit(Versions& all, int most) // older versions have lower ids
     {
         auto kept = std::count_if(all.begin(), all.end(), [](const auto& entry) { return entry.second.isKept(); });
         for (auto& [id, version] : all)
@@ -369,7 +369,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
     EXPECT_EQ(usedPct(), 0);
 }
 
-// ---- What a run meets ----------------------------------------------------------------------------------------------
+// ---- Single cases --------------------------------------------------------------------------------------------------
 
 TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
 {
@@ -407,10 +407,11 @@ TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
     expire();
     expire();
     EXPECT_FALSE(exists(directory) || exists(file));
-    EXPECT_TRUE(exists(lost)); // by the days of the default class
+    EXPECT_TRUE(exists(lost)); // kept for the days of the default class
 }
 
-// More members than go at once. The leader has another entry then, which lies before the place of the run.
+// The group has more members than are deleted at once. Then the leader gets a new entry in front of the place of the
+// run.
 TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
 {
     CopyGroup kept, archives;
@@ -470,7 +471,7 @@ TEST_F(ExpirationTest, EachArchiveOfATreeKeepsItsOwnDirectories)
               admOk);
     pass(3 * day);
     expire();
-    expire(); // the directories, which their files have kept
+    expire(); // for the directories, which their files have kept
     EXPECT_EQ(areThere(first), "0000");
     EXPECT_EQ(areThere(second), "1011");
     EXPECT_EQ(areThere(third), "1111");
@@ -554,9 +555,9 @@ TEST_F(ExpirationTest, ARunThatWasCancelledGoesOnThere)
         tmTxn reader(HERE), other(HERE);
         EXPECT_EQ(imLockFs(reader, node, third, LockMode::shared), imOk);
         EXPECT_EQ(begin(), procOk);
-        EXPECT_EQ(begin(), procFailed); // one at a time
+        EXPECT_EQ(begin(), procFailed); // only one run at a time
         EXPECT_TRUE(untilTrue([&] { return !exists(done); }));
-        EXPECT_EQ(imLockFs(other, node, third, LockMode::shared, false), imOk); // nobody stands behind the run
+        EXPECT_EQ(imLockFs(other, node, third, LockMode::shared, false), imOk); // the waiting run blocks no readers
         EXPECT_EQ(imCancelExpiration(), ImExpirationRc::ok);
         waitForEnd();
     }

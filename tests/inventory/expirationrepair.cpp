@@ -1,5 +1,4 @@
-// The entries by which expiration goes, when they no longer fit their objects: after a repair they do, and nothing that
-// is whole has gone.
+// Entries of the expiration table that do not fit their objects: a repair corrects them, and deletes no intact object.
 #include "inventory/imexptable.h"
 #include "inventory/inventoryfixture.h"
 #include "policy/policy.h"
@@ -35,7 +34,7 @@ protected:
             entry.since = old;
             EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
 
-            // All have the mark of a newer version, which only one of them has.
+            // All are marked as having a newer version, which is true for only one of them.
             EXPECT_EQ(expiringObjects.update(txn, entryOf(withoutId), &ExpiringObject::hasActive), 0);
         });
     }

@@ -1,5 +1,4 @@
-// Filespaces: whatever bytes their names have, how they are found, changed and deleted, and what virtual filespaces do
-// to them.
+// Filespaces: names with any bytes; how filespaces are found, changed and deleted; and virtual filespaces.
 #include "inventory/imimport.h"
 #include "inventory/imvfs.h"
 #include "inventory/inventoryfixture.h"
@@ -46,7 +45,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
     std::vector<std::uint32_t> ids;
     for (const std::string& name : names) ids.push_back(add(name));
     EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), names.size());
-    EXPECT_EQ(add(names[0]), ids[0]); // it is there
+    EXPECT_EQ(add(names[0]), ids[0]); // exists already
     restart();
     for (std::size_t i = 0; i < names.size(); i++) {
         EXPECT_EQ(find(names[i]), ids[i]);
@@ -56,7 +55,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
     EXPECT_EQ(namesThatFit(node, {}).size(), names.size());
     EXPECT_EQ(namesThatFit(node, "").size(), 0u);
 
-    // Each takes the name of the one after it, over a name that nobody has.
+    // Each filespace gets the name of the next one, by way of an unused name.
     const auto rename = [this](std::uint32_t id, const std::string& name) {
         return done([&](tmTxnDesc* txn) { return imUpdateFsName(txn, node, id, name); });
     };
@@ -74,7 +73,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
     EXPECT_EQ(find(longest.substr(1) + '\xFF'), 0u);
     EXPECT_EQ(find(allBytes()), 0u);
     EXPECT_EQ(read(ids[6]).name, allBytes() + '\0');
-    EXPECT_TRUE(read(ids[6]).deletionDate); // by the old name, everything is gone
+    EXPECT_TRUE(read(ids[6]).deletionDate); // for a client with the old name all files are gone
 }
 
 TEST_F(FilespaceTest, APatternFindsNamesInPieces)
@@ -113,7 +112,7 @@ TEST_F(FilespaceTest, WhatATransactionTakesBackWasNeverThere)
     EXPECT_FALSE(imIsFsDefined(txn, node, fs.id));
     txn.abort();
     EXPECT_EQ(find("/home"), 0u);
-    EXPECT_EQ(add("/other"), fs.id); // the id is given again
+    EXPECT_EQ(add("/other"), fs.id); // the id is used again
 
     Filespace imported{node, 77};
     imported.name = "/imported";
@@ -134,7 +133,7 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
     };
     EXPECT_TRUE(isDefined(id));
     ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk);
-    ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk); // somebody else deletes other objects of it
+    ASSERT_EQ(ImRegisterFsDeletion(node, id), imOk); // a second deletion, of other objects
     ImUnregisterFsDeletion(node, id);
     EXPECT_FALSE(isDefined(id));
     EXPECT_TRUE(isDefined(other));
@@ -164,7 +163,7 @@ TEST_F(FilespaceTest, ABackupDuringWhichObjectsWereDeletedIsNotComplete)
                   fs.backupStart = AddSeconds(LocalDate(), -60);
                   EXPECT_EQ(filespaces.update(txn, fs, &Filespace::backupStart, &Filespace::backupEnd), 0);
                   ImTxn* const part = ImParticipate(txn);
-                  part->deletedFrom = {{node, id}, {node, id + 1}}; // the second is gone itself
+                  part->deletedFrom = {{node, id}, {node, id + 1}}; // the second filespace itself was deleted
                   part->longNamesIn = {{node, id}};
                   return imOk;
               }),
@@ -235,7 +234,7 @@ TEST_F(FilespaceTest, AVirtualFilespaceAndAFilespaceNeverShareAName)
         EXPECT_EQ(vfs.pathType, ImPath::hexadecimal);
     }
 
-    // Backups of the path have made a filespace of that name: they stay together.
+    // Backups of the path have made a filespace with the same name: now the mapping cannot be deleted alone.
     const std::uint32_t id = add("/other");
     const auto remove = [this](const std::string& name) {
         return done([&](tmTxnDesc* txn) { return imDeleteVirtualFsMapping(txn, node, name); });
@@ -268,7 +267,7 @@ TEST_F(FilespaceTest, ANameIsMadeFreeByANumberBehindIt)
     EXPECT_EQ(name, "A005");
     EXPECT_EQ(imAutoRenameVirtualFSMapping(node, "A", {}, name), imNoMapping);
 
-    const std::string longest = std::string(60, 'x') + "\xC3\xA4\xC3\xA4"; // three bytes are needed, four go
+    const std::string longest = std::string(60, 'x') + "\xC3\xA4\xC3\xA4"; // three bytes too long: two characters go
     define(longest);
     EXPECT_EQ(imAutoRenameVirtualFSMapping(node, longest, {}, name), imOk);
     EXPECT_EQ(name, std::string(60, 'x') + "001");

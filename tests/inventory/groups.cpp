@@ -1,4 +1,4 @@
-// Groups of backups: what belongs together is kept together and goes together, and nothing else does.
+// Groups of backups: their members are kept and deleted together, and no other objects with them.
 #include "inventory/imgroups.h"
 
 #include "inventory/imbackupquery.h"
@@ -35,7 +35,7 @@ protected:
         return done(
             [&](tmTxnDesc* txn) { return imRemoveGroupMembers(txn, {node}, {.leader = leader, .members = members}); });
     }
-    // As when a client stores a delta, or the attributes of an object.
+    // Enters a relation as when a client stores a delta or the attributes of an object.
     void relate(std::uint64_t member, std::uint64_t leader, ImGroup type) const
     {
         const std::uint32_t role = type == ImGroup::delta ? imDeltaMember : imAttributeMember;
@@ -98,9 +98,9 @@ TEST_F(GroupsTest, AMemberExpiresWithItsGroup)
     EXPECT_EQ(expiring(), Ids());
     EXPECT_EQ(mapOf(old), imPeerMember);
     EXPECT_EQ(remove(second, {old}), imOk);
-    EXPECT_EQ(expiring(), Ids{old}); // by itself again
+    EXPECT_EQ(expiring(), Ids{old}); // expires by its own date again
     EXPECT_FALSE(find(old)->groupMap || find(old)->groupId);
-    EXPECT_EQ(mapOf(first), imPeerLeader); // it can get others
+    EXPECT_EQ(mapOf(first), imPeerLeader); // an empty group can get new members
     EXPECT_EQ(remove(first, {old}), imNotFound);
     EXPECT_EQ(countRelationships(), 2u);
 }
@@ -165,7 +165,7 @@ TEST_F(GroupsTest, AGroupGoesWithoutWhatOthersNeed)
     EXPECT_FALSE(find(group) || find(inner) || find(deep) || find(main) || find(attributes));
     EXPECT_EQ(find(shared)->groupId, other);
     EXPECT_EQ(mapOf(delta), imDeltaMember);
-    EXPECT_EQ(mapOf(base), imDeltaLeader); // it expires at once, and then its deltas go, too
+    EXPECT_EQ(mapOf(base), imDeltaLeader); // expires at once, and its deltas with it
     EXPECT_TRUE(find(base)->deactivated->isNone());
     EXPECT_EQ(expiring(), (Ids{base, older}));
     EXPECT_EQ(countRelationships(), 4u);
@@ -173,13 +173,13 @@ TEST_F(GroupsTest, AGroupGoesWithoutWhatOthersNeed)
     EXPECT_EQ(removeObject(base, deleted), imOk);
     EXPECT_EQ(deleted, 2u);
     EXPECT_FALSE(find(delta));
-    EXPECT_EQ(removeObject(shared, deleted), imOk); // takes its whole group
+    EXPECT_EQ(removeObject(shared, deleted), imOk); // deletes the whole group
     EXPECT_FALSE(find(other));
     EXPECT_EQ(countRelationships(), 0u);
     EXPECT_EQ(expiring(), Ids{older});
 }
 
-// As when the server is killed between two steps.
+// As if the server had been killed between two steps of a deletion.
 TEST_F(GroupsTest, WhatIsLeftOfAGroupIsNoGroup)
 {
     const std::uint64_t group = leader(), inner = leader(), late = backup(ImState::active);
@@ -211,7 +211,7 @@ TEST_F(GroupsTest, ABaseWithoutDeltasIsAFileLikeOthers)
     EXPECT_EQ(mapOf(base), imDeltaLeader | imPeerMember);
     bool hasData;
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
-    EXPECT_EQ(mapOf(base), imPeerMember); // which still keeps it
+    EXPECT_EQ(mapOf(base), imPeerMember); // its peer group still keeps it
     EXPECT_EQ(expiring(), Ids());
 }
 
@@ -250,7 +250,8 @@ TEST_F(GroupsTest, AnObjectSetKeepsWhatOthersAreBasedOn)
     EXPECT_EQ(ImDeleteObjectGroupMember(txn, object(99)), imOk);
 }
 
-// A group that a killed import has left cannot be deleted while somebody has its filespace.
+// A group that a killed import has left cannot be deleted while its filespace is locked. Other filespaces are not
+// affected.
 TEST_F(GroupsTest, WhatAnImportHasLeftHoldsUpItsOwnFilespaceOnly)
 {
     const std::uint32_t other = add("/other");
@@ -299,10 +300,10 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
     const std::uint64_t delta = withToken(ImState::active, {});
     relate(delta, old, ImGroup::delta);
     EXPECT_EQ(baseFor("two"), old);
-    EXPECT_EQ(baseFor("one"), 0u); // a newer base has taken its place
+    EXPECT_EQ(baseFor("one"), 0u); // a newer base has replaced it
     EXPECT_EQ(baseFor({}), old);
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return MarkObjectExpired(txn, old); }), imOk);
-    EXPECT_EQ(baseFor("two"), old); // it stays for its deltas
+    EXPECT_EQ(baseFor("two"), old); // kept for its deltas
     std::uint64_t base, found;
     {
         tmTxn txn(HERE);
@@ -313,7 +314,7 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
     }
     bool hasData;
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
-    EXPECT_EQ(baseFor("one"), oldest); // what is about to go is no base
+    EXPECT_EQ(baseFor("one"), oldest); // a backup that is about to expire is no base
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRtrv(txn, {node}, old); }), imNotFound);
 
     const std::uint64_t image = withToken(ImState::active, "image", ImObject::imageBase);

@@ -23,7 +23,7 @@ protected:
         EXPECT_EQ(imInit(), 0);
     }
 
-    // In a transaction of its own, which lasts when the work answers 0.
+    // Runs `work` in a transaction, which is committed if the answer is 0.
     template <typename Work> static ImRc done(Work work)
     {
         tmTxn txn(HERE);
@@ -61,7 +61,7 @@ protected:
         return rows;
     }
 
-    // How long the archives of the default class are kept: so many days from the storing or from an event on.
+    // Sets how many days archives of the default class are kept, from their storing or from an event on.
     static void keepArchives(std::uint16_t days, bool beginWithEvent, std::optional<std::uint16_t> least = {})
     {
         EXPECT_EQ(commit([&](tmTxnDesc* txn) {

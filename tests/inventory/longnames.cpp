@@ -1,4 +1,5 @@
-// Names that are too long for their column come back byte by byte, stand in their order, and leave nothing behind.
+// Names that are too long for their column: they are read back byte by byte, keep their order, and leave no rows
+// behind.
 #include <random>
 
 #include "inventory/imlongquery.h"
@@ -59,7 +60,7 @@ static std::string everyByte(std::size_t size)
 TEST_F(LongNameTest, EveryByteComesBack)
 {
     const std::string longest(1024, 'x'), tag(unicodeTag);
-    EXPECT_EQ(insert({longest, "/low"}), Names(longest, "/low")); // has room in its column
+    EXPECT_EQ(insert({longest, "/low"}), Names(longest, "/low")); // fits into its column
     EXPECT_EQ(countParts(), 0u);
 
     const std::vector<Names> all = {{longest + 'a', "/low"},
@@ -107,16 +108,16 @@ TEST_F(LongNameTest, ANameGoesWithItsLastUseAndTakesOnlyWhatNobodyNeeds)
     EXPECT_EQ(countParts(), 4u);
     EXPECT_EQ(remove(second), imOk);
     EXPECT_EQ(countParts(), 0u);
-    EXPECT_EQ(remove({directory, "/b"}), imOk);  // no reference
-    EXPECT_NE(insert({directory, "/a"}), first); // its number does not come again
+    EXPECT_EQ(remove({directory, "/b"}), imOk);  // a short name, without a reference
+    EXPECT_NE(insert({directory, "/a"}), first); // numbers are not used again
 }
 
-// These had a part for each directory.
+// Older releases stored a part for each directory.
 TEST_F(LongNameTest, NamesOfOlderReleasesKeepTheirObjects)
 {
     const std::string d(700, 'd'), e(700, 'e'), tag(unicodeTag), path = "/" + d + "/" + e + "/";
     const Names again = insert({path, "h"});
-    constexpr std::uint64_t first = 1026; // parts that are made at the next start would get these numbers
+    constexpr std::uint64_t first = 1026; // parts that are made at the next start would get these ids
     const struct {
         std::uint64_t id, parent;
         std::string text;
@@ -155,7 +156,7 @@ TEST_F(LongNameTest, NamesOfOlderReleasesKeepTheirObjects)
         const std::string ownTag = hasUnicodeTag(names.first) ? tag : "";
         const Names reference(imLongNameMark + ownTag, std::to_string(id) + ownTag);
         EXPECT_EQ(fetch(reference), names);
-        EXPECT_EQ(resolve(names), names.second == "h" ? again : reference); // so a new version finds the old ones
+        EXPECT_EQ(resolve(names), names.second == "h" ? again : reference); // new versions must find the old ones
         EXPECT_EQ(remove(reference), imOk);
     }
     EXPECT_EQ(remove({imLongNameMark, std::to_string(first + 4)}), imOk);
@@ -203,7 +204,7 @@ protected:
     std::mt19937 random{seed};
 };
 
-// The table itself, with short names, shows what the order and the bounds of long ones must be.
+// A table with short names shows the expected order and bounds.
 TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
 {
     SCOPED_TRACE(seed);

@@ -1,4 +1,4 @@
-// Names in all languages, up to the longest: any pattern finds what it stands for, among backups and among archives.
+// Names in all languages, up to the longest: patterns find them among backups and among archives.
 #include <random>
 
 #include "inventory/imarchivequery.h"
@@ -21,12 +21,12 @@ std::string join(const Characters& text)
     return all;
 }
 
-// Which beginnings of the text fit what has been read of the pattern.
+// A simple match: `fits` has the lengths of text that match the part of the pattern read so far.
 bool matches(const Characters& text, const Characters& pattern)
 {
     std::size_t same = 0;
     while (same < text.size() && same < pattern.size() && text[same] == pattern[same]) same++;
-    std::vector<char> fits(text.size() + 1), next; // not of bool: there are many
+    std::vector<char> fits(text.size() + 1), next; // not bool, for speed
     fits[same] = true;
     for (std::size_t at = same; at < pattern.size(); at++) {
         next.assign(text.size() + 1, 0);
@@ -69,7 +69,7 @@ protected:
         Characters all;
         for (std::size_t size = below(6); all.size() < size;) {
             const std::string& next = alphabet[below(alphabet.size())];
-            if (next.size() == 3 && next[0] == 'e') { // a letter and its accent
+            if (next.size() == 3 && next[0] == 'e') { // a letter with an accent counts as two characters
                 all.push_back("e");
                 all.push_back(next.substr(1));
             } else {
@@ -82,8 +82,7 @@ protected:
     }
     Characters pattern(Characters text)
     {
-        const std::size_t exact =
-            text.size() > 40 ? text.size() - below(4) : 0; // what stands in front of the wildcards
+        const std::size_t exact = text.size() > 40 ? text.size() - below(4) : 0; // the part in front of the wildcards
         Characters all(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(exact));
         for (std::size_t at = exact; at < text.size(); at++) switch (below(6)) {
             case 0:
@@ -127,7 +126,7 @@ protected:
         EXPECT_EQ(done([&](tmTxnDesc* txn) { return changes.apply(txn); }), imOk);
     }
 
-    using Found = std::map<std::uint64_t, std::string>; // with what the client told
+    using Found = std::map<std::uint64_t, std::string>; // with the client's information
     Found findBackups(const std::string& high, const std::string& low) const
     {
         tmTxn txn(HERE);
@@ -167,7 +166,7 @@ TEST_F(AnyNames, AreFoundByAnyPattern)
         object.high = text(limits[below(4)] - tag);
         object.low = text(imLongestLowName - tag);
         object.info = std::string(std::array{0, 5, 600, 1536}[below(4)], 'i');
-        if (below(10) == 0) object.info = "$$KVS_LONGOBJ$$:0.1"; // as if it stood elsewhere
+        if (below(10) == 0) object.info = "$$KVS_LONGOBJ$$:0.1"; // looks like a reference to a long text
         const std::pair names{stored(object.high, object.isUnicode), stored(object.low, object.isUnicode)};
         const auto [place, isNew] = objects.emplace(names, object);
         if (isNew) keep(place->second);

@@ -1,4 +1,4 @@
-// Objects found by their id, what changes of them lock, and the inventory's part in the life of a node.
+// Finding objects by their ids, the locks of changes, and nodes in the inventory.
 #include "support/objects.h"
 #include "command/optionchange.h"
 #include "inventory/imlongname.h"
@@ -115,7 +115,7 @@ TEST_F(ObjectTest, AnArchiveWaitsForItsRetentionUntilAllAreVerified)
     const Date other = AddDays(archive.inserted, -1);
     change([&](tmTxnDesc* txn) { return expiringObjects.insert(txn, {node, 1, ImCopy::archive, 1, 15, other, 7}); });
     restart();
-    EXPECT_EQ(find(), imNotFound); // nobody looks for it: what has a date has it in its row
+    EXPECT_EQ(find(), imNotFound); // not searched: archives with a date have it in their row
     change([](tmTxnDesc* txn) { return retentionVerified.remove(txn, {}); });
     restart();
     EXPECT_EQ(find(), imOk);
@@ -136,7 +136,7 @@ TEST_F(ObjectTest, LongNamesAreShownWithoutTheirMiddle)
     EXPECT_EQ(shown({}, 7), "?");
     EXPECT_EQ(shown({"/0123456789012345678901234567890", "/a"}, 22), ">/012...7890/a");
     EXPECT_EQ(shown({"/\xC3\xA4\xC3\xA4\xC3\xA4\xC3\xA4\xC3\xA4\xC3\xA4", "/a"}, 14), ">/\xC3\xA4...\xC3\xA4/a");
-    EXPECT_EQ(shown({"/home/", "/a\xC3\xA4z"}, 3).size(), 3u); // no room for the last part alone
+    EXPECT_EQ(shown({"/home/", "/a\xC3\xA4z"}, 3).size(), 3u); // not enough room for the last part of the name
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
@@ -240,7 +240,7 @@ TEST_F(ObjectTest, ThePeriodicExpirationStartsAsSoonAsItHasAnInterval)
     };
     {
         const Locked lock(IMV->mutex);
-        IMV->expirationRuns = true; // because somebody has asked for it
+        IMV->expirationRuns = true; // as during an expiration by command
     }
     EXPECT_FALSE(livesAfter("0"));
     EXPECT_TRUE(livesAfter("7"));

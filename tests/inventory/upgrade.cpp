@@ -1,4 +1,5 @@
-// Databases of older releases: groups move to the new tables whole, and only what nobody can need goes with the old.
+// Databases of older releases: groups move to the new tables completely, and only useless rows are deleted with the old
+// ones.
 #include "inventory/imupgrade.h"
 
 #include <set>
@@ -7,7 +8,7 @@
 #include "inventory/inventoryfixture.h"
 #include "support/objects.h"
 
-using Members = std::set<std::pair<std::uint64_t, std::uint64_t>>; // with their leaders
+using Members = std::set<std::pair<std::uint64_t, std::uint64_t>>; // pairs of leader and member
 
 class UpgradeTest : public Inventory
 {
@@ -45,7 +46,7 @@ protected:
         StoredObject object;
         return imGetObject(txn, id, object) == imOk;
     }
-    Members members(ImGroup type) const // as both tables tell them
+    Members members(ImGroup type) const // by both tables, which must agree
     {
         Members byLeader, byMember;
         tmTxn txn(HERE);
@@ -136,7 +137,7 @@ TEST_F(UpgradeTest, FilespacesAreFoundByTheirNames)
     const std::uint32_t twin = add("/twin");
     change([&](tmTxnDesc* txn) {
         Filespace fs{node, twin};
-        fs.name = "/fs7"; // a rename once allowed that
+        fs.name = "/fs7"; // two filespaces with one name, as an old rename allowed
         int rc = filespaces.update(txn, fs, &Filespace::name);
         std::vector<FilespaceName> names;
         for (const FilespaceName& name : filespaceNames.scan(txn, rc)) names.push_back(name);
@@ -178,6 +179,6 @@ TEST_F(UpgradeTest, ObjectSetsAreKeptForEverAsBefore)
     convert({});
     EXPECT_EQ(days("LONG"), 32767u);
     EXPECT_EQ(days("SHORT"), 9999u);
-    convert(1); // somebody has chosen so many days since
+    convert(1); // as if an administrator had changed the days since
     EXPECT_EQ(days("LONG"), 10000u);
 }

@@ -5,7 +5,7 @@
 #include "output/dump.h"
 #include "output/stream.h"
 
-// Peers must come to the same keys, so these never change.
+// All peers must make the same keys, so these never change.
 TEST(Crypt, KeysOfTextsAreFixed)
 {
     static const std::string expected = "2234F7DBA86DCFD8E0E0CC535CF294FBAA9B2055D64749C24E92D19A0FDAC316";

@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-// What a peer that has only DES itself would compute, block by block.
+// Known results of plain DES, block by block, as peers compute them.
 TEST(Des, GivesItsKnownAnswers)
 {
     SecretKey key;
@@ -24,10 +24,10 @@ TEST(Des, DataOfAnyLengthKeepsIt)
     SecretKey key;
     ASSERT_EQ(desGenRandomKey(key), 0);
     for (std::size_t length = 0; length < 26; length++) {
-        std::vector<std::byte> clear(length + 1, std::byte{7}); // one more that must not be touched
+        std::vector<std::byte> clear(length + 1, std::byte{7}); // with one more byte, which must not change
         std::vector<std::byte> data = clear;
         ASSERT_EQ(desEncodeData(key, desEncrypt, std::span(data).first(length)), 0);
-        EXPECT_TRUE(length < 8 || data != clear); // one time in 256 a single byte stays what it was
+        EXPECT_TRUE(length < 8 || data != clear); // a single byte can stay the same by chance
         const std::size_t rest = length % 8;
         DesBlock before = desServiceVector;
         if (length >= 8) std::copy_n(data.begin() + static_cast<long>(length - rest - 8), 8, before.begin());

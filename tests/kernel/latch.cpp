@@ -16,7 +16,7 @@ protected:
         ThreadIndex index = 0;
         const auto use = [this, letter, mode] {
             const Locked lock(mutex);
-            started = 1; // whoever sees it under the mutex knows that this thread waits
+            started = 1; // seen under the mutex: this thread waits for the latch
             const LatchHeld held(latch, mode, mutex, HERE);
             order += letter;
             return 0;
@@ -69,7 +69,7 @@ TEST_F(LatchTest, WorkOfManyThreadsWithTheMutexGivenBack)
             const Locked lock(mutex);
             const XLatchHeld held(exclusive, mutex, HERE);
             const LatchHeld also(latch, i % 4 ? latchShared : latchExclusive, mutex, HERE);
-            const Unlocked unlocked(mutex); // the latches end without it
+            const Unlocked unlocked(mutex); // works under the latches alone
             broken = broken || ++alone != 1;
             done++;
             alone--;

@@ -1,4 +1,5 @@
-// An agent as a program of its own, and its server in this process: what administrators of the server do at the agent.
+// A storage agent as a program of its own, with its server in this process: administrators of the server work at the
+// agent.
 #include "admin/events/eventrules.h"
 #include "command/admdirectory.h"
 #include "messages/command.h"
@@ -48,7 +49,7 @@ TEST_F(AgentAdministration, ShowsAndChangesWhatTheServerHas)
     ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
     EXPECT_EQ(reply.rows[0][0], "ANN");
     agent.type("query node");
-    EXPECT_TRUE(agent.says(ADM_SERVER_ROUTE_NOT_ALLOWED)); // the console is nobody there
+    EXPECT_TRUE(agent.says(ADM_SERVER_ROUTE_NOT_ALLOWED)); // the agent's console has no rights at the server
 
     EXPECT_EQ(run("BOB", "set accounting on").rc, RC_NOAUTH);
     for (const char* command : {"set accounting on", "set minpwlength 3", "set registration open"})
@@ -57,7 +58,7 @@ TEST_F(AgentAdministration, ShowsAndChangesWhatTheServerHas)
     EXPECT_TRUE(settings.accounting && settings.openRegistration);
     EXPECT_EQ(settings.minPasswordLength, 3);
     EXPECT_EQ(settings.serverName + settings.serverPassword, "SERVER1THEIRS");
-    reply = run("JOE", "query status"); // which is about the agent, as it still is
+    reply = run("JOE", "query status"); // shows the agent itself
     ASSERT_EQ(reply.rows.size(), 1u) << reply.text;
     EXPECT_EQ(reply.rows[0][0], "AGENT1");
 
@@ -79,7 +80,7 @@ TEST_F(AgentAdministration, IsOpenToWhomTheServerKnows)
     EXPECT_EQ(nodeDirectory.find("ANN")->clientVersion, protocolGeneration.version);
     {
         AdminClient joe(agent.connect(), asAdmin("JOE"), "secret");
-        EXPECT_EQ(adminDirectory.usesOf("JOE"), 2); // at the agent, and here, where he has proved who he is
+        EXPECT_EQ(adminDirectory.usesOf("JOE"), 2); // once at the agent, and once here, for the authentication
         server.halt();
         EXPECT_TRUE(joe.run("set accounting on").says(DBCLIENT_CMD_NO_SERVER));
         EXPECT_FALSE(TestClient(agent.connect()).enter(asAdmin("JOE"), "secret"));
@@ -97,19 +98,19 @@ TEST_F(AgentAdministration, WaitsForAPath)
                   return naDeleteAllPaths(txn, {"SHARED", "DRIVE"}) ? admInternal : admOk;
               }),
               admOk);
-    EXPECT_FALSE(annGetsIn()); // it is no agent any more
+    EXPECT_FALSE(annGetsIn()); // without paths it is no longer an agent
 
     agent.stop();
     agent.start(AGENT_AWAITS_PATH);
     EXPECT_TRUE(run("JOE", "query status").says(AGENT_AWAITS_PATH));
     EXPECT_FALSE(TestClient(agent.connect()).enter(asAdmin("JOE"), "wrong"));
     EXPECT_FALSE(annGetsIn());
-    server.add(ServerDefinition{.name = "AGENT1", // anew, so that both have to agree on a key
+    server.add(ServerDefinition{.name = "AGENT1", // defined anew, so that both must agree on a key
                                 .highAddress = "127.0.0.1",
                                 .lowAddress = std::to_string(agent.port),
                                 .password = "MINE"});
     definePathFrom("AGENT1");
-    ServerSession first; // after that
+    ServerSession first; // opened after that
     EXPECT_EQ(smServOpenSession({.server = "AGENT1", .mode = OpenMode::librarySharing}, first), servOk);
     EXPECT_TRUE(annGetsIn());
 }

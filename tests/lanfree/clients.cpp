@@ -35,7 +35,7 @@ protected:
         EXPECT_EQ(enter().change(newFs("/home")), nodeOk);
     }
     NodeClient enter() { return NodeClient(agent.connect(), {.name = "ANN"}, "secret"); }
-    // The agent reaches the files of the pool's volumes.
+    // Lets the agent reach the files of the pool's volumes.
     static void useSharedPool(int volumes = 9)
     {
         command("define devclass files devtype=file maxcapacity=3m");
@@ -106,7 +106,7 @@ static Session sessionOf(const char* node) // on the server
 TEST_F(AgentRelay, WorkAsWithTheServerItself)
 {
     NodeClient ann = enter();
-    EXPECT_TRUE(admHasUsedAes(AdmParty::node, "ANN", "SECRET")); // is asked for no less at the server either
+    EXPECT_TRUE(admHasUsedAes(AdmParty::node, "ANN", "SECRET")); // from now on the server demands AES, too
     const std::vector<std::byte> large = contents(700'000, 1), small = contents(10, 2);
     ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/large", large) && store(ann, "/none", {}));
     ASSERT_TRUE(store(ann, "/small", small));
@@ -120,7 +120,7 @@ TEST_F(AgentRelay, WorkAsWithTheServerItself)
     EXPECT_EQ(ann.receive().code(), VB_CSQryPendResp);
     ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/undone", small));
     EXPECT_EQ(ann.endTxn(2), nodeByClient);
-    EXPECT_EQ(ann.endTxn(), -1); // there is none: the server ends the session, and so does the agent
+    EXPECT_EQ(ann.endTxn(), -1); // no transaction is open: the server and the agent end the session
     EXPECT_TRUE(agent.says(AGENT_CLIENT_CUT_OFF));
 
     NodeClient other = enter();
@@ -173,7 +173,7 @@ TEST_F(AgentRelay, CannotSpeakForTheAgent)
 
 TEST_F(AgentRelay, MovesDataOfClientsWhereItReachesTheVolumes)
 {
-    constexpr std::uint64_t little = 100'000; // for verbs alone
+    constexpr std::uint64_t little = 100'000; // enough for verbs, but not for data
     useSharedPool();
     const std::vector<std::byte> large = contents(7'000'000, 4), small = contents(3000, 5),
                                  middle = contents(300'000, 6);
@@ -196,7 +196,7 @@ TEST_F(AgentRelay, MovesDataOfClientsWhereItReachesTheVolumes)
     NodeClient direct(server.connect(), {.name = "ANN"}, "secret");
     EXPECT_EQ(fetch(direct, objectIdOf(direct, "/large")), large);
     EXPECT_EQ(fetch(direct, objectIdOf(direct, "/middle")), middle);
-    ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/direct", middle)); // behind what the agent has written
+    ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/direct", middle)); // on the volume that the agent wrote
     EXPECT_EQ(direct.endTxn(), nodeOk);
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/direct")), middle);
 }
@@ -222,7 +222,7 @@ TEST_F(AgentRelay, GivesVolumesBackWhateverHappens)
     EXPECT_EQ(objectIdOf(ann, "/gone"), 0u);
 }
 
-// The server leads: each file comes with its name before and its result behind it, whoever sends the data.
+// The server leads the restore: it sends a name before each file and a result after it, whoever sends the data.
 TEST_F(AgentRelay, RestoresWholeFilespacesWithoutTheServersHelp)
 {
     useSharedPool();
@@ -258,7 +258,7 @@ TEST_F(AgentRelay, RestoresWholeFilespacesWithoutTheServersHelp)
     }
 }
 
-// What the server wants to know in the middle of a restore, it asks the client, also while the agent moves no data.
+// The server's questions during a restore reach the client, also when the agent moves no data.
 TEST_F(AgentRelay, AsksClientsWhetherTheyWait)
 {
     constexpr std::uint8_t stop = 2, waitAlways = 4, none = 0;
@@ -288,7 +288,7 @@ TEST_F(AgentRelay, AsksClientsWhetherTheyWait)
     options.fileTapePrompt = false;
 }
 
-// A share that is not mounted is an empty folder.
+// A shared folder that is not mounted looks like an empty one.
 TEST_F(AgentRelay, WritesOnlyWhereTheServerReads)
 {
     useSharedPool();
@@ -313,7 +313,7 @@ TEST_F(AgentRelay, WritesOnlyWhereTheServerReads)
     EXPECT_TRUE(std::filesystem::is_empty(empty));
 }
 
-// A tape is in one drive at a time, whoever uses it: the agent, then the server, then the agent again.
+// A tape is in one drive at a time: the agent uses it, then the server, then the agent again.
 TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
 {
     constexpr std::uint64_t little = 100'000;
@@ -338,7 +338,7 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
 
     const std::vector<std::byte> large = contents(3'000'000, 1), small = contents(40'000, 2);
     NodeClient ann = enter(), direct(server.connect(), {.name = "ANN"}, "secret");
-    for (const char* const name : {"/a", "/b", "/c", "/d"}) { // more than one of them has
+    for (const char* const name : {"/a", "/b", "/c", "/d"}) { // more than one tape holds
         ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, name, large) && store(ann, std::string(name) + "2", small));
         EXPECT_EQ(ann.endTxn(), nodeOk) << name;
     }
@@ -355,17 +355,17 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/direct")), large);
     EXPECT_EQ(fetch(direct, objectIdOf(direct, "/last")), small);
 
-    // Who reads from a tape does not wait for a client that stores there.
+    // Reading from a tape does not wait for a client that stores there.
     ASSERT_TRUE(direct.send(VB_BeginTxn) && store(direct, "/open", large));
     EXPECT_TRUE(untilTrue([] { return !pvrListMounts().empty() && !pvrListMounts().front().volume.empty(); }));
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/last")), small);
     EXPECT_NE(direct.endTxn(), nodeOk);
-    // With KEEPMP a volume stays in its drive from one transaction to the next. It can still be fetched.
+    // With KEEPMP a volume stays in its drive between transactions, but can be fetched for others.
     command("define devclass brief devtype=lto library=robot mountretention=0");
     command("define stgpool briefpool brief maxscratch=3");
     command("update copygroup standard standard standard destination=briefpool");
     command("activate policyset standard standard");
-    const auto isDismounted = [this] { // the volume that was mounted last; the drive had another one before
+    const auto isDismounted = [this] { // by the last message, as the drive had another volume before
         unsigned last = 0;
         for (const ToldMessage& each : server.messages())
             if (each.number == MOUNT_COMPLETE_DRIVE.number || each.number == MMS_VOLUME_DISMOUNTED.number)

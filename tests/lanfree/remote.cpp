@@ -1,4 +1,5 @@
-// What only a storage agent knows: changes that fail later, a server that goes and comes back, ids from elsewhere.
+// Special cases of a storage agent: changes whose failure is seen later, a server that is restarted, and ids from the
+// server.
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
@@ -43,7 +44,7 @@ TEST(Remote, AChangeThatFailsLaterUndoesItsTransactionAndNoOther)
     tmTxn good(HERE), bad(HERE), worse(HERE);
     EXPECT_EQ(parts.insert(good, {1, "good"}), tbOk);
     EXPECT_EQ(parts.insert(bad, {2, "first"}), tbOk);
-    EXPECT_EQ(parts.insert(bad, {2, "second"}), tbOk); // nobody knows yet
+    EXPECT_EQ(parts.insert(bad, {2, "second"}), tbOk); // the failure is not known yet
     EXPECT_EQ(parts.remove(worse, {99}), tbOk);
     Part part{5};
     EXPECT_EQ(parts.fetch(bad, part), tbNoSession);
@@ -73,7 +74,7 @@ TEST(Remote, ManyChangesTravelInSeveralBatches)
 TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
 {
     TestAgent agent;
-    testing::internal::CaptureStderr(); // it tells
+    testing::internal::CaptureStderr(); // messages about the server
     tmTxn before(HERE), idle(HERE);
     EXPECT_EQ(parts.insert(before, {1, "lost"}), tbOk);
     agent.haltServer();
@@ -91,12 +92,12 @@ TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
     for (const char* part : {"refused the connection", "KVQ0449E"}) EXPECT_NE(told.find(part), told.npos) << told;
 }
 
-// In a process that has no threads yet.
+// Starts an agent with open work, in a process that has no threads yet.
 static pid_t startAgentWithWork(const TestFolder& folder, int port, int ready)
 {
     const pid_t agent = fork();
     if (agent != 0) return agent;
-    prctl(PR_SET_PDEATHSIG, SIGKILL); // it does not outlive a test that fails
+    prctl(PR_SET_PDEATHSIG, SIGKILL); // ends with the test
     std::uint16_t number = 0;
     EXPECT_EQ(read(port, &number, sizeof number), static_cast<ssize_t>(sizeof number));
     TestAgent::connect(std::to_string(number), folder);
@@ -124,7 +125,7 @@ TEST(Remote, AnAgentThatIsKilledLeavesNothing)
     tmTxn txn(HERE);
     EXPECT_NE(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive, false), lockGranted);
     ASSERT_EQ(kill(agent, SIGKILL), 0);
-    EXPECT_EQ(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive), lockGranted); // as soon as it is free
+    EXPECT_EQ(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive), lockGranted); // until its lock is released
     EXPECT_FALSE(hasPart(1));
     txn.abort();
     EXPECT_TRUE(server.says(SESS_TERM_SRVR_SEVERED));
@@ -214,12 +215,12 @@ TEST(Remote, ObjectIdsComeFromTheServerOneAfterTheOther)
         ASSERT_EQ(smAssignId(IdKind::object, id), 0);
         EXPECT_EQ(id, expected);
     }
-    EXPECT_EQ(smAssignId(IdKind::volume, id), 0); // those are others
+    EXPECT_EQ(smAssignId(IdKind::volume, id), 0); // volumes have ids of their own
     agent.haltServer();
     agent.startServer();
-    const tmTxn txn(HERE); // finds that the old sessions are dead
+    const tmTxn txn(HERE); // notices that the old sessions are broken
     for (int rest = 0; rest < 32; rest++) ASSERT_EQ(smAssignId(IdKind::object, id), 0);
-    EXPECT_GT(id, first + 1000); // those that the server had in memory are lost, and none comes twice
+    EXPECT_GT(id, first + 1000); // ids in the server's memory are lost, and none is given twice
 }
 
 TEST(Remote, NodesHaveThePolicyOfTheServer)
@@ -236,7 +237,7 @@ TEST(Remote, NodesHaveThePolicyOfTheServer)
     ASSERT_TRUE(policy->group(pmDefaultClass, CopyType::backup));
     EXPECT_EQ(policy->group(pmDefaultClass, CopyType::backup)->pool, "BACKUPPOOL");
     EXPECT_FALSE(pmOpenDomain(node.id + 1));
-    EXPECT_EQ(pmOpenDomain(node.id), policy); // which did not come a second time
+    EXPECT_EQ(pmOpenDomain(node.id), policy); // from memory, and not sent again
     PolicyDomain domain{"STANDARD"};
     {
         tmTxn txn(HERE);
@@ -246,13 +247,13 @@ TEST(Remote, NodesHaveThePolicyOfTheServer)
         ASSERT_EQ(txn.end(), tmOk);
     }
     EXPECT_EQ(pmOpenDomain(node.id)->backupGraceDays, 77);
-    EXPECT_TRUE(agent.examineServer().ends_with(" 1")); // all on the same session
+    EXPECT_TRUE(agent.examineServer().ends_with(" 1")); // all in one session
 }
 
 TEST(Remote, TheServerNotesWhoseSessionIsCancelled)
 {
     const TestAgent agent;
-    ASSERT_EQ(smMonitorStart(), 0); // it has the command, too
+    ASSERT_EQ(smMonitorStart(), 0); // defines the command, too
     const auto [client, own] = MemoryConnection::pair();
     const Session sess = smBeginSession(own);
     sess->clientType = ClientType::node;

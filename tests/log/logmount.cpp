@@ -1,4 +1,4 @@
-// The log after a failure of power: nothing that was confirmed is missing, and nothing is there that was cut.
+// The log after a power failure: all confirmed records are there, and no record that was cut off.
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -37,7 +37,7 @@ struct LogMount : LogTest {
         ASSERT_EQ(file.writeAt(0, std::as_bytes(std::span(bytes))), 0);
     }
     static std::size_t placeOf(std::uint64_t page) { return (256 + page) * lvmPageSize; }
-    // Some sectors of a page, a bit for each, are those of another state of the volume.
+    // Replaces some sectors of a page, one for each bit, by those of another state of the volume.
     static std::string mixed(std::string bytes, const std::string& others, std::uint64_t page, unsigned sectors)
     {
         for (std::size_t i = 0; i < 8; i++)
@@ -46,13 +46,13 @@ struct LogMount : LogTest {
     }
 };
 
-// Eight threads number their records. What they were promised outlives the process.
+// Eight threads write numbered records. The numbers of confirmed records are kept when the process ends.
 struct Writers {
     static constexpr unsigned count = 8;
     struct One {
-        std::atomic<std::uint64_t> confirmed; // all up to this one are on the volume
-        std::atomic<logLsn> lsn;              // of that one
-        std::uint64_t found;                  // the last one after the restart
+        std::atomic<std::uint64_t> confirmed; // all records up to this one are on the volume
+        std::atomic<logLsn> lsn;              // the LSN of that record
+        std::uint64_t found;                  // the last record after the restart
     };
     std::array<One, count> all;
 };
@@ -88,7 +88,7 @@ static void write(unsigned writer, Writers::One& told)
     for (;;) kill(getpid(), SIGKILL);
 }
 
-// Each writer's records are there without a gap, byte by byte, up to the last confirmed one at least.
+// The records of each writer must be complete, byte by byte, at least up to the last confirmed one.
 static void expectPromised(Writers& writers, const std::vector<LogRecord>& records)
 {
     for (const LogRecord& record : records) {
@@ -150,12 +150,12 @@ TEST_F(LogMount, StartsWithoutWorkChangeNothing)
     EXPECT_EQ(readAll(record).size(), 1u);
 }
 
-// The page that is written again and again by forces is half written at the end, in any mixture of its sectors.
+// Forces write the last page again and again. The last write is interrupted, with any mixture of old and new sectors.
 TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
 {
     format(4);
     ASSERT_EQ(start(), 0);
-    while (logGetHeadLsn() < 0x200010) logWriteRecord(logDb, logTestBody(3992, 0)); // the first page of a segment
+    while (logGetHeadLsn() < 0x200010) logWriteRecord(logDb, logTestBody(3992, 0)); // up to the first page of a segment
     const logLsn first = logGetHeadLsn();
     for (std::uint64_t i = 0; i < 5; i++) logWriteRecord(logDb, logTestBody(211, i));
     logForce(logGetHeadLsn());
@@ -166,7 +166,7 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
 
     for (unsigned sectors = 1; sectors < 255; sectors += 11) {
         std::string found = mixed(newer, older, logSegmentPages, sectors);
-        // The write that mends the page is cut off, too, twice before it is whole.
+        // The write that repairs the page is interrupted twice, too.
         for (unsigned again = 0; again < 4; again++) {
             setVolume(found);
             testing::internal::CaptureStderr();
@@ -184,7 +184,7 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
     }
 }
 
-// Forces can write the same bytes twice, with another stamp.
+// Two forces can write the same bytes, which differ only in the stamp.
 TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
 {
     format(4);
@@ -206,8 +206,8 @@ TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
     stop();
 }
 
-// The third page reaches the volume without those before it. Later the same page is half written: it must not become a
-// mixture of records from before and after the first failure.
+// The third page was written before the first two. Later the same page is written only in part: it must not mix records
+// from before and after the first failure.
 TEST_F(LogMount, PagesThatCameAloneNeverReturn)
 {
     static constexpr std::uint64_t third = 3;
@@ -239,7 +239,8 @@ TEST_F(LogMount, PagesThatCameAloneNeverReturn)
     }
 }
 
-// Damage is told from an end that was cut: a page that was once on the volume must not vanish with what follows it.
+// Damage must not be taken for the end of the log: a page that was on the volume must not vanish with all that follows
+// it.
 TEST_F(LogMount, DamageIsNotTheEnd)
 {
     format(8);
@@ -251,7 +252,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     const std::string whole = volume();
     for (const std::uint64_t page : {100, 256, 291, 298, 299}) {
         std::string damaged = whole;
-        if (page == 299) // nothing that was written later tells of it
+        if (page == 299) // no later page shows that it is missing
             damaged[placeOf(page) + 1000] ^= 4;
         else
             damaged.replace(placeOf(page), lvmPageSize, lvmPageSize, '\0');
@@ -262,7 +263,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
         stop();
     }
     setVolume(whole);
-    fileFail({.operation = FileOperation::read, .name = "/log", .pass = 20, .lasts = true}); // a cable, perhaps
+    fileFail({.operation = FileOperation::read, .name = "/log", .pass = 20, .lasts = true}); // as by a broken cable
     testing::internal::CaptureStderr();
     EXPECT_NE(start(), 0);
     testing::internal::GetCapturedStderr();
@@ -272,7 +273,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
     EXPECT_EQ(logGetHeadLsn(), LogPageLsn(first) + (301 << 12) + 16);
 }
 
-// As a restore makes it: the old records stay where they are, and nobody takes them for new ones.
+// A restore makes a new log on the volume. The old records stay there, and must not be taken for new ones.
 TEST_F(LogMount, ANewLogBeginsBehindTheOneThatWasThere)
 {
     format(4);
@@ -298,7 +299,7 @@ TEST_F(LogMount, ANewLogBeginsBehindTheOneThatWasThere)
         setVolume(before);
         replace(1 << 20);
         const std::string after = volume();
-        EXPECT_EQ(after.substr(placeOf(5)) == before.substr(placeOf(5)), !isDamaged); // that takes time in a large log
+        EXPECT_EQ(after.substr(placeOf(5)) == before.substr(placeOf(5)), !isDamaged); // clears old pages if it must
         ASSERT_EQ(start(), 0);
         EXPECT_GT(logGetHeadLsn(), isDamaged ? 1 << 20 : oldHead);
         const logLsn first = logWriteRecord(logDb, logTestBody(100, 2));

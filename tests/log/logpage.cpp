@@ -76,7 +76,7 @@ TEST(LogPage, AHalfWrittenPageKeepsItsOlderGeneration)
     grown.stampMarkers();
     ASSERT_TRUE(page.recordsFit());
 
-    for (unsigned sectors = 1; sectors < 255; sectors++) { // that have reached the disk
+    for (unsigned sectors = 1; sectors < 255; sectors++) { // a bit for each sector that was written
         PageBytes mixed = older;
         for (std::size_t i = 0; i < 8; i++)
             if (sectors >> i & 1) std::copy_n(newer.bytes + i * 512, 512, mixed.bytes + i * 512);
@@ -86,7 +86,7 @@ TEST(LogPage, AHalfWrittenPageKeepsItsOlderGeneration)
         ASSERT_TRUE(std::equal(mixed.bytes, mixed.bytes + lvmTrailerAt, older.bytes)) << sectors;
     }
 
-    PageBytes reused = newer; // of another place in the log
+    PageBytes reused = newer; // a page of another place in the log
     std::fill_n(reused.bytes + 2048, 512, std::byte{});
     EXPECT_FALSE(LogPage(reused.bytes).salvage(base));
 }

@@ -65,7 +65,7 @@ TEST_F(LogRead, scansBeginAndEndAnywhere)
     EXPECT_EQ(firstFrom(logGetHeadLsn()), 0u);
 }
 
-// One byte of the last record is all that the log's last page holds.
+// The last page of the log has only one byte of the last record.
 TEST_F(LogRead, scansReachTheLastByte)
 {
     begin(4);
@@ -77,7 +77,7 @@ TEST_F(LogRead, scansReachTheLastByte)
 TEST_F(LogRead, dropsWhatAPowerFailureCutOff)
 {
     format(4);
-    ringPages = 32; // so few that full pages are written at once
+    ringPages = 32; // so small that full pages are written at once
     filesKeepUnsynced(folder / "journal");
     ASSERT_EQ(start(), 0);
     write(10);
@@ -87,12 +87,12 @@ TEST_F(LogRead, dropsWhatAPowerFailureCutOff)
         const Locked lock(LOGV->mutex);
         return LOGV->writtenLsn > cut;
     };
-    while (!isBegun()) std::this_thread::yield(); // its end, which nobody forces, is in memory only
+    while (!isBegun()) std::this_thread::yield(); // the end of the record is only in memory
     filesCutPower();
     stop();
     filesLoseUnsynced(folder / "journal");
 
-    for (int i = 0; i < 2; i++) { // with nothing behind it, and with records that follow
+    for (int i = 0; i < 2; i++) { // first without later records, then with some
         ASSERT_EQ(start(), 0);
         EXPECT_GT(logGetHeadLsn(), cut);
         EXPECT_FALSE(isReadable(cut));

@@ -1,4 +1,4 @@
-// A log full of records that tell whether they are read as they were written.
+// A log full of records whose content can be checked.
 #pragma once
 
 #include "log/logfixture.h"
@@ -33,7 +33,7 @@ struct LogRecords : LogTest {
         ASSERT_EQ(LvmWriteDefFile(), lvmOk);
     }
 
-    // Mostly small ones, some that run over many pages.
+    // Mostly small bodies; some run over many pages.
     static std::vector<std::byte> body(std::size_t number)
     {
         return logTestBody(number % 37 == 0 ? number * 7919 % (logMaxRecord + 1) : number * 31 % 400, number);
@@ -43,13 +43,13 @@ struct LogRecords : LogTest {
         for (std::size_t i = 0; i < count; i++)
             lsns.push_back(logWriteRecord(i % 2 ? logTm : logDb, body(lsns.size())));
     }
-    void writeSegments(std::uint64_t count) // until the head is so many further
+    void writeSegments(std::uint64_t count) // until the head has moved on so far
     {
         const std::uint64_t until = logSegmentOf(logGetHeadLsn()) + count;
         while (logSegmentOf(logGetHeadLsn()) < until) write(1);
     }
 
-    // A scan from this record on finds all of them and nothing else.
+    // A scan from this record on must find all later records and nothing else.
     void expectAll(std::size_t first = 0) const
     {
         LogScan scan(lsns.at(first), logGetHeadLsn());

@@ -23,7 +23,7 @@ struct LogSize : LogRecords {
         ASSERT_EQ(logExtend(megabytes, process), logSizeOk);
         await(process);
     }
-    // How many there are; all that is known of them must fit together.
+    // The number of segments. Checks that all places which store it agree.
     static std::size_t segments()
     {
         const Locked lock(LOGV->mutex);
@@ -39,19 +39,19 @@ struct LogSize : LogRecords {
         return LOGV->slots.size();
     }
 
-    // Of twelve segments, only two or three behind the eighth are still needed.
+    // Fills a log of twelve segments so that only two or three behind the eighth are still needed.
     void fillTheEnd()
     {
         begin(12);
         writeSegments(8);
         first = lsns.size();
         write(1200);
-        logForce(lsns.back()); // only what was written has a place
+        logForce(lsns.back()); // only written records have a place on the volume
         logTruncate(lsns[first]);
     }
-    std::size_t first = 0; // record that the log still has
+    std::size_t first = 0; // the first record that the log still has
 
-    // Does this in a process that ends at the point as if the power had failed, then starts the log again.
+    // Runs `work` in a process that ends at the point as in a power failure, and then starts the log again.
     template <typename Work> void endAt(const char* point, unsigned pass, Work work)
     {
         SCOPED_TRACE(std::string(point) + " " + std::to_string(pass));
@@ -73,7 +73,7 @@ struct LogSize : LogRecords {
 
 // ---- Room -----------------------------------------------------------------------------------------------------------
 
-// What was promised can be written whatever else was logged, also when the pool is larger than the log.
+// Promised space can always be used, whatever else was logged, also when the buffer is larger than the log.
 TEST_F(LogSize, promisesAreKept)
 {
     static constexpr std::uint64_t promised = 700'000;
@@ -200,7 +200,7 @@ TEST_F(LogSize, aChangeThatAPowerFailureStopsIsFinishedOrUndone)
     const auto toFour = [] { reduce(8); };
     endAt("log.reduce.copy", 3, toFour);
     endAt("log.reduce.copied", 1, toFour);
-    endAt("log.reduce.beforeClear", 1, toFour); // the first segment has moved for good
+    endAt("log.reduce.beforeClear", 1, toFour); // the first segment has been moved completely
     endAt("log.reduce.copied", 1, toFour);
     EXPECT_EQ(segments(), 12u);
     endAt("log.reduce.beforeRestartRecord", 1, toFour);
@@ -245,7 +245,7 @@ TEST_F(LogSize, aChangeThatFailsLeavesNothingBehind)
     EXPECT_EQ(segments(), 4u);
 }
 
-// Slots that are about to go are not used again when the log is truncated meanwhile.
+// A truncation must not reuse segments that are about to be removed.
 TEST_F(LogSize, isTruncatedAndWrittenWhileSegmentsMove)
 {
     fillTheEnd();

@@ -20,7 +20,8 @@ TEST_F(LogTest, RecordsLieOneBehindTheOther)
     ASSERT_EQ(start(), 0);
     logLsn expected = logGetHeadLsn();
     EXPECT_EQ(expected, 0x101010u) << "behind the page that formatting wrote";
-    // 4008 bytes are filled exactly; 15 bytes are left, then 16; a body that begins on the next page.
+    // A page has room for 4008 bytes: bodies that fill it exactly, that leave 15 or 16 bytes, and one that begins on
+    // the next page.
     const std::vector<std::size_t> sizes{3992, 3977, 3976, 0, 3992 - 16, 0, 4010, 65535, 1, 0};
     std::vector<logLsn> lsns;
     for (const std::size_t size : sizes) {
@@ -53,7 +54,7 @@ TEST_F(LogTest, ForcedRecordsAreStable)
     const std::uint64_t forces = LOGV->forces;
     logForce(first);
     EXPECT_EQ(LOGV->forces, forces) << "nothing was to be done";
-    logForce(~logLsn{0}); // as far as there is anything
+    logForce(~logLsn{0}); // up to the last record
     EXPECT_EQ(LOGV->stableLsn, logGetHeadLsn());
 }
 
@@ -89,7 +90,7 @@ TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
     ASSERT_EQ(start(), 0);
     std::atomic<int> ended{0}, faults{0};
     std::atomic<logLsn> read{logGetHeadLsn()};
-    std::array<std::atomic<logLsn>, writers> needed; // from there on, by each
+    std::array<std::atomic<logLsn>, writers> needed; // the first LSN that each writer still needs
     for (auto& from : needed) from = read.load();
     const logLsn end = read + (megabytes << 20);
     std::vector<std::thread> threads;
@@ -112,7 +113,7 @@ TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
     for (; ended < writers; threadSleep(1)) {
         const logLsn stable = LOGV->stableLsn;
         LogRecord record;
-        if (stable < logGetHeadLsn() && logReadRecord(stable, record) != 0) faults++; // always a record's beginning
+        if (stable < logGetHeadLsn() && logReadRecord(stable, record) != 0) faults++; // must be the begin of a record
         const logLsn unneeded = std::min<logLsn>(stable - (1 << 20), *std::min_element(needed.begin(), needed.end()));
         if (unneeded < read + (1 << 20)) continue;
         read = unneeded;

@@ -44,7 +44,7 @@ struct LvmConfig : testing::Test {
         EXPECT_EQ(file.resize(megabytes << 20), 0);
         return folder / name;
     }
-    // The next start finds the same configuration, and says so in the same words.
+    // After a restart the configuration must have the same description.
     static void restart()
     {
         const std::string before = describe();
@@ -218,7 +218,7 @@ TEST_F(LvmConfig, ADeletedVolumesPagesMoveElsewhere)
 
     const std::string deleted = told([&] {
         ASSERT_EQ(remove("a"), lvmOk);
-        pages.writeSome(); // meanwhile
+        pages.writeSome();
         awaitProcesses();
     });
     EXPECT_NE(deleted.find(folder / "a is deleted"), deleted.npos) << deleted;
@@ -263,7 +263,7 @@ TEST_F(LvmConfig, ANewCopyFollowsWhileEverybodyWrites)
     EXPECT_NE(added.process, 0u);
     ASSERT_TRUE(pointAwait("lvm.copy.step"));
     for (const std::uint32_t before = writes; writes < before + 100;)
-        pkDelayThread(1); // pages on both sides of the copy
+        pkDelayThread(1); // until pages on both sides of the copying were written
     pointRelease("lvm.copy.step");
     awaitProcesses();
     isDone = true;
@@ -300,7 +300,7 @@ TEST_F(LvmConfig, ACopyThatComesBackGetsWhatItMissed)
     ASSERT_EQ(varyOff("b"), lvmOk);
     pages.check();
 
-    make("b", 14); // not the one that was used before
+    make("b", 14); // a new file in place of the old copy
     EXPECT_EQ(varyOn("b"), lvmNotAvailable);
     EXPECT_EQ(describe(), "+a-b:3/3");
 }
@@ -360,7 +360,7 @@ TEST_F(LvmConfig, ADamagedPageDoesNotSpread)
     EXPECT_TRUE(dataOf(folder / "a", 12) == good);
 }
 
-// Two copies of one set wait for it, and the volume grows while the first one is filled.
+// Two stale copies wait to be filled, and the volume grows while the first one is filled.
 TEST_F(LvmConfig, StaleCopiesAreFilledAfterTheNextStart)
 {
     Pages pages(3 * 1024);
@@ -401,7 +401,8 @@ TEST_F(LvmConfig, StaleCopiesAreFilledAfterTheNextStart)
 
 // ---- Power failures ---------------------------------------------------------------------------------------------
 
-// The data goes from one volume to the other and back, until the power fails. What is refused was done before that.
+// Moves the data from one volume to the other and back, until the power fails. A refused change was already made before
+// the last failure.
 static void changeForever(const std::string& first, const std::string& second)
 {
     ProcessNumber process;
@@ -481,7 +482,7 @@ TEST_F(LvmConfig, RefusedChangesLeaveEverythingAsItWas)
         File file;
         ASSERT_EQ(file.open(make("foreign", 13), fileWrite), 0);
         ASSERT_EQ(file.writeAt(lvmPageSize, {page.get(), lvmPageSize}), 0);
-        File letter; // somebody's data, named by mistake
+        File letter; // a file with other data, named by mistake
         ASSERT_EQ(letter.open(make("letter", 13), fileWrite), 0);
         ASSERT_EQ(letter.writeAt(100, std::as_bytes(std::span("Dear Ann"))), 0);
     }

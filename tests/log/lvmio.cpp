@@ -30,7 +30,7 @@ struct LvmIo : testing::Test {
         lvmEnd();
     }
 
-    // The log gets a copy set of these volumes, "a", "b" and "c" at first; all of its partitions can be used.
+    // Gives the log a copy set of these volumes, first "a", "b" and "c", in which all partitions can be used.
     void addSet(const std::string& names)
     {
         const Locked lock(LVMV->mutex);
@@ -62,7 +62,7 @@ struct LvmIo : testing::Test {
         return disk;
     }
 
-    // A page whose content tells its number and version; it keeps its trailer between writes.
+    // A page whose content tells its number and its version. Its trailer stays between writes.
     PagePointer& buffer(std::uint32_t page)
     {
         PagePointer& buffer = buffers[page];
@@ -451,7 +451,7 @@ TEST_F(LvmIo, TheHaltWaitsForWhatWasLetThrough)
     EXPECT_EQ(stateOf("a"), LvmCopyState::synced);
     stop = true;
     {
-        const Locked lock(LVMV->mutex); // a real process ends here, with the threads waiting
+        const Locked lock(LVMV->mutex); // a real process would end here
         LVMV->halting = false;
         EXPECT_EQ(lvmOpenDisk(*LVMV->disks[0]), lvmOk);
         EXPECT_EQ(lvmOpenDisk(*LVMV->disks[1]), lvmOk);
@@ -491,7 +491,7 @@ TEST_F(LvmIo, VolumesAreMeasured)
     }
 }
 
-// As many volumes as are let in fit the pages on the volumes, whatever the lengths of their names.
+// As many volumes as are accepted must fit into the pages of the table, however long their names are.
 TEST_F(LvmIo, TheTablesTakeWhatFits)
 {
     for (const std::size_t length : {1u, 50u, 255u, 1000u, 4000u}) {
@@ -501,7 +501,7 @@ TEST_F(LvmIo, TheTablesTakeWhatFits)
             LVMV->disks.back()->diskIndex = static_cast<int>(LVMV->disks.size()) - 1;
         }
         LvmAreaPages pages;
-        lvmEncodeDisks(pages); // ends the process when they do not fit
+        lvmEncodeDisks(pages); // would end the process if they did not fit
         EXPECT_GE(pages.size(), length == 1 ? 13u : 14u) << length;
     }
     LVMV->disks.clear();

@@ -1,4 +1,4 @@
-// Sealed pages: what a reader gets back, and what it finds out.
+// Sealed pages: a reader gets the content back, and every fault is detected.
 #include <random>
 
 #include "kernel/bytes.h"
@@ -36,7 +36,7 @@ TEST(LvmPage, ComesBackWithAnotherStamp)
     }
 }
 
-// Sealed by hand: the layout on volumes is fixed.
+// Sealed by hand, since the layout on volumes must not change.
 TEST(LvmPage, KeepsItsLayout)
 {
     Page page{};
@@ -67,7 +67,7 @@ TEST(LvmPage, ShowsEveryChangedBit)
 TEST(LvmPage, TellsTheFault)
 {
     const Page old = sealed(randomPage(1, 0), 5), now = sealed(randomPage(2, 1), 5);
-    // Cut off anywhere, and from either end.
+    // Torn after any number of sectors; either part can be the old one.
     for (std::size_t sectors = 1; sectors < 8; sectors++) {
         Page front = old, back = now;
         std::copy_n(now.begin(), sectors * 512, front.begin());
@@ -75,7 +75,7 @@ TEST(LvmPage, TellsTheFault)
         EXPECT_EQ(lvmCheckPage(front.data(), 5), LvmPageFault::torn) << sectors;
         EXPECT_EQ(lvmCheckPage(back.data(), 5), LvmPageFault::torn) << sectors;
     }
-    // What did not change between two writes is whole in a torn page, too.
+    // A torn page is accepted if the two writes differ only in the part that was written.
     Page next = randomPage(1, 1), torn = old;
     lvmSealPage(next.data(), 5);
     std::copy_n(next.begin(), 3 * 512, torn.begin());
@@ -85,6 +85,6 @@ TEST(LvmPage, TellsTheFault)
     Page other = old, blank{}, without = old;
     EXPECT_EQ(lvmCheckPage(other.data(), 6), LvmPageFault::otherAddress);
     EXPECT_EQ(lvmCheckPage(blank.data(), 0), LvmPageFault::blank);
-    without[4093] = without[4095] = std::byte{}; // as older volumes have them
+    without[4093] = without[4095] = std::byte{}; // as on volumes of older releases
     EXPECT_EQ(lvmCheckPage(without.data(), 5), LvmPageFault::none);
 }

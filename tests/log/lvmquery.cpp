@@ -1,4 +1,4 @@
-// What is told about volumes, to other components and to service people.
+// Information about volumes, for other components and for displays.
 #include "buildfolder.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"

@@ -1,5 +1,5 @@
-// Database pages that a failure has left half written are whole again after the next start, and never older than they
-// were.
+// Database pages that were half written in a power failure are complete after the next start, and never older than
+// before.
 #include <atomic>
 #include <thread>
 
@@ -52,7 +52,7 @@ struct PageShadow : testing::Test {
         return content;
     }
 
-    // Give the messages.
+    // Returns the messages.
     static std::string told(const std::function<void()>& work)
     {
         testing::internal::CaptureStderr();
@@ -76,7 +76,7 @@ struct PageShadow : testing::Test {
             for (std::size_t at = 0; at < lvmTrailerAt; at += 8) putLe64(page.buffer + at, version + at * page.page);
         return lvmBatchWrite(lvDb, batch);
     }
-    // Ends like a power failure after so many bytes.
+    // The write ends after so many bytes, as in a power failure.
     void writePart(std::uint64_t version, std::size_t bytes)
     {
         fileFail({FileOperation::write, folder / "volume", EIO, 1, true, bytes});
@@ -100,7 +100,7 @@ struct PageShadow : testing::Test {
 
     const TestFolder folder;
     PagePointer buffers[10];
-    std::vector<lvmPage> batch; // two rows of five neighbours
+    std::vector<lvmPage> batch; // two runs of five neighbouring pages
 };
 
 static bool tells(const std::string& messages, const char* number) { return messages.find(number) != messages.npos; }
@@ -174,7 +174,7 @@ TEST_F(PageShadow, OnlyAWholeBatchOfThisDatabaseIsUsed)
     EXPECT_TRUE(tells(restart(), "0292"));
 }
 
-// What it holds then is older than the database, and must not come back.
+// After a failure the shadow holds older pages than the database, and must not be used.
 TEST_F(PageShadow, AFailingShadowStopsNobody)
 {
     const struct {
@@ -195,7 +195,7 @@ TEST_F(PageShadow, AFailingShadowStopsNobody)
         ASSERT_EQ(write(++version), lvmOk);
         lvmEnd();
         ASSERT_EQ(lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal), lvmOk);
-        if (one.atStart) fileFail(one.fault); // only the reading at the start is let through
+        if (one.atStart) fileFail(one.fault); // the start itself can still read
         std::string messages = validate();
         if (!one.atStart) {
             ASSERT_EQ(write(++version), lvmOk);
@@ -225,7 +225,7 @@ TEST_F(PageShadow, AFullDiskStopsNobody)
     filesForgetFaults();
     EXPECT_FALSE(tells(restart(), "0291"));
     EXPECT_EQ(read(), 1u);
-    filesSetSpace(0); // the file has its room now
+    filesSetSpace(0); // the file already has its space
     EXPECT_EQ(told([&] { EXPECT_EQ(write(2), lvmOk); }), "");
 }
 

@@ -49,7 +49,7 @@ struct LvmStart : testing::Test {
     LvmRc install(const Names& log, const Names& db) const { return lvmInstall(log, db); }
     static LvmRc start(LvmMode mode = LvmMode::normal) { return lvmInit(mode, mode, mode); }
 
-    // What a start that is refused says; it must not have changed the volumes or the definition file.
+    // Returns the message of a refused start. It must not have changed the volumes or the definition file.
     std::string refusal(LvmMode mode = LvmMode::normal) const
     {
         const std::string before = contents();
@@ -113,7 +113,7 @@ static LvmCopyState stateOf(const std::string& name)
 
 TEST_F(LvmStart, findsWhatWasInstalled)
 {
-    // The tables of the database take a second page: 675 partitions lie on the first.
+    // The tables of the database need a second page, since the first one has room for 675 partitions.
     const Names log{make("log1"), make("log2", 13)}, db{make("db1", 4 * 700 + 1), make("db2", 12)};
     ASSERT_EQ(install(log, db), lvmOk);
     const std::string longest(lvmRestartRecordSize, 'x');
@@ -169,7 +169,7 @@ TEST_F(LvmStart, takesTheWholeSpaceOfItsVolumes)
     EXPECT_GE(status.st_blocks * 512, status.st_size);
 }
 
-// Page 16 is written first, then page 1: one of them is whole after any failure.
+// Page 16 is written before page 1, so that one of them is intact after any failure.
 TEST_F(LvmStart, survivesHalfWrittenRestartRecords)
 {
     const Names volumes{make("log"), make("db")};
@@ -289,7 +289,7 @@ TEST_F(LvmStart, goesOnWithTheMirrorCopy)
     EXPECT_EQ(stateOf(mirror), LvmCopyState::synced);
 }
 
-// The restart record alone is written, and still the next start must know which copy was given up.
+// Only the restart record is written, but the next start must still know which copy is stale.
 TEST_F(LvmStart, remembersACopyThatFailedDuringACheckpoint)
 {
     const std::string log = make("log"), db = make("db"), mirror = make("mirror");
@@ -332,7 +332,7 @@ TEST_F(LvmStart, findsTheVolumesWithoutTheWholeDefinitionFile)
     EXPECT_NE(refusal().find("0212"), std::string::npos);
 }
 
-// The record and the state of the mirror copy change together, in one checkpoint.
+// Changes the record and the state of the mirror copy in one checkpoint.
 static void writeStep(int step, const std::string& mirror)
 {
     const Locked lock(LVMV->mutex);
@@ -342,8 +342,8 @@ static void writeStep(int step, const std::string& mirror)
     ASSERT_EQ(lvmCheckpoint(LvmCkpt::disks), lvmOk);
 }
 
-// A process ends as if the power had failed, at each step of the checkpoints. What was acknowledged is there
-// afterwards, and restart records and tables are of one time.
+// A power failure at each step of the checkpoints. Afterwards everything confirmed is there, and the restart records
+// are as new as the tables.
 TEST_F(LvmStart, survivesAPowerFailureAtAnyStep)
 {
     const std::string log = make("log"), db = make("db"), mirror = make("mirror"), journal = folder / "journal";
@@ -376,8 +376,8 @@ TEST_F(LvmStart, survivesAPowerFailureAtAnyStep)
     munmap(done, 4096);
 }
 
-// A volume can be a checkpoint ahead of the others when the server stops. If its tables are damaged, those of the
-// others do, as long as they lack nothing that was acknowledged.
+// A volume can be one checkpoint ahead of the others when the server stops. If its tables are damaged, those of the
+// others are used, unless they lack something confirmed.
 TEST_F(LvmStart, takesTheNewestTablesThatAreWhole)
 {
     const std::string log = make("log"), db = make("db");
@@ -402,15 +402,15 @@ TEST_F(LvmStart, takesTheNewestTablesThatAreWhole)
     EXPECT_EQ(readRecord(3), "two");
 }
 
-// Two stops in a row, each at one of the writes, some of them in the middle of a page. After any pair of them there
-// must be a volume whose tables are whole, and what was acknowledged must be on it.
+// Two stops in a row, each in one of the writes, sometimes in the middle of a page. After any two of them a volume must
+// have intact tables with everything that was confirmed.
 TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
 {
     ASSERT_EQ(install({make("log")}, {make("db")}), lvmOk);
     lvmEnd();
-    filesCutPower(); // what was written counts: nothing has to wait for the disk
+    filesCutPower(); // a written page counts as synced
     std::uint32_t done = 0, found = 0;
-    const auto runAndStop = [&](unsigned write, unsigned sectors, int steps) { // false: it came to its end before
+    const auto runAndStop = [&](unsigned write, unsigned sectors, int steps) { // false: it was not stopped
         fileFail({FileOperation::write, folder.path(), EIO, write, true, sectors * blkSectorSize});
         LvmRc rc = start();
         if (!rc) found = le32(readRecord(4).data());
@@ -438,8 +438,8 @@ TEST_F(LvmStart, survivesStopsAtAnyTwoWrites)
     filesLoseUnsynced(folder / "journal");
 }
 
-// The log must do by itself when the database's disk is lost, whatever has stopped the start before that and the
-// restore itself. Of the volume that this makes again any part may be left.
+// When the database's disk is lost, the log must be enough, wherever the start before that and the restore itself were
+// stopped. The restore makes the volume anew, and a stop can leave any part of it.
 TEST_F(LvmStart, aLogWithoutItsDatabaseSurvivesStopsAtAnyWrite)
 {
     const std::string log = make("log"), db = make("db");

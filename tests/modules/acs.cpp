@@ -1,8 +1,8 @@
-// The client file of an automated cartridge system (device/acsls/acsapi.h), as it would come with one. Behind it stands
-// a folder with virtual cartridges, which the variable KORB_ACS_FOLDER names: its slots are the cells, its ports the
-// cartridge access port 0,0,0, and drive n has the id 0,0,10,n. What is locked stands in the file `locks`: a volume or
-// a drive, the lock's id, and whose it is. A line "acs mount late" in the file `faults` lets the end of the next mount
-// come a second later, and "lost" never.
+// A client library for an automated cartridge system (device/acsls/acsapi.h), as its maker would deliver it. It works
+// on a folder of virtual cartridges, KORB_ACS_FOLDER: slots are the cells, ports the cartridge access port 0,0,0, and
+// drive n has the id 0,0,10,n. The file `locks` has a line for each lock: the volume or drive, the id of the lock, and
+// its owner. With the line "acs mount late" in the file `faults` the end of the next mount is reported a second late,
+// with "acs mount lost" never.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -108,7 +108,7 @@ static std::string nameOf(const AcsDriveId& drive) { return "drive" + std::to_st
 
 namespace
 {
-struct Cells { // and all else in which a cartridge can be
+struct Cells { // also drives and ports
     Cells()
     {
         if (!Changer::open(folderName() + "/changer", changer)) (void)changer->elements(all);
@@ -172,7 +172,7 @@ int acs_query_acs(AcsSequence sequence, const AcsNumber* systems, std::uint16_t)
     AcsItem item{};
     item.state = acsIsOnline;
     item.place[0] = *systems;
-    item.status = *systems ? acsNotFound : acsSuccess; // there is only number 0
+    item.status = *systems ? acsNotFound : acsSuccess; // there is only system 0
     return answer(sequence, "acs", acsSuccess, {item});
 }
 
@@ -293,7 +293,7 @@ int acs_clear_lock_volume(AcsSequence sequence, const AcsVolumeId* volumes, std:
     return answer(sequence, "clear", acsSuccess);
 }
 
-// The server asks for none of these.
+// The server uses none of these.
 int acs_clear_lock_drive(AcsSequence, const AcsDriveId*, std::uint16_t) { return acsBroken; }
 int acs_lock_volume(AcsSequence, AcsLockId, AcsUserId, const AcsVolumeId*, int, std::uint16_t) { return acsBroken; }
 int acs_unlock_volume(AcsSequence, AcsLockId, const AcsVolumeId*, std::uint16_t) { return acsBroken; }

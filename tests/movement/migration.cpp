@@ -1,4 +1,4 @@
-// A disk pool that takes several times its size, because what is in it moves on all the time.
+// A disk pool receives several times its size, while migration moves its content on.
 #include <sys/mman.h>
 
 #include <random>
@@ -20,11 +20,11 @@
 
 namespace
 {
-constexpr std::uint64_t mostObjects = 10'000, isGoing = UINT64_MAX; // a size: it is being deleted
+constexpr std::uint64_t mostObjects = 10'000, isGoing = UINT64_MAX; // `isGoing` in place of a size: it is being deleted
 
-struct Stored { // survives the process that has stored them
+struct Stored { // shared with the process that stores
     std::atomic<std::uint64_t> next{1};
-    std::atomic<std::uint64_t> sizes[mostObjects]{}; // of what has committed, by id
+    std::atomic<std::uint64_t> sizes[mostObjects]{}; // of committed objects, by id
     std::atomic<std::uint64_t> refused{0};
     std::atomic<bool> isDown{false}; // whatever commits from now on is lost
 };
@@ -73,7 +73,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         ADD_FAILURE() << what << " gives " << rc;
         return -1;
     }
-    // One transaction after the other.
+    // Stores in one transaction after the other.
     int storeMany(std::uint32_t node) const
     {
         std::mt19937 random(node);
@@ -94,7 +94,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         }
         return 0;
     }
-    // Whether it is gone is not known until that has committed.
+    // Until the commit it is unknown whether the object is deleted.
     void destroyOne(std::uint64_t id) const
     {
         const std::uint64_t size = stored.sizes[id].exchange(isGoing);
@@ -114,7 +114,7 @@ struct MigratingPool : PoolFixture, testing::Test {
             threads.push_back(thread);
         }
     }
-    int readMany() const // wherever it lies at the moment
+    int readMany() const // wherever they are at the moment
     {
         std::mt19937 random;
         BfSession session(BfWork::client);
@@ -137,7 +137,7 @@ struct MigratingPool : PoolFixture, testing::Test {
             if (bfSetDamaged(txn, pool, id, isDamaged, hasChanged) == bfOk) (void)txn.end();
         }
     }
-    void restoreSome(std::uint32_t number) const // that are not really damaged
+    void restoreSome(std::uint32_t number) const // files that are marked, but not really damaged
     {
         const bool isDisk = number % 2;
         const std::int32_t pool = isDisk ? disks : files;
@@ -147,9 +147,9 @@ struct MigratingPool : PoolFixture, testing::Test {
         restore.processes = 2;
         restore.waits = true;
         (void)bfBeginStgPoolRestore(restore);
-        markSome(pool, 1 + number % 20, false); // what had no copy
+        markSome(pool, 1 + number % 20, false); // those without a copy
     }
-    // Volumes are emptied and reclaimed, pools are copied and restored, in any order.
+    // Empties and reclaims volumes, copies and restores pools, in any order.
     int moveMany() const
     {
         std::mt19937 random;
@@ -210,7 +210,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         EXPECT_EQ(stored.refused, 0u);
         const Occupancy all = occupancy();
         EXPECT_EQ(all.bytes, all.segments);
-        EXPECT_GE(all.files, count); // the last ones may not have been noted
+        EXPECT_GE(all.files, count); // the last ones may not be counted yet
     }
 };
 } // namespace
@@ -246,7 +246,7 @@ TEST_F(MigratingPool, TakesSeveralTimesItsSizeAlsoWhenMigrationIsCancelled)
     request.waits = true;
     BfRc rc;
     while ((rc = bfBeginStgPoolMigration(request)) == bfMigrating) pkDelayThread(10);
-    EXPECT_TRUE(rc == bfOk || rc == bfNotRequired || rc == bfNotFound) << rc; // there may be nothing left
+    EXPECT_TRUE(rc == bfOk || rc == bfNotRequired || rc == bfNotFound) << rc; // perhaps nothing was left
     EXPECT_EQ(bfMigratableBytes(disks), 0u);
     bfHaltMigration();
     expectAll();

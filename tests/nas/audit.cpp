@@ -1,4 +1,4 @@
-// Paths whose ends are gone, and damaged data movers, are found and deleted; all others stay.
+// The audit deletes paths without their source or destination, and damaged data movers, but no others.
 #include "nas/naaudit.h"
 
 #include "command/admfixture.h"

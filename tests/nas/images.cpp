@@ -1,4 +1,4 @@
-// Backups of file servers as administrators make them: images with tables of contents, and what comes back of them.
+// Backups of file servers by administrators: images with tables of contents, and their restore.
 #include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
@@ -51,7 +51,7 @@ struct NodeImages : testing::Test {
         EXPECT_EQ(reply.rc, expected) << command << "\n" << reply.text;
         return reply;
     }
-    // What a client of the file server's node does.
+    // Functions of a client that works for the file server's node.
     static FunctionMap functions()
     {
         FunctionMap map = newClient;
@@ -65,7 +65,7 @@ struct NodeImages : testing::Test {
         begin.set(V::moverType, 1).set(V::opType, work).set(V::node, "NAS1").set(V::pool, pool);
         return client.send(begin) ? client.receive()[vb::RemoteOpInitResp::rc] : -1;
     }
-    static int finish(NodeClient& client) // how the work has ended: 2: well
+    static int finish(NodeClient& client) // the status of the work; 2: success
     {
         if (!client.send(VerbBuilder(VB_RemoteOpEndDef).set(vb::RemoteOpEndDef::node, "NAS1"))) return -1;
         const Verb begun = client.receive();
@@ -78,7 +78,7 @@ struct NodeImages : testing::Test {
         return status;
     }
 
-    void cutPower() // what the server has not written by now is lost
+    void cutPower() // what is not yet synced is lost
     {
         const std::string journal = server.folder / "unsynced";
         filesKeepUnsynced(journal);
@@ -90,7 +90,7 @@ struct NodeImages : testing::Test {
         server.start();
         signOn();
     }
-    std::string begin() // a backup that has stored everything, but does not end before pointsForget(); its process
+    std::string begin() // a backup that waits at its end for pointsForget(); returns its process
     {
         static const std::string point = "nas.backup.stored";
         pointHold(point);
@@ -98,14 +98,14 @@ struct NodeImages : testing::Test {
         EXPECT_TRUE(pointAwait(point));
         return run("QUERY PROCESS").rows.at(0).at(0);
     }
-    std::vector<std::string> kinds(const std::string& filespaces = "*") // of the images, and whether each has a table
+    std::vector<std::string> kinds(const std::string& filespaces = "*") // of images, and whether each has a table
     {
         std::vector<std::string> all;
         for (const auto& row : joe->run("QUERY NASBACKUP nas1 " + filespaces).rows)
             all.push_back(row.at(1) + " " + row.at(2) + " " + row.at(5));
         return all;
     }
-    void useTapes() // of the file server's own, in the pool TAPES
+    void useTapes() // in drives of the file server, for the pool TAPES
     {
         library.add("slot1", "VOL001L5", "megabytes 40");
         run("DEFINE LIBRARY robot LIBTYPE=SCSI");
@@ -134,7 +134,7 @@ struct NodeImages : testing::Test {
 using Strings = std::vector<std::string>;
 } // namespace
 
-// Here the other server is the same one, on which the filespace gets another name.
+// The images are exported to this same server, where the filespace gets another name.
 TEST_F(NodeImages, GoToOtherServers)
 {
     run("DEFINE DEVCLASS carry DEVTYPE=FILE DIRECTORY=. MAXCAPACITY=10M");
@@ -157,7 +157,7 @@ TEST_F(NodeImages, GoToOtherServers)
     filer.clear("/vol1");
     run("RESTORE NODE nas1 /vol1 WAIT=YES");
     EXPECT_EQ(filer.content("/vol1"), before);
-    filer.write("/vol1", "a/b/one", "a third one"); // the next one goes on from the image that has come
+    filer.write("/vol1", "a/b/one", "a third one"); // based on the imported image
     run("BACKUP NODE nas1 /vol1 MODE=DIFFERENTIAL WAIT=YES TOC=YES");
     EXPECT_EQ(kinds(), (Strings{"/vol1 Diff image Yes", "/vol1 Diff image Yes"}));
 }
@@ -186,7 +186,7 @@ TEST_F(NodeImages, ComeBackWholeAndInPart)
     EXPECT_EQ(filer.content("/vol1"), after);
 
     filer.clear("/vol1");
-    run("RESTORE NODE nas1 /vol1 FILELIST=/three,/a/b/one WAIT=YES"); // each lies in another image
+    run("RESTORE NODE nas1 /vol1 FILELIST=/three,/a/b/one WAIT=YES"); // from two different images
     EXPECT_EQ(filer.content("/vol1"), (Files{{"a/", ""}, {"a/b/", ""}, {"a/b/one", "another one"}, {"three", "3"}}));
     EXPECT_NE(before, after);
 }
@@ -205,10 +205,10 @@ TEST_F(NodeImages, AreRefusedWithTheReason)
     run("UPDATE DATAMOVER nas1 ONLINE=YES");
     filer.write("/vol1", "four", "4");
     run("BACKUP NODE nas1 /vol1 TOC=NO WAIT=YES");
-    EXPECT_EQ(kinds(), (Strings{"/vol1 Full image No"})); // there was none to add to
+    EXPECT_EQ(kinds(), (Strings{"/vol1 Full image No"})); // full, as there was no image yet
     run("QUERY TOC nas1 /vol1", RC_NOTFOUND);
     EXPECT_TRUE(run("RESTORE NODE nas1 /vol1 /other", RC_SYNTAX).says(ADM_INV_ARG));
-    run("BACKUP NODE nas1 /vol1 TOC=YES WAIT=YES"); // a table of what has changed would lack the others
+    run("BACKUP NODE nas1 /vol1 TOC=YES WAIT=YES"); // full, as the first image has no table
     EXPECT_EQ(kinds(), (Strings{"/vol1 Full image No", "/vol1 Full image Yes"}));
 }
 
@@ -223,7 +223,7 @@ TEST_F(NodeImages, OfAFolderHaveAFilespaceOfTheirOwn)
     run("RESTORE NODE nas1 /part WAIT=YES");
     EXPECT_EQ(filer.content("/vol1"), before);
 
-    filer.write("/part", "x", "y"); // a file system of that name comes first
+    filer.write("/part", "x", "y"); // now a file system has the name of the mapping
     const AdminReply conflict = run("BACKUP NODE nas1 /part MODE=FULL WAIT=YES");
     EXPECT_TRUE(conflict.says(ADM_VFS_NAME_CONFLICT_WARN) && conflict.says(NAS_VFS_RENAME_FS)) << conflict.text;
     EXPECT_EQ(run("QUERY VIRTUALFSMAPPING nas1").rows.size(), 1u);
@@ -302,7 +302,7 @@ TEST_F(NodeImages, ShowTheirFilesToClients)
     std::sort(names.begin(), names.end());
     EXPECT_EQ(names, (Strings{"a active", "a older", "three active", "three older"}));
 
-    // What it has chosen comes back.
+    // Restores what the client has chosen.
     ASSERT_EQ(describe(client, 9), nodeOk);
     std::vector<VerbBuilder> chosen;
     for (const Verb& answer : client.answers) {
@@ -321,13 +321,13 @@ TEST_F(NodeImages, ShowTheirFilesToClients)
     filer.clear("/vol1");
     EXPECT_EQ(finish(client), 2);
     const Files back = filer.content("/vol1");
-    EXPECT_EQ(back.at("three"), "3"); // as it was before it has changed
+    EXPECT_EQ(back.at("three"), "3"); // the older version
     EXPECT_EQ(back.at("a/b/one"), "text of one");
 }
 
 TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
 {
-    run("BACKUP NODE nas1 /vol1 TOC=NO WAIT=YES"); // now the node has the filespace
+    run("BACKUP NODE nas1 /vol1 TOC=NO WAIT=YES"); // defines the filespace of the node
     const Files before = filer.content("/vol1");
     NodeClient client(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
     namespace V = vb::BackInsNormEnhanced;
@@ -336,7 +336,7 @@ TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
     EXPECT_EQ(describe(client, 5, "ARCHIVEPOOL"), nodeOk);
     EXPECT_EQ(client.change(image), 49); // policy names another pool
     EXPECT_EQ(describe(client, 5, "BACKUPPOOL"), nodeOk);
-    VerbBuilder other(VB_BackInsEnhanced); // the same in other words
+    VerbBuilder other(VB_BackInsEnhanced); // the same with another verb
     other.set(vb::BackInsEnhanced::fsId, 1).set(vb::BackInsEnhanced::objType, 13).set(vb::BackInsEnhanced::size, 1000);
     other.set(vb::BackInsEnhanced::mgmtClassId, 1);
     EXPECT_EQ(client.change({other, VerbBuilder(VB_RemoteRefNDMPBck)}), nodeOk);
@@ -364,7 +364,7 @@ TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
     EXPECT_NE(finish(client), 2);
     EXPECT_TRUE(server.says(SPI_NAS_MOVER_OFFLINE));
 
-    // What has nothing to do with its file server ends the session.
+    // Requests that do not concern its file server end the session.
     for (const VerbCode code : {VB_BackInsNormEnhanced, VB_ObjRtrv, VB_PNQry}) {
         NodeClient wrong(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
         EXPECT_EQ(wrong.ask(code), -1) << smGetVerbName(code);
@@ -415,7 +415,7 @@ TEST_F(NodeImages, LieWherePolicySays)
     backUp("TAPES");
 }
 
-// Whoever waits for one can still be cancelled, and nobody else waits with him.
+// Work that waits for a file server can still be cancelled, and others need not wait with it.
 TEST_F(NodeImages, NeedNoFileServerThatStandsStill)
 {
     const auto cancel = [this] {
@@ -460,7 +460,7 @@ TEST_F(NodeImages, LeaveNoCartridgeInADriveWhenTheirLibraryIsSlow)
     ASSERT_TRUE(pointAwait("filer.label"));
     pointHold("filer.changer");
     pointRelease("filer.label");
-    ASSERT_TRUE(pointAwait("filer.changer")); // on the way back
+    ASSERT_TRUE(pointAwait("filer.changer")); // when the cartridge is moved back
     ASSERT_TRUE(jim.give("SHOW SLOTS robot"));
     run("CANCEL PROCESS " + run("QUERY PROCESS").rows.at(0).at(0));
     run("CANCEL SESSION " + session);

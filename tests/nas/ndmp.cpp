@@ -1,4 +1,4 @@
-// File servers that are spoken to in NDMP: what they say of themselves, and images that go into a pool and come back.
+// NDMP: what file servers tell about themselves, and images that are stored in a pool and restored.
 #include "nas/ndmp/ndmp.h"
 #include "messages/admin.h"
 #include "messages/device.h"
@@ -42,7 +42,7 @@ struct Filers : testing::Test {
     }
 };
 
-// What a file server tells of its files, as whoever makes a table of contents keeps it.
+// Keeps what a file server tells about its files, as for a table of contents.
 struct History : NdmpHistory {
     struct File {
         std::uint64_t parent = 0;
@@ -135,12 +135,12 @@ TEST_F(Filers, ThatTalkNonsenseAreLeft)
         return XdrWriter().number(1).number(0).number(kind).number(code).number(answers).number(0).fixed(body).bytes;
     };
     const std::string version{"\0\0\0\0\0\0\0\4\0\0\0\0", 12};
-    std::string answer; // behind "no error"
+    std::string answer; // what follows the code "no error"
     std::thread other([&] {
         for (Socket peer; listening.accept(peer) == 0;) {
             (void)rpcSendRecord(peer, message(0, 0x502, 0, version));
             for (std::vector<std::byte> request; rpcReceiveRecord(peer, 4096, request) && request.size() >= 24;)
-                if (answer == "length") // of more than there will ever be
+                if (answer == "length") // longer than any message
                     (void)peer.send(std::as_bytes(std::span(answer = "\x7F\xFF\xFF\xFF")));
                 else
                     (void)rpcSendRecord(
@@ -154,7 +154,7 @@ TEST_F(Filers, ThatTalkNonsenseAreLeft)
                                         std::string("\0\0\0\x3", 4), std::string("length")})
         for (const char* const command : {"SHOW NASFS NAS1", "SHOW NASINFO NAS1", "SHOW NASDEV NAS1"}) {
             answer = nonsense;
-            run(command); // has an answer, and soon
+            run(command); // must end soon
         }
     listening.shutdown();
     other.join();
@@ -203,7 +203,7 @@ TEST_P(FilerImages, OfChangesComeBackOnTopOfWholeOnes)
     std::uint64_t full = 0, changes = 0;
     NdmpStored first, second;
     ASSERT_EQ(store({.path = "/vol1"}, full, first), bfOk);
-    ASSERT_EQ(first.token.empty(), GetParam().tellsPaths); // such images know no changes
+    ASSERT_EQ(first.token.empty(), GetParam().tellsPaths); // such a file server has no incremental images
     if (first.token.empty()) return;
     filer.remove("/vol1", "gone");
     filer.write("/vol1", "changed", "after");
@@ -231,7 +231,7 @@ TEST_P(FilerImages, ThatAreNotWholeAreNotStored)
     filer.breaks.clear();
     EXPECT_EQ(store({.path = "/vol1", .progress = [](std::uint64_t) { return false; }}, id, stored), bfCancelled);
     EXPECT_EQ(store({.path = "/none"}, id, stored), bfSourceFailed);
-    EXPECT_EQ(store({.path = "/vol1"}, id, stored), bfOk); // and nothing is left of all that
+    EXPECT_EQ(store({.path = "/vol1"}, id, stored), bfOk); // nothing of the failed ones is left
 }
 
 INSTANTIATE_TEST_SUITE_P(Each, FilerImages,
@@ -242,7 +242,7 @@ INSTANTIATE_TEST_SUITE_P(Each, FilerImages,
 
 namespace
 {
-// Two drives that only the file server reaches; it moves the cartridges, too, or this server does.
+// Two drives that only the file server can use. The cartridges are moved by it or by this server.
 struct FilerTapes : Filers, testing::WithParamInterface<bool> {
     const TestLibrary library{{.slots = 4, .ports = 1, .drives = {"LTO5", "LTO5"}}};
     TestFiler filer{{.drives = {library.drive(0), library.drive(1)}, .changers = {library.changer()}}};
@@ -299,7 +299,7 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
     ASSERT_EQ(ndmpRestoreImage(storage, "NAS1", 102, {.sourcePath = "/vol1", .targetPath = "/vol1"}), bfOk);
     EXPECT_EQ(filer.content("/vol1").at("small"), "other text");
 
-    // What is at the end of an image is on another tape than its begin.
+    // The end of an image is on another tape than its begin.
     filer.clear("/vol2");
     ASSERT_EQ(ndmpRestoreImage(storage, "NAS1", 102,
                                {.sourcePath = "/vol1", .targetPath = "/vol2", .names = {history.find("small")}}),
@@ -335,19 +335,19 @@ TEST_P(FilerTapes, AreCopiedByTheFileServer)
     run("MOVE DATA " + volumeOf("IMAGES") + " WAIT=YES");
     EXPECT_EQ(restore(), bfOk);
 
-    // The other one takes its place.
+    // Now the copy is read.
     run("UPDATE VOLUME " + volumeOf("IMAGES") + " ACCESS=DESTROYED");
     EXPECT_EQ(restore(), bfOk);
     run("RESTORE STGPOOL IMAGES WAIT=YES");
     run("UPDATE VOLUME " + volumeOf("COPIES") + " ACCESS=UNAVAILABLE");
     EXPECT_EQ(restore(), bfOk);
 
-    // Nobody else can read an image, and that does not mean that it is damaged.
+    // Other sessions cannot read an image, but that does not make it damaged.
     (void)joe->run("AUDIT VOLUME " + volumeOf("IMAGES") + " FIX=YES WAIT=YES");
     EXPECT_EQ(restore(), bfOk);
 }
 
-// The next one is taken, and what a bad one has is read from its copy.
+// After a bad tape the next one is used, and the content of the bad one is read from its copy.
 TEST_P(FilerTapes, ThatAreBadEndNothing)
 {
     filer.write("/vol1", "file", std::string(1 << 20, 'x'));

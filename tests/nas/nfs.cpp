@@ -1,4 +1,4 @@
-// What a node has backed up, read as files by a client that speaks NFS over TCP and UDP.
+// Backups of a node as files for a client that speaks NFS over TCP and UDP.
 #include "nas/nfs/nfs.h"
 #include "command/admtables.h"
 #include "device/pvr.h"
@@ -28,7 +28,7 @@ protected:
     }
     ~Nfs() override { nfsServiceHalt(); }
 
-    // As far as she has told.
+    // Enters this machine as an address of the node ANN.
     static void letAnnBeHere()
     {
         tmTxn txn(HERE);
@@ -38,7 +38,7 @@ protected:
         EXPECT_EQ(txn.end(), tmOk);
     }
 
-    // What follows the header of an accepted reply; it starts with a status.
+    // Returns what follows the header of an accepted reply. It begins with a status.
     XdrReader call(std::uint32_t program, std::uint32_t procedure, const XdrWriter& arguments, std::uint32_t uid = 7)
     {
         XdrWriter identity, whole;
@@ -88,7 +88,7 @@ protected:
         XdrReader answer = call(6, file, XdrWriter().number64(offset).number(count));
         EXPECT_EQ(answer.number(), 0u);
         (void)answer.fixed(4 + attributes);
-        (void)answer.number64(); // how much, and whether that is the end
+        (void)answer.number64(); // number of bytes and mark of the end
         return std::string(answer.text());
     }
     std::string list(const std::string& folder)
@@ -131,7 +131,7 @@ void store(NodeClient& client, VerbBuilder object, std::string_view data)
     EXPECT_EQ(client.endTxn(), 0);
 }
 
-// Writes each byte as a code of its own. Codes grow as the reader's strings do, and eight of them fill a group.
+// Writes each byte as a code of its own. The codes grow as in the reader, and eight of them make a group.
 std::string compressed(std::string_view data)
 {
     std::string packed("\xF1\xD9\x50", 3); // 16 bits, not grouped
@@ -165,7 +165,7 @@ void storeBlocks(NodeClient& client, const char* name, const std::string& text, 
 {
     const std::string blocks =
         std::string(1, '\0') + '\x0E' + numberBytes(3, 8) + "abc" + '\x02' + numberBytes(text.size(), 8) + text;
-    // Permission bits, owner, group, and three dates lie behind the fixed part.
+    // The fixed part is followed by permissions, owner, group and three dates.
     const std::string info = std::string("\1\0\x12\0\0\x0C\0\0", 8) + numberBytes(text.size(), 8) + numberBytes(0, 2) +
                              numberBytes(0, 5) + numberBytes(1, 4) + numberBytes(7, 4) + numberBytes(7, 4) +
                              numberBytes(1'000'000'000, 4) + numberBytes(0, 12);
@@ -206,7 +206,7 @@ TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
     lookUp(folder, "nothing", 2);
     EXPECT_EQ(mountPath("/kvs/ANN/filespace-1/dir"), folder);
     mountPath("/kvs/ANN/../BOB", 2);
-    std::vector<Socket> silent(110); // keep nobody out
+    std::vector<Socket> silent(110); // idle connections must not block others
     for (Socket& one : silent) EXPECT_EQ(socketConnect("127.0.0.1", std::to_string(nfsPorts.nfs), 5000, one), 0);
     files = {};
     const std::string letter = lookUp(folder, "letter");
@@ -216,7 +216,7 @@ TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
     EXPECT_EQ(read(letter, 0, 65536) == text, true); // in one piece
     EXPECT_EQ(read(letter, 3, 4), text.substr(3, 4));
 
-    // The handles of others can be guessed, so they are worth nothing.
+    // Handles of other nodes can be guessed, but are refused.
     EXPECT_EQ(call(1, nfsHandleOf(std::uint64_t{1} << 63)).number(), 70u);
     EXPECT_EQ(call(1, nfsHandleOf(std::uint64_t{1} << 63 | std::uint64_t{idOf("BOB")} << 32)).number(), 70u);
     EXPECT_EQ(call(1, "short").number(), 10001u);
@@ -246,7 +246,7 @@ TEST_F(Nfs, FilesOfClientsThatSendBlocksAreExpanded)
     }
 }
 
-// All that a machine reads comes over one connection.
+// A machine sends all its reads over one connection.
 TEST_F(Nfs, AFileWhoseVolumeCannotBeMountedNowHoldsUpNoOther)
 {
     constexpr std::uint32_t tryLater = 10008;
@@ -266,7 +266,7 @@ TEST_F(Nfs, AFileWhoseVolumeCannotBeMountedNowHoldsUpNoOther)
     for (const char* const name : {"plain", "packed"}) {
         const std::string file = lookUp(home, name);
         std::uint64_t at = 0;
-        for (int held = 0; held < 2; held++) { // the second time some of it is at hand
+        for (int held = 0; held < 2; held++) { // the second time part of it is already cached
             files = {};
             PvrMountPoint only;
             ASSERT_EQ(only.acquire(pvrFindDevClass("FILES"), PvrRank::store, true), pvrOk);

@@ -1,4 +1,4 @@
-// What the device layers ask of paths, with a database and without one.
+// Requests of the device layers for paths, with and without a database.
 #include "nas/nacatalogue.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -32,7 +32,7 @@ protected:
         const int rc = work(static_cast<tmTxnDesc*>(txn));
         return rc ? rc : txn.end();
     }
-    static std::string device() // or why there is none
+    static std::string device() // or the reason why there is none
     {
         std::string name;
         const NaRc rc = naGetPathDeviceName(drive, name);
@@ -53,7 +53,7 @@ TEST_F(DevicePaths, AreKnownAtOnceWhenTheyChange)
     EXPECT_EQ(naUpdateDevicePath(nullptr, drive, {"SOUTH"}, "/usr"), naOk);
     EXPECT_EQ(device(), "/usr");
     {
-        tmTxn txn(HERE); // taken back
+        tmTxn txn(HERE); // rolled back
         EXPECT_EQ(naUpdateDevicePath(txn, drive, {}, "/var"), naOk);
     }
     EXPECT_EQ(device(), "/usr");

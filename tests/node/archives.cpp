@@ -1,4 +1,4 @@
-// What clients ask and change of their archives and migrated files.
+// Questions and changes of clients about their archives and migrated files.
 #include "bitfile/bfquery.h"
 #include "inventory/imaccess.h"
 #include "inventory/imobjectset.h"
@@ -126,7 +126,7 @@ TEST_F(ArchiveRequests, ChangeOnlyWhatIsTheirs)
     BackupObject backup{ann, fs, ImState::active, ImObject::file, "/dir/", "a", 1};
     const std::uint64_t stored = store(backup);
     EXPECT_EQ(bob.change(removeAny(11, stored)), nodeNotAuthorized);
-    EXPECT_EQ(client.change(removeAny(11, stored)), nodeMayNotDelete); // it has no such right
+    EXPECT_EQ(client.change(removeAny(11, stored)), nodeMayNotDelete); // without the right to delete backups
     EXPECT_EQ(client.change(removeAny(12, stored)), nodeInternal);
 
     const std::uint64_t volume = bytes::big(stored);
@@ -134,7 +134,7 @@ TEST_F(ArchiveRequests, ChangeOnlyWhatIsTheirs)
     EXPECT_EQ(bob.change(VerbBuilder(VB_VirtVolDel).set(vb::VirtVolDel::objIds, ids)), nodeBadRequest);
 }
 
-// Whoever wants many of them back sorts them by it.
+// Clients that retrieve many archives sort them by the place of their data.
 TEST_F(ArchiveRequests, TellWhereTheirDataLies)
 {
     command("define devclass files devtype=file directory=" + server.folder.path());
@@ -173,7 +173,7 @@ TEST_F(ArchiveRequests, TellWhereTheirDataLies)
     namespace New = vb::MigrQryRespEnhanced2;
     EXPECT_EQ((*one)[New::mediaClass], 0x20);
     EXPECT_TRUE((*one)[New::retrieveOrder0] && rises((*one)[New::retrieveOrder1], (*two)[New::retrieveOrder1]));
-    EXPECT_EQ(client.ask(question()), nodeOk); // who does not ask for it gets none
+    EXPECT_EQ(client.ask(question()), nodeOk); // clients that do not ask for the order get 0
     EXPECT_EQ(client.answers[0][vb::ArchQryResp::retrieveOrder], 0u);
 }
 
@@ -252,7 +252,7 @@ TEST_F(ArchiveRequests, FindDescriptionsOnceTheArchivesAreSorted)
     EXPECT_EQ(ask(1), std::to_string(nodeUnavailable));
     operatorOfServer.join();
     EXPECT_EQ(ask(1), "first /home 0");
-    EXPECT_EQ(ask(2), "first /home 0"); // nobody asks again
+    EXPECT_EQ(ask(2), "first /home 0"); // no second request to the operator
 }
 
 TEST_F(ArchiveRequests, ReachMigratedFilesOnlyAsTheNodeItself)
@@ -360,7 +360,7 @@ TEST_F(ArchiveRequests, MigrateFilesAndRecallThem)
     EXPECT_FALSE(client.receive()) << "this client knows no parts";
 }
 
-// A pool that keeps its volumes under retention learns for how long.
+// A pool with retention on its volumes is told how long they must be kept.
 TEST_F(ArchiveRequests, KeepTheirVolumeAsLongAsThemselves)
 {
     command("set archiveretentionprotection on");

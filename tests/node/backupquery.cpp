@@ -1,4 +1,4 @@
-// What a client hears when it asks for its backups.
+// Answers to clients that query their backups.
 #include "inventory/imgroups.h"
 #include "kernel/pattern.h"
 #include "messages/session.h"
@@ -36,7 +36,7 @@ protected:
 
     struct Answers {
         std::vector<std::vector<std::byte>> verbs{};
-        int reason = -1; // of the end; 0: all is well
+        int reason = -1; // at the end of the transaction; 0: success
         Verb operator[](std::size_t i) { return Verb(verbs.at(i)); }
     };
     Answers ask(const VerbBuilder& question, const FunctionMap& functions = newClient, const std::string& name = "ANN")
@@ -167,7 +167,7 @@ TEST_F(BackupVerbs, GroupsAreListedByBothVerbs)
     member.groupId = leader;
     member.id = store(member);
     tmTxn txn(HERE);
-    for (std::uint64_t group = leader; group < leader + 400; group++) { // most of them exist no more
+    for (std::uint64_t group = leader; group < leader + 400; group++) { // most of these groups no longer exist
         EXPECT_EQ(groupMembers.insert(txn, {node, fs, group, ImGroup::peer, member.id, ImObject::file}), 0);
         EXPECT_EQ(groupLeaders.insert(txn, {node, fs, member.id, ImGroup::peer, group}), 0);
     }
@@ -193,7 +193,7 @@ TEST_F(BackupVerbs, GroupsAreListedByBothVerbs)
     EXPECT_EQ(second[0][vb::BackQryRespEnhanced3::groups].size(), 0u);
     EXPECT_EQ(byGroups(1, leader).reason, 1);
     EXPECT_EQ(byGroups(2, leader + 1000).reason, 2);
-    EXPECT_EQ(enhanced(1).verbs.size(), 2u); // files
+    EXPECT_EQ(enhanced(1).verbs.size(), 2u);
     EXPECT_EQ(enhanced(1, 7).reason, nodeNoContents);
 }
 

@@ -1,4 +1,4 @@
-// Backup sets outlive what they were made from, byte by byte.
+// Backup sets keep the files of a node after these are deleted, byte by byte.
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -101,7 +101,7 @@ struct NodeBackupSets : NodeRequests {
         functions.set(::sendsMany, sendsMany);
         return functions;
     }
-    // The result with which the server ends it.
+    // Returns the result at the end of the restore.
     int restore(const std::string& node, const std::string& low, Files& files, std::uint32_t contents = 0) const
     {
         return restore(node, std::vector{low}, files, contents);
@@ -139,7 +139,7 @@ struct NodeBackupSets : NodeRequests {
         return -1;
     }
 
-    // Sets get tables of contents from now on.
+    // From now on new sets get a table of contents.
     void keepContents()
     {
         command("update copygroup standard standard standard tocdestination=backups");
@@ -152,7 +152,7 @@ struct NodeBackupSets : NodeRequests {
         findSet();
         EXPECT_EQ(set.attribute, 1);
     }
-    // 0: the client has been refused.
+    // Returns 0 if it was refused.
     std::uint32_t load(NodeClient& client, std::uint8_t merges = 0, std::uint64_t otherSet = 0)
     {
         namespace V = vb::LoadToc;
@@ -220,7 +220,7 @@ Files retrieve(NodeClient& client, std::uint32_t contents, const std::vector<std
     return files;
 }
 
-void changeByte(const std::string& file, std::size_t at) // a second time changes it back
+void changeByte(const std::string& file, std::size_t at) // the second call restores the byte
 {
     std::fstream volume(file, std::ios::binary | std::ios::in | std::ios::out);
     volume.seekg(static_cast<std::streamoff>(at));
@@ -245,7 +245,7 @@ TEST_F(NodeBackupSets, KeepEveryByteOfWhatTheServerDeletes)
     EXPECT_EQ(read(found), ssOk);
     EXPECT_TRUE(found == files);
 
-    tmTxn reader(HERE); // somebody who still needs it
+    tmTxn reader(HERE); // the set is still in use
     ASSERT_EQ(ImLockObjSet(reader, set.high, LockMode::shared), imOk);
     EXPECT_EQ(smExecuteCommand({serverConsole, "delete backupset ann *", 200, [](std::string_view) {}}), RC_INUSE);
     EXPECT_TRUE(std::filesystem::exists(volumes.names[0]));
@@ -257,7 +257,7 @@ TEST_F(NodeBackupSets, TellWhenAnythingInThemHasChanged)
     generate();
     std::string whole;
     ASSERT_EQ(fileReadAll(volumes.names.at(0), whole), 0);
-    constexpr std::size_t begin = 262'144 + 48; // of the stream, behind the block with the volume's header
+    constexpr std::size_t begin = 262'144 + 48;               // of the stream, after the block with the volume's header
     const std::size_t end = begin + be32(&whole[begin - 32]); // of the block with the node's part
     for (std::size_t at = begin; at < end; at += at < begin + 1000 ? 7 : 997) {
         changeByte(volumes.names[0], at);
@@ -282,7 +282,7 @@ TEST_F(NodeBackupSets, GoBackToTheirClients)
     EXPECT_EQ(restore("ANN", "/a*", found), nodeOk);
     EXPECT_EQ(found.size(), 2u);
     found.clear();
-    EXPECT_EQ(restore("ANN", std::vector<std::string>{"/ab", "/b"}, found), nodeOk); // one by one
+    EXPECT_EQ(restore("ANN", std::vector<std::string>{"/ab", "/b"}, found), nodeOk); // two names in one request
     EXPECT_TRUE(found == (Files{{"/ab", files.at("/ab")}, {"/b", files.at("/b")}}));
     EXPECT_EQ(restore("ANN", "/nothing", found), nodeNotFound);
     NodeClient ann(server.connect(), {.name = "ANN", .functions = functionsForSets()}, "secret");
@@ -335,7 +335,7 @@ TEST_F(NodeBackupSets, GiveBackWhatTheClientDescribes)
     EXPECT_EQ(found("/" + all + std::string(unicodeTag)), "/a /b /sub ");
     EXPECT_EQ(found("/dir/sub"), "/a /b ");
     EXPECT_EQ(found("/dir/sub", 2), "/a /b /dir /sub ");
-    EXPECT_EQ(found("/dir/sub", 2, {}, 1), "/a /b /dir /sub "); // of directories only those on the way
+    EXPECT_EQ(found("/dir/sub", 2, {}, 1), "/a /b /dir /sub "); // only directories on the path
     EXPECT_EQ(found(all, 2, {}, 1), "/a /b ");
     EXPECT_EQ(found(all, 0, {}, 77), "39 ");
     EXPECT_EQ(found(all, 0, "joe"), "/a /sub ");
@@ -399,15 +399,15 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     const std::uint32_t before = load(ann);
     rename("/home", "/house");
     EXPECT_EQ(found("/house"), "/inHome");
-    EXPECT_EQ(found("/home"), "/inHome"); // as the set is listed
+    EXPECT_EQ(found("/home"), "/inHome"); // by its name in the set
     rename("/usr", "/home");
     EXPECT_EQ(found("/house"), "/inHome");
     EXPECT_EQ(found("/home"), "/inUsr");
     rename("/house", "/usr");
     EXPECT_EQ(found("/usr"), "/inHome");
-    EXPECT_EQ(found("/usr", before), "/inUsr"); // as the client has seen it there
+    EXPECT_EQ(found("/usr", before), "/inUsr"); // as it was when the client loaded the table
     EXPECT_EQ(found("/usr", load(ann)), "/inHome");
-    const std::uint32_t contents = load(ann, 1); // beside what the filespaces have now
+    const std::uint32_t contents = load(ann, 1); // together with the current backups
     EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents))), nodeOk);
     const std::string first = ann.texts(vb::BackQryRespEnhanced3::ll);
     EXPECT_EQ(ann.ask(VerbBuilder(VB_FSQryEnhanced)
@@ -421,15 +421,15 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     EXPECT_EQ(ann.change(newFs("/var")), nodeOk);
     EXPECT_EQ(found("/var"), "/inVar");
     rename("/var", "/new");
-    EXPECT_EQ(found("/new"), std::to_string(nodeNotFound)); // it never was in the set
+    EXPECT_EQ(found("/new"), std::to_string(nodeNotFound)); // this name was never in the set
 
     rename("/usr", "/house");
-    rename("/home", "/var"); // as the set calls the one that is gone
+    rename("/home", "/var"); // a name in the set, whose filespace is deleted
     EXPECT_EQ(found("/var"), "/inVar");
     EXPECT_EQ(found("/usr"), "/inUsr");
     EXPECT_EQ(found("/house"), "/inHome");
 
-    tmTxn txn(HERE); // older releases did not note the ids
+    tmTxn txn(HERE); // sets of older releases do not have the ids
     for (const char* const name : {"/home", "/usr", "/var"})
         EXPECT_EQ(objectSetFilespaces.update(txn, {set.id, name}, &ObjectSetFilespace::fs), 0);
     EXPECT_EQ(txn.end(), tmOk);
@@ -524,7 +524,7 @@ TEST_F(NodeBackupSets, DescribeObjectsAsTheirClientsNeedThem)
         const std::uint8_t type = verb[vb::ObjectInsNorm::objType];
         EXPECT_EQ(verb[vb::ObjectInsNorm::groupLeaderId], type == 9 || type == 10 ? id : 0);
     }
-    EXPECT_EQ(types, "8 10 9 1 "); // the filespace, what the difference was made from, the difference, a file
+    EXPECT_EQ(types, "8 10 9 1 "); // filespace, base, delta, file
 }
 
 TEST_F(NodeBackupSets, AreReadFromWhereTheNodesPartBegins)
@@ -585,7 +585,7 @@ TEST_F(NodeBackupSets, TellAtTheirEndWhereEachFileIs)
 
 TEST_F(NodeBackupSets, AreWholeWithoutRoomForTheirContents)
 {
-    const Files files{{"/a", randomBytes(3'850'000)}}; // they fill the only volume
+    const Files files{{"/a", randomBytes(3'850'000)}}; // fills the only volume
     backUp(files);
     generate("scratch=no volumes=" + server.folder / "home/only");
     ASSERT_EQ(volumes.names.size(), 1u);
@@ -604,7 +604,7 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
     NodeClient ann = enter({.name = "ANN"}), bob = enter({.name = "BOB"});
     const std::uint32_t contents = load(ann), fs = findFs(ann, contents);
     ASSERT_NE(contents, 0u);
-    EXPECT_EQ(load(ann), contents); // it is shared
+    EXPECT_EQ(load(ann), contents); // the same table for both loads
     EXPECT_EQ(ann.ask(queryOf(contents, fs)), nodeOk);
     EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::ll), "/a /b /c ");
     std::vector<std::uint64_t> ids;
@@ -612,12 +612,12 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
 
     int reason;
     options.reportRetrieve = true;
-    const Files found = retrieve(ann, contents, {ids.at(2), ids.at(1)}, reason); // not in the order of the set
+    const Files found = retrieve(ann, contents, {ids.at(2), ids.at(1)}, reason); // in another order than in the set
     options.reportRetrieve = false;
     EXPECT_EQ(reason, nodeOk);
     EXPECT_TRUE(server.says(SESS_RETR_BACKUP, 2));
     EXPECT_TRUE(found == (Files{{"/b", files.at("/b")}, {"/c", files.at("/c")}}));
-    Files all; // of the set that it belongs to
+    Files all; // of the whole set, through the same table
     EXPECT_EQ(restore("ANN", "*", all, contents), nodeOk);
     EXPECT_TRUE(all == files);
 
@@ -626,7 +626,7 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
     EXPECT_EQ(bob.ask(queryOf(contents, fs)), nodeNoContents);
     (void)retrieve(bob, contents, ids, reason);
     EXPECT_EQ(reason, nodeNoContents);
-    NodeClient user = enter({.name = "ANN", .owner = "carl"}); // the files are others'
+    NodeClient user = enter({.name = "ANN", .owner = "carl"}); // the files have another owner
     EXPECT_TRUE(retrieve(user, contents, ids, reason).empty());
     EXPECT_NE(reason, nodeOk);
 
@@ -673,7 +673,7 @@ TEST_F(NodeBackupSets, AreSearchedBesideWhatTheNodeHasNow)
     backUp({{"/a", randomBytes(10)}, {"/b", randomBytes(10)}});
     keepContents();
     generateWithContents();
-    for (int i = 0; i < 3; i++) { // the file gets other versions, of which one is about to expire
+    for (int i = 0; i < 3; i++) { // /a gets new versions; one of them is about to expire
         clockJump(1);
         backUp({{"/a", randomBytes(10)}, {"/new", randomBytes(10)}});
     }
@@ -739,7 +739,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
     EXPECT_NE(contentsOfSet(), damaged);
     EXPECT_NE(load(ann), 0u);
     EXPECT_EQ(smExecuteCommand({serverConsole, "generate backupsettoc ann " + set.high, 200, [](std::string_view) {}}),
-              RC_SYNTAX); // it has one
+              RC_SYNTAX); // it already has a table
 
     command("delete backupset ann *");
     tmTxn txn(HERE);
@@ -749,7 +749,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
 
 TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
 {
-    keepContents(); // images need that
+    keepContents(); // images need a table
     const Date now = LocalDate(), then = AddDays(now, -5);
     const BackupObject any{idOf("ANN"), 1, ImState::active, ImObject::file, "/dir", ""};
     const auto add = [&any](ImObject type, const char* name, Date inserted, std::uint32_t groupMap = 0) {

@@ -1,4 +1,4 @@
-// What clients ask besides storing and reading: options, other nodes, an administrator's rights, events.
+// Other requests of clients: options, other nodes, an administrator's rights, events.
 #include "bitfile/bftables.h"
 #include "command/admdirectory.h"
 #include "db/tm_private.h"
@@ -19,7 +19,7 @@
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-static tmTxnDesc* txnOfAnySession() // the server has some of its own
+static tmTxnDesc* txnOfAnySession() // the server itself has some, too
 {
     const Locked lock(tmMutex);
     for (const auto& [tsn, txn] : TMV->txns)
@@ -30,15 +30,15 @@ static tmTxnDesc* txnOfAnySession() // the server has some of its own
 TEST_F(NodeRequests, ClientsLearnThatTheFullLogHasEndedTheirTransaction)
 {
     NodeClient ann = enter({.name = "ANN"});
-    smMonitorStop();                              // it would end the session, too
-    EXPECT_EQ(ann.change(newFs("/usr")), nodeOk); // nothing of the sign-on goes on behind that
+    smMonitorStop();                              // it would also end the session
+    EXPECT_EQ(ann.change(newFs("/usr")), nodeOk); // also waits for the end of the sign-on
     ASSERT_TRUE(ann.send(VB_BeginTxn) && untilTrue([] { return txnOfAnySession() != nullptr; }));
     EXPECT_TRUE(tmEvict(*txnOfAnySession()));
     EXPECT_EQ(ann.endTxn(), nodeNoLogSpace);
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
 }
 
-// ---- What people have set ------------------------------------------------------------------------------------------
+// ---- Settings of administrators ------------------------------------------------------------------------------------
 
 TEST_F(NodeRequests, FilesLieTogetherUnlessPeopleWantThemAlone)
 {
@@ -79,11 +79,11 @@ TEST_F(NodeRequests, ClientsGetTheOptionsOfTheirNode)
     const std::string longOne(1000, 'x');
     for (int i = 0; i < 40; i++) command("define clientopt laptops inclexcl " + longOne);
     EXPECT_EQ(ann.ask(VB_OptQry), nodeOk);
-    ASSERT_EQ(ann.answers.size(), 2); // one verb cannot hold them all
+    ASSERT_EQ(ann.answers.size(), 2); // more than one verb can hold
     EXPECT_EQ(nodeTextOf(ann.answers[0], vb::OptQryResp::options).size(), 18 + 32 * 1005);
 }
 
-// A server that keeps its data here shows the key by which both know each other again.
+// A server that stores data here sends its key, by which the two recognize each other later.
 TEST_F(NodeRequests, AServerSetsItsKeyOnlyWhereThereIsNone)
 {
     server.add(NodeRegistration{.name = "VAULT", .password = "secret", .type = NodeType::server});
@@ -103,7 +103,7 @@ TEST_F(NodeRequests, AServerSetsItsKeyOnlyWhereThereIsNone)
     EXPECT_EQ(attempt("OTHER", "OTHER"), "4 -1 FIRST");
     EXPECT_EQ(attempt("FIRST", "OTHER"), "1 -1 FIRST");
 
-    for (const bool isRight : {true, false}) { // another key may be that of an impostor: he changes nothing
+    for (const bool isRight : {true, false}) { // with another key it may be an impostor, who changes nothing
         TestClient client(server.connect());
         client.signOn({.kind = SessionKind::serverNode, .type = ClientType::serverNode, .name = "VAULT"});
         client.send(VerbBuilder(VB_ServerVerify)
@@ -134,7 +134,7 @@ protected:
     }
     static VerbBuilder about(VerbCode code, std::string_view low)
     {
-        using namespace vb::BackDel; // the others begin like this
+        using namespace vb::BackDel; // the other verbs begin with the same fields
         return VerbBuilder(code)
             .set(fsId, 1)
             .set(objType, smObjTypeToWire(static_cast<std::uint8_t>(ImObject::file)))
@@ -209,7 +209,7 @@ TEST_F(BackupChanges, AreMadeWhenTheTransactionCommits)
     EXPECT_EQ(ann.change(both), nodeInvalidVerb);
 }
 
-// Older clients would take a delta for the file.
+// An older client would mistake a delta for the whole file.
 TEST_F(BackupChanges, OneUserStoresNothingInTheNameOfOthers)
 {
     backup("/joes");
@@ -270,7 +270,7 @@ TEST_F(BackupChanges, LetObjectsJoinAGroupAndLeaveIt)
         return found;
     };
     EXPECT_EQ(ann.change(group(join, member + 99, {member})), nodeNotFound);
-    EXPECT_EQ(ann.change(group(leave, member + 99, {member})), nodeOk); // so it is in none
+    EXPECT_EQ(ann.change(group(leave, member + 99, {member})), nodeOk); // nothing to do: there is no such group
     EXPECT_EQ(ann.change(group(join, leader, {member})), nodeOk);
     EXPECT_EQ(leaders(), std::vector{leader});
     EXPECT_EQ(bob.change(group(leave, leader, {member})), nodeNotAuthorized);
@@ -307,7 +307,7 @@ TEST_F(BackupChanges, OnlyMembersOfAGroupAreNotCounted)
     EXPECT_EQ(client.change(others), -1);
 }
 
-// Its members would go with it, though they are active.
+// Otherwise the new members would be deleted with the group, though they are active.
 TEST_F(BackupChanges, NothingJoinsAGroupThatGoesMeanwhile)
 {
     constexpr std::uint16_t goOn = 4;
@@ -392,14 +392,14 @@ TEST_F(ProxyNodes, ASessionWorksForTheNodesThatPeopleHaveNamed)
     EXPECT_TRUE(server.says(SESS_PROXY_ENDED));
     EXPECT_EQ(end(ann), -1);
 
-    EXPECT_EQ(begin(jane, "BOB"), 0); // there, too, she is only one of the users
+    EXPECT_EQ(begin(jane, "BOB"), 0); // at BOB, too, the session has the rights of a single user
     EXPECT_EQ(jane.change(VerbBuilder(VB_FSUpd).set(vb::FSUpd::fsId, 1).set(vb::FSUpd::updateFlags, 1)),
               nodeNotAuthorized);
     jane.leave();
     EXPECT_TRUE(server.says(SESS_PROXY_ENDED, 2));
     command("remove node lou");
     EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
-    command("rename node bob rob"); // nobody works for it any more
+    command("rename node bob rob"); // possible, as nobody works for it now
 }
 
 TEST_F(ProxyNodes, NodesLearnWhomTheyMayWorkForAndWhereTheseListen)
@@ -442,15 +442,15 @@ TEST_F(NodeRequests, TheRightsOfAnAdministratorNeedHisPassword)
     const struct {
         const char *name, *password;
         int code, reason;
-        const char* knows; // the nodes that the session can see then
+        const char* knows; // nodes that the session can see afterwards
     } cases[] = {
         {"", "", -1, nodeNotFound, "ANN "},
         {"NOBODY", "", signOnUnknown, nodeBadPassword, "ANN "},
         {"SERVER_CONSOLE", "", signOnUnknown, nodeBadPassword, "ANN "},
-        {"ANNA", "", signOnNotAuthorized, nodeBadPassword, "ANN "}, // owns BOB alone
+        {"ANNA", "", signOnNotAuthorized, nodeBadPassword, "ANN "}, // has rights only for BOB
         {"BOSS", "wrong", signOnAccepted, nodeBadPassword, "ANN "},
         {"boss", "bosss", signOnAccepted, nodeOk, "ANN BOB LOU "},
-        {"JOE", "wrong", signOnAccepted, nodeBadPassword, "ANN BOB LOU "}, // who has proved himself stays
+        {"JOE", "wrong", signOnAccepted, nodeBadPassword, "ANN BOB LOU "}, // the rights of the last success stay
         {"JOE", "joes", signOnAccepted, nodeOk, "ANN "},
     };
     server.add(AdminRegistration{.name = "BOSS", .password = "bosss"});
@@ -476,7 +476,8 @@ TEST_F(NodeRequests, TheRightsOfAnAdministratorNeedHisPassword)
     }
 }
 
-// An administrator of the node's own name can sign on with either password; only his own one gives him his rights.
+// An administrator with the same name as the node can sign on with either password, but gets an administrator's rights
+// only with the administrator's password.
 TEST_F(NodeRequests, AtTheSignOnOnlyHisPasswordGivesAnAdministratorHisRights)
 {
     server.add(AdminRegistration{.name = "ANN", .password = "anns"});
@@ -502,7 +503,7 @@ TEST_F(NodeRequests, AtTheSignOnOnlyHisPasswordGivesAnAdministratorHisRights)
         EXPECT_EQ(ann.ask(nodeQuery), nodeOk);
         EXPECT_EQ(ann.texts(vb::QryNodesResp::node), one.knows);
     }
-    command("set authentication off"); // then nobody can prove anything; who is locked stays out all the same
+    command("set authentication off"); // nobody can prove anything now, but locked administrators stay refused
     command("lock admin ann");
     NodeClient ann(server.connect());
     EXPECT_EQ(ann.signOn({.name = "ANN", .functions = functions, .userId = "ANN"}), signOnAccepted);
@@ -520,7 +521,7 @@ TEST_F(NodeRequests, WhoMayOnlySeeAndRestoreChangesNothing)
     const struct {
         const char *name, *password;
         int reason;
-    } cases[] = {{"EVE", "eves", nodeNotAuthorized}, {"JOE", "joes", nodeOk}}; // he owns the node
+    } cases[] = {{"EVE", "eves", nodeNotAuthorized}, {"JOE", "joes", nodeOk}}; // JOE owns the node
     for (const auto& one : cases) {
         NodeClient client(server.connect());
         EXPECT_EQ(client.signOn({.name = "ANN", .functions = functions, .userId = one.name}), signOnAccepted);
@@ -530,7 +531,7 @@ TEST_F(NodeRequests, WhoMayOnlySeeAndRestoreChangesNothing)
     }
 }
 
-// What its client was told of classes holds for the whole session.
+// The session keeps the classes that its client was told.
 TEST_F(NodeRequests, ASessionKeepsAsManyVersionsAsThePolicyOfTodaySays)
 {
     const auto activate = [](const std::string& change) {
@@ -577,7 +578,7 @@ TEST_F(NodeRequests, ATokenStandsForThePasswordForAWhile)
     guess.back() = guess.back() == '7' ? '8' : '7';
     EXPECT_EQ(signOnWith(guess), "6 3 ");
     EXPECT_EQ(server.count(SESS_REFU_TOKEN), 3u);
-    EXPECT_EQ(adminDirectory.find("EVE")->badPasswords, 0); // each node could lock him
+    EXPECT_EQ(adminDirectory.find("EVE")->badPasswords, 0); // otherwise any node could lock the administrator
 }
 
 // ---- Events --------------------------------------------------------------------------------------------------------
@@ -649,7 +650,7 @@ TEST_F(NodeRequests, TheSummaryTellsWhatAllSessionsOfARunHaveDone)
     first.send(eventOf(14952, {"12"}, "examined"));
     first.send(eventOf(14954, {"2"}, "backed up"));
     first.send(eventOf(14959, {"3"}, "failed"));
-    first.send(VB_SignOff); // waits for the other one
+    first.send(VB_SignOff); // waits for the other session
     second.send(VB_SignOff);
     EXPECT_TRUE(server.says(SESS_ENDED_NODE, 2));
 

@@ -1,4 +1,4 @@
-// What clients store goes to copy pools as well, and to active-data pools for as long as it is active.
+// Clients store into copy pools at the same time, and active versions into active-data pools.
 #include "bitfile/bftables.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtables.h"
@@ -43,7 +43,7 @@ struct NodeCopyPools : NodeRequests {
         }
         return ann.endTxn();
     }
-    static std::string files() // in each pool
+    static std::string files() // number of files in each pool
     {
         int rc;
         std::string all;
@@ -66,7 +66,7 @@ struct NodeCopyPools : NodeRequests {
 
 TEST_F(NodeCopyPools, HaveWhatPolicyWants)
 {
-    EXPECT_EQ(backUp({"/old"}), nodeOk); // no domain wants active data yet
+    EXPECT_EQ(backUp({"/old"}), nodeOk); // no domain has active-data pools yet
     EXPECT_EQ(files(), "COPIES 1 BACKUPS 1 ");
     command("update domain standard activedestination=active");
     EXPECT_EQ(backUp({"/a", "/b", "/c"}), nodeOk);
@@ -74,7 +74,7 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
     EXPECT_EQ(backUp({"/a"}), nodeOk);
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
-    EXPECT_EQ(backUp({"/a"}), nodeOk); // the one before lay alone
+    EXPECT_EQ(backUp({"/a"}), nodeOk); // the version before was not in an aggregate
     EXPECT_EQ(files(), "ACTIVE 4 COPIES 6 BACKUPS 6 ");
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
 
@@ -94,7 +94,7 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
 
 TEST_F(NodeCopyPools, KeepTheirClientsWhenTheyAreRenamed)
 {
-    NodeClient ann = enter({.name = "ANN"}); // which keeps the policy with which it began
+    NodeClient ann = enter({.name = "ANN"}); // keeps the policy from its begin
     EXPECT_EQ(backUp(ann, {"/a"}), nodeOk);
     command("rename stgpool backups saves");
     EXPECT_EQ(backUp(ann, {"/b"}), nodeOk);
@@ -109,7 +109,7 @@ TEST_F(NodeCopyPools, KeepTheBaseOfAnActiveDifference)
     EXPECT_EQ(backUp({"/a"}, 1000, base), nodeOk);
     EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 2 BACKUPS 2 ");
-    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk); // against the same base
+    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk); // with the same base
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 3 BACKUPS 3 ");
     EXPECT_EQ(backUp({"/a"}, 1000, file), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 1 COPIES 4 BACKUPS 4 ");
@@ -135,6 +135,6 @@ TEST_F(NodeCopyPools, KeepWhatAnActiveGroupNeeds)
     }
     EXPECT_EQ(backUp({"/a"}), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 3 COPIES 3 BACKUPS 3 ");
-    EXPECT_EQ(backUp({"/group"}), nodeOk); // alone
+    EXPECT_EQ(backUp({"/group"}), nodeOk); // without members
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 4 BACKUPS 4 ");
 }

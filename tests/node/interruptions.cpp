@@ -1,5 +1,5 @@
-// Clients that vanish, that break the protocol, or that a person cancels, wherever they are. Nothing of them stays
-// behind: the next session stores and reads as if they had never been there.
+// Clients that vanish, break the protocol or are cancelled, at any point of their work. Nothing of them is left, so the
+// next session can store and read as usual.
 #include "db/tm.h"
 #include "kernel/options.h"
 #include "node/nodefixture.h"
@@ -9,7 +9,7 @@
 class Interruptions : public NodeRequests
 {
 public:
-    // With one volume and one mount point it shows at once when somebody keeps them.
+    // There is only one volume and one mount point, so a session that keeps them is noticed at once.
     Interruptions()
     {
         command("define devclass files devtype=file mountlimit=1 directory=" + server.folder.path());
@@ -90,7 +90,7 @@ public:
         client.send(VB_BeginTxn);
         client.send(newFs("/part"));
     }
-    void readNothing(TestClient& client) // of all that it has asked for
+    void readNothing(TestClient& client) // asks for data, and does not read it
     {
         const Session sess = newest(client.sess.id);
         client.send(VB_BeginTxn);
@@ -107,7 +107,7 @@ public:
         other = std::make_unique<NodeClient>(server.connect(), TestSignOn{.name = "ANN"}, "secret");
         other->sess.id = "ANN";
     }
-    void awaitLock(TestClient& client) // which another session has
+    void awaitLock(TestClient& client) // held by another session
     {
         const auto change = [] {
             return VerbBuilder(VB_FSUpd).set(vb::FSUpd::fsId, 1).set(vb::FSUpd::updateFlags, 16);
@@ -161,8 +161,8 @@ TEST_F(Interruptions, LeaveNothingBehind)
     static constexpr struct {
         const char* name;
         Place reach;
-        bool waitsForOther = false; // it notices its client's end only then
-        bool isRead = true;         // the server would see what else the client sends
+        bool waitsForOther = false; // notices its client's end only after the wait
+        bool isRead = true;         // the server reads what the client sends meanwhile
         const char* node = "ANN";
     } places[] = {
         {"between transactions", &Interruptions::doNothing},
@@ -182,14 +182,14 @@ TEST_F(Interruptions, LeaveNothingBehind)
         vanish,
         cancel,
         "\0\3\x18\xA5"sv,                          // shorter than its header
-        "\xFF\xFF\7\xA5"sv,                        // longer than any
-        "\0\4\x18\0"sv,                            // no mark
-        "\0\0\x8\xA5\0\2\x25\0\0\0\0\4"sv,         // a long one, with a short length
+        "\xFF\xFF\7\xA5"sv,                        // longer than any verb
+        "\0\4\x18\0"sv,                            // without the mark
+        "\0\0\x8\xA5\0\2\x25\0\0\0\0\4"sv,         // a long verb with a short length
         "\0\0\x8\xA5\0\2\x25\0\xFF\xFF\xFF\xFF"sv, //
-        "\0\xC\xB3\xA5\0\0\0\0\xFF\xF0\xFF\xF0"sv, // a name that lies outside
-        "\0\4\xFE\xA5"sv,                          // no verb at all
-        "\0\4\x1D\xA5"sv,                          // Identify comes once
-        "\0\4\x1C\xA5"sv,                          // a verb of servers
+        "\0\xC\xB3\xA5\0\0\0\0\xFF\xF0\xFF\xF0"sv, // a name outside the verb
+        "\0\4\xFE\xA5"sv,                          // unknown verb
+        "\0\4\x1D\xA5"sv,                          // Identify comes only once
+        "\0\4\x1C\xA5"sv,                          // a verb that only servers send
         "\0\6\x13\xA5\2\0\0\6\x13\xA5\2\0"sv,      // more ends of transactions than begins
     };
     {
@@ -217,7 +217,7 @@ TEST_F(Interruptions, LeaveNothingBehind)
             EXPECT_TRUE(untilTrue([number] { return !SmIsSessionActive(number); }));
             client.reset();
             other.reset();
-            if (end == cancel) { // which the client learns the next time
+            if (end == cancel) { // the client is told at its next sign-on
                 TestClient next(server.connect());
                 EXPECT_EQ(next.signOn({.name = place.node}), signOnAfterCancel);
                 EXPECT_EQ(next.prove("secret"), AuthVerdict::accepted);
@@ -228,7 +228,7 @@ TEST_F(Interruptions, LeaveNothingBehind)
     }
 }
 
-// Where each session is, how far it is, and what it waits for, people see while it lasts.
+// The state of a session, its progress and what it waits for are shown.
 TEST_F(Interruptions, SessionsShowWhereTheyAre)
 {
     const auto shows = [](std::initializer_list<const char*> words) {
@@ -262,7 +262,7 @@ TEST_F(Interruptions, ANodeHasOnlySoManyMountPoints)
     first.send(newBackup("/a", kept.size()));
     first.sendObject(kept);
     EXPECT_TRUE(untilTrue([] { return smGetNodeMountCount("ANN") == 1; }));
-    EXPECT_EQ(store(second, "/b"), nodeNoMountPoint); // also for an older client that has no other number for it
+    EXPECT_EQ(store(second, "/b"), nodeNoMountPoint); // older clients get the same reason
     EXPECT_EQ(first.endTxn(), nodeOk);
     EXPECT_EQ(store(second, "/b"), nodeOk);
     EXPECT_EQ(server.count(SESS_MP_LIMIT), 1u);
@@ -284,7 +284,7 @@ TEST_F(Interruptions, WhoDoesNotWaitForAMountPointIsToldThatThereIsNone)
     EXPECT_EQ(second.receive()[vb::EndObjData::result], nodeDataUnavailable);
 }
 
-// A restore that has to wait for what others have names the volume, and its user decides.
+// A restore that would wait for a volume names it, and the user decides.
 TEST_F(Interruptions, RestoresAskBeforeTheyWait)
 {
     enum : std::uint8_t { stop = 2, leaveOut = 3, waitAlways = 4 };

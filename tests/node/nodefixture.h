@@ -21,7 +21,7 @@
 class NodeClient : public TestClient
 {
 public:
-    using TestClient::TestClient; // then it still has to sign on
+    using TestClient::TestClient; // signs on later
     NodeClient(Connection connection, const TestSignOn& as, const std::string& password)
         : TestClient(std::move(connection))
     {
@@ -29,8 +29,8 @@ public:
         EXPECT_EQ(prove(password), AuthVerdict::accepted);
     }
 
-    // A transaction with these changes, and one with a question. Both give the reason for which the server undid it;
-    // -1: it has ended the session.
+    // Runs a transaction with these changes, or with one question. Returns the reason with which the server ended it;
+    // -1: the server ended the session.
     int change(VerbBuilder verb) { return change(std::vector{std::move(verb)}); }
     int change(std::vector<VerbBuilder> verbs)
     {
@@ -84,12 +84,12 @@ protected:
     NodeClient enter(const TestSignOn& as) { return NodeClient(server.connect(), as, "secret"); }
     static std::uint32_t idOf(const char* node) { return admGetNodeId(node).value_or(0); }
 
-    static void command(const std::string& text) // as the person at the server
+    static void command(const std::string& text) // at the console
     {
         EXPECT_EQ(smExecuteCommand({serverConsole, text, 200, [](std::string_view) {}}), RC_OK) << text;
     }
 
-    static void addVolume(const std::string& pool) // which can be used at once
+    static void addVolume(const std::string& pool) // ready for use on return
     {
         command("define volume " + pool + " " + pool + ".vol formatsize=5");
         EXPECT_TRUE(untilTrue([] { return !procIsRunning("DEFINE VOLUME"); }));
@@ -109,7 +109,7 @@ inline VerbBuilder newFs(std::string_view name, std::uint16_t codePage = 0)
         .set(capacity, 1 << 20);
 }
 
-// A file of the node's filespace /home; its data follows.
+// A file in the filespace /home; its data must follow.
 inline VerbBuilder newBackup(std::string_view name, std::uint64_t bytes)
 {
     using namespace vb::BackInsNormEnhanced;
@@ -123,7 +123,7 @@ inline VerbBuilder newBackup(std::string_view name, std::uint64_t bytes)
         .set(size, bytes);
 }
 
-// All that a filespace has, led by the server.
+// A restore of a whole filespace that the server leads.
 inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs, std::string_view high = "*")
 {
     using namespace vb::NoQueryRestore;
@@ -131,7 +131,7 @@ inline VerbBuilder newRestore(std::string_view node, std::uint32_t fs, std::stri
     for (const std::string& pattern : {EncodePattern(high), EncodePattern("*")})
         path.append({'\0', static_cast<char>(pattern.size())}).append(pattern);
     return VerbBuilder(VB_NoQueryRestore)
-        .set(vb::NoQueryRestore::options, std::as_bytes(std::span(path))) // where the path stands, too
+        .set(vb::NoQueryRestore::options, std::as_bytes(std::span(path))) // also holds the path
         .set(pathOffset, 0)
         .set(vb::NoQueryRestore::node, node)
         .set(fsId, fs)

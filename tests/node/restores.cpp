@@ -1,4 +1,4 @@
-// Restores without a query: the client gets everything once, whatever comes in between.
+// Restores without a query: the client gets each file once, whatever happens meanwhile.
 #include "inventory/imrestore.h"
 
 #include "kernel/options.h"
@@ -38,7 +38,7 @@ public:
             EXPECT_EQ(prove("secret"), AuthVerdict::accepted);
     }
 
-    // Until so many transactions are complete; the next one stays open. The server's result, or -1.
+    // Returns when so many transactions are complete and the next one is open. Returns the server's result, or -1.
     int restore(VerbBuilder request, unsigned transactions = UINT_MAX)
     {
         return send(std::move(request)) ? goOn(transactions) : -1;
@@ -87,7 +87,7 @@ public:
         return -1;
     }
 
-    std::map<std::string, std::size_t> files; // and their bytes
+    std::map<std::string, std::size_t> files; // and their sizes
     std::map<std::string, int> results;
     std::size_t received = 0;
     std::string declines, order;
@@ -99,7 +99,7 @@ class NodeRestores : public NodeRequests
 protected:
     NodeRestores()
     {
-        for (const char* const name : {"BOB", "ANN"}) fs = addHome(idOf(name)); // the same number in both
+        for (const char* const name : {"BOB", "ANN"}) fs = addHome(idOf(name)); // with the same id in both nodes
     }
     std::uint64_t file(const std::string& low, std::uint64_t bytes = 0, ImObject type = ImObject::file) const
     {
@@ -132,7 +132,7 @@ protected:
         rule.set(ruleType, 11).set(node, "BOB").set(owner, all).set(fsId, fs).set(hl, all).set(ll, all);
         EXPECT_EQ(enter({.name = "ANN"}).change(rule), nodeOk);
     }
-    // With these limits each object has a transaction of its own.
+    // These limits give each object a transaction of its own.
     VerbBuilder request(Date stamp = {}, bool ends = false, std::uint32_t txnBytes = 0,
                         const std::string& name = "ANN") const
     {
@@ -190,13 +190,13 @@ TEST_F(NodeRestores, TheClientGetsWhatIsThere)
         RestoreClient ann(server.connect(), isNew);
         ann.declines = "/dir/b";
         if (!isNew) {
-            EXPECT_EQ(ann.restore(request()), nodeDataUnavailable); // it cannot do without one
+            EXPECT_EQ(ann.restore(request()), nodeDataUnavailable); // an old client cannot go on without a file
             continue;
         }
         options.reportRetrieve = true;
         EXPECT_EQ(ann.restore(request({}, false, 1 << 30)), nodeOk);
         options.reportRetrieve = false;
-        EXPECT_EQ(server.count(SESS_RETR_BACKUP), 6u); // all but the one that it declined and the lost one
+        EXPECT_EQ(server.count(SESS_RETR_BACKUP), 6u); // without the declined and the lost one
         EXPECT_EQ(ann.results, (std::map<std::string, int>{{"/dir/a", 0},
                                                            {"/dir/b", 3},
                                                            {"/dir/c", 0},
@@ -207,7 +207,7 @@ TEST_F(NodeRestores, TheClientGetsWhatIsThere)
                                                            {"/moved", 0}}));
         EXPECT_EQ(ann.files["/dir/a"], 100000u);
         EXPECT_EQ(ann.files["/dir/b"] + ann.files["/dir/empty"], 0u);
-        EXPECT_TRUE(isInterrupted()); // until the client says that it has everything
+        EXPECT_TRUE(isInterrupted()); // until the client confirms the end
         EXPECT_EQ(backUp({"/a"}, 0), nodeOk) << "it may have started anew, and never say so";
         EXPECT_EQ(ann.restore(request(ann.stamp, true)), nodeOk);
         EXPECT_TRUE(known().empty());
@@ -230,7 +230,7 @@ TEST_F(NodeRestores, TheLogTellsOnceOfAVolumeThatCannotBeRead)
 
 TEST_F(NodeRestores, AFileThatCanBecomeABaseComesBackAsAFile)
 {
-    namespace V = vb::BackInsNormEnhanced; // the older form has its type in the same place
+    namespace V = vb::BackInsNormEnhanced; // in the older verb the type has the same place
     enum : std::uint8_t { plainFile = 1, base = 10 };
     addVolume("backuppool");
     const std::vector<std::byte> data(100);
@@ -285,10 +285,10 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
               std::string::npos);
     {
         RestoreClient bob(server.connect(), true, "BOB");
-        EXPECT_EQ(bob.restore(request(stamp)), nodeNotFound); // he may read nothing of this node
+        EXPECT_EQ(bob.restore(request(stamp)), nodeNotFound); // BOB has no access to these files
         EXPECT_EQ(bob.restore(request(stamp, true, 0, "BOB")), isOthers);
     }
-    EXPECT_EQ(backUp({"/0"}, 0), nodeRestoreRuns); // it needs what is there
+    EXPECT_EQ(backUp({"/0"}, 0), nodeRestoreRuns); // the restore still needs the old version
     EXPECT_TRUE(server.says(SESS_FS_LOCKED_BY_RESTORE));
     server.forget();
     command("delete filespace ann /home");
@@ -318,7 +318,7 @@ TEST_F(NodeRestores, AreNotCompleteBecauseTheirFilespaceIsToBeDeleted)
     for (int i = 0; i < objects; i++) file("/" + std::to_string(i));
     RestoreClient ann(server.connect());
     EXPECT_EQ(ann.restore(request(), 1), -1);
-    EXPECT_EQ(ImRegisterFsDeletion(idOf("ANN"), fs), imOk); // it ends as soon as it sees the restore
+    EXPECT_EQ(ImRegisterFsDeletion(idOf("ANN"), fs), imOk); // the restore stops when it notices this
     EXPECT_TRUE(ann.confirm());
     EXPECT_EQ(ann.goOn(), nodeNoFs);
     ImUnregisterFsDeletion(idOf("ANN"), fs);
@@ -353,19 +353,19 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     }
     EXPECT_TRUE(isInterrupted());
     RestoreSession row = known().at(0);
-    row.restartState1 = 1; // all has been found, and is listed
+    row.restartState1 = 1; // all objects are found and listed
     row.restartPhase = 3;
     tmTxn txn(HERE);
     EXPECT_EQ(restoreSessions.update(txn, row, &RestoreSession::restartState1, &RestoreSession::restartPhase), 0);
     int rc;
-    std::vector<RestoreObject> left; // by the interruption
+    std::vector<RestoreObject> left; // from the interrupted restore
     for (const RestoreObject& object : restoreObjects.scan(txn, rc, stamp)) left.push_back(object);
     EXPECT_EQ(left.size(), ids.size());
     for (const RestoreObject& object : left) EXPECT_EQ(restoreObjects.remove(txn, object), 0);
     std::uint32_t sequence = 0;
     for (const std::size_t i : {3, 1, 5, 0, 4, 2})
         EXPECT_EQ(restoreObjects.insert(txn, {stamp, ++sequence, i == 2 ? 8u : 7u, 0, 0, ids[i]}), 0);
-    for (const int day : {-1, 1}) // what a kill has left of restores that have ended
+    for (const int day : {-1, 1}) // left by finished restores when the server was killed
         EXPECT_EQ(restoreObjects.insert(txn, {AddDays(stamp, day), 1, 7, 0, 0, ids[0]}), 0);
     EXPECT_EQ(txn.end(), tmOk);
     imPurgeExpiredRestores();
@@ -376,7 +376,7 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     EXPECT_TRUE(first.confirm() && second.confirm());
     EXPECT_EQ(first.goOn(), nodeOk);
     EXPECT_EQ(second.goOn(), nodeOk);
-    EXPECT_EQ(second.order, "/dir/2 "); // the other volume
+    EXPECT_EQ(second.order, "/dir/2 "); // on the other volume
     EXPECT_EQ(first.order, "/dir/3 /dir/1 /dir/5 /dir/0 /dir/4 ");
     tmTxn reader(HERE);
     EXPECT_EQ(restoreObjects.first(reader, left[0]), tbNotFound);
@@ -423,7 +423,7 @@ TEST_F(NodeRestores, ASequentialVolumeIsReadFromItsBegin)
     EXPECT_EQ(ann.restore(request()), nodeOk);
     EXPECT_EQ(ann.order, "/dir/d /dir/c /dir/a /dir/b ");
     EXPECT_EQ(ann.files["/dir/b"], 50000u);
-    EXPECT_EQ(server.count(BF_OBJRESTOREVOL_REQUIRED), 0u); // nobody has to put a file in place
+    EXPECT_EQ(server.count(BF_OBJRESTOREVOL_REQUIRED), 0u); // needs no mounts by an operator
     options.volumeListForFile = true;
     EXPECT_EQ(ann.restore(request()), nodeOk);
     options.volumeListForFile = false;
@@ -503,7 +503,7 @@ TEST_F(NodeRestores, BringEachFileOnceThoughTheyAreInterrupted)
         EXPECT_TRUE(isInterrupted());
     }
     EXPECT_EQ(results.size(), count);
-    EXPECT_EQ(received, count + 2 * 4); // those that were not confirmed
+    EXPECT_EQ(received, count + 2 * 4); // unconfirmed ones are sent again
 }
 
 TEST_F(NodeRestores, OfOnePathDoNotTakePartsOfEachOther)
@@ -519,7 +519,7 @@ TEST_F(NodeRestores, OfOnePathDoNotTakePartsOfEachOther)
     EXPECT_EQ(second.received, 9u);
     EXPECT_TRUE(first.confirm());
     EXPECT_NE(first.goOn(), nodeOk);
-    EXPECT_EQ(first.restore(request(first.stamp, true)), nodeOk); // again
+    EXPECT_EQ(first.restore(request(first.stamp, true)), nodeOk);
     ASSERT_EQ(known().size(), 1u);
     EXPECT_EQ(known()[0].stamp, second.stamp);
 }
@@ -532,10 +532,10 @@ TEST_F(NodeRestores, SessionsShareTheWork)
     EXPECT_EQ(first.restore(request(), 1), -1);
     EXPECT_EQ(RestoreClient(server.connect(), true, "BOB").restore(request(first.stamp, false, 0, "BOB")), isOthers);
     EXPECT_EQ(lost.restore(request(first.stamp), 0), -1);
-    lost.leave(); // what it has taken goes to the others
+    lost.leave(); // its part goes to the others
     EXPECT_TRUE(untilTrue([] { return smSessions().size() == 2; }));
     EXPECT_EQ(second.restore(request(first.stamp), 3), -1);
-    EXPECT_TRUE(second.confirm()); // nothing is free now, but the first one does not confirm what it has got
+    EXPECT_TRUE(second.confirm()); // no objects are left, but the first session has not confirmed its last ones
     first.leave();
     EXPECT_EQ(second.goOn(), nodeOk);
     EXPECT_EQ(first.received + second.received, count + 256);
@@ -574,7 +574,7 @@ TEST_F(NodeRestores, ToAPointInTimeBringWhatBecomesActiveOrInactiveMeanwhile)
 {
     using namespace vb::BackDel;
     command("update node ann backdelete=yes");
-    // The node itself cannot change what its own restore brings.
+    // Another node restores, since a node cannot change its files during its own restore.
     letBobRead();
     constexpr std::size_t count = 600; // more than are found at once
     std::size_t wantedCount = 0;
@@ -610,7 +610,7 @@ TEST_F(NodeRestores, ToAPointInTimeBringWhatBecomesActiveOrInactiveMeanwhile)
         EXPECT_EQ(isBrokenOff ? second.restore(wanted(first.stamp)) : first.goOn(), nodeOk);
         wantedCount += count;
         EXPECT_EQ((isBrokenOff ? second : first).results.size(), wantedCount);
-        wantedCount -= count / 2; // which are gone by now
+        wantedCount -= count / 2; // deleted by now
         clockJump(1);
     }
     clockJump(-4);

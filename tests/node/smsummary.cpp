@@ -1,4 +1,4 @@
-// What is kept of a client's sessions after their end.
+// Summaries of a client's sessions after their end.
 #include "node/smsummary.h"
 
 #include "command/admdirectory.h"
@@ -46,7 +46,7 @@ protected:
         EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
     }
 
-    // Activity, entity, examined/affected/failed, bytes, sessions, result.
+    // activity, node, examined/affected/failed, bytes, sessions, result
     static std::vector<std::string> rows()
     {
         std::vector<std::string> found;
@@ -93,7 +93,7 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
     EXPECT_EQ(rows(), Rows{});
     ClientSession reporter(2, run);
     reporter.reports.archive = {.isGiven = true, .examined = 2, .affected = 2};
-    reporter.reports.restore.isGiven = true; // but nothing was restored
+    reporter.reports.restore.isGiven = true; // nothing was restored
     reporter.end();
     EXPECT_EQ(rows(), Rows{"ARCHIVE ANN 2/2/0 700 2 0"});
     ClientSession next(3, run);
@@ -104,7 +104,7 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
     ClientSession last(4);
     last.backup = {.in = 3, .bytesIn = 900};
     last.end();
-    clockJump(3601); // nobody comes any more
+    clockJump(3601); // no more sessions can follow
     SmDeleteStaleAffinityClusters();
     clockJump(-3601);
     EXPECT_EQ(rows(), (Rows{"ARCHIVE ANN 2/2/0 700 2 0", "BACKUP ANN 0/3/0 900 1 0"}));
@@ -113,7 +113,7 @@ TEST_F(SessionSummary, WhatNobodyReportedWaitsForALaterSession)
 TEST_F(SessionSummary, TheServerTellsWhatNoClientCanReport)
 {
     ClientSession old(1);
-    old.funcMap.set(canUserId, false); // no later session can belong to its run
+    old.funcMap.set(canUserId, false); // later sessions cannot be matched with it
     old.archive = {.in = 2, .bytesIn = 700};
     old.end();
     ClientSession first(2), last(3, first.affinityId);

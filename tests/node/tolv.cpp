@@ -1,4 +1,4 @@
-// Clients of the former protocol level.
+// Clients with the old protocol level.
 #include "kernel/convert.h"
 #include "node/nodefixture.h"
 #include "node/smtolv.h"
@@ -25,7 +25,7 @@ protected:
 
     TolvClients() { server.add(NodeRegistration{.name = "OLD", .password = "sec_ret7"}); }
 
-    static int answerTo(NodeClient& client, const TolvSignOn& as) // -1: none
+    static int answerTo(NodeClient& client, const TolvSignOn& as) // -1: no answer
     {
         using namespace vb::SignOn1;
         VerbBuilder verb(VB_SignOn1);
@@ -121,7 +121,7 @@ TEST_F(TolvClients, GetBackWhatTheyHaveStored)
     retrieve.set(vb::BackRtrv1::fsId, bytesOf("\3")).set(vb::BackRtrv1::objType, 1).set(vb::BackRtrv1::hl, "/dir");
     retrieve.set(vb::BackRtrv1::ll, "/a").set(vb::BackRtrv1::objIdLow, backup[vb::BackQryResp1::objIdLow]);
     EXPECT_EQ(get(old, retrieve), data);
-    EXPECT_EQ(old.ask(retrieve.set(vb::BackRtrv1::objIdLow, 99)), nodeNotFound); // another object of that name
+    EXPECT_EQ(old.ask(retrieve.set(vb::BackRtrv1::objIdLow, 99)), nodeNotFound); // the id of another object
 
     Query archives(VB_ArchQry1);
     archives.set(vb::ArchQry1::fsId, bytesOf("\3")).set(vb::ArchQry1::objType, 1).set(vb::ArchQry1::hl, "\xFA");
@@ -157,7 +157,7 @@ TEST_F(TolvClients, NameTheirFilespacesThemselves)
     EXPECT_EQ(old.answers[0][vb::BackQryResp1::hl], "/home");
     EXPECT_EQ(old.answers[0][vb::BackQryResp1::ll], std::string_view("\3\0", 2));
     ASSERT_EQ(old.ask(next.set(objType, 4).set(fsId, bytesOf("corrname"))), nodeOk);
-    EXPECT_EQ(TolvGetShortId(old.answers.at(0)[vb::BackQryResp1::objInfo]), 4u); // behind the one that it has defined
+    EXPECT_EQ(TolvGetShortId(old.answers.at(0)[vb::BackQryResp1::objInfo]), 4u); // after the one the client defined
     tmTxn txn(HERE);
     std::uint32_t id = 0;
     EXPECT_EQ(imGetFsId(txn, idOf("OLD"), "/home", id), imOk);
@@ -175,7 +175,7 @@ TEST_F(TolvClients, LetOthersRead)
     ASSERT_EQ(old.ask(VB_AuthQry), nodeOk);
     const Verb answer = old.answers.at(0);
     EXPECT_EQ(answer[vb::AuthQryResp1::node], ebcdic("ANN"));
-    EXPECT_EQ(TolvGetShortId(answer[vb::AuthQryResp1::fsId]), 250u); // all
+    EXPECT_EQ(TolvGetShortId(answer[vb::AuthQryResp1::fsId]), 250u);
     EXPECT_EQ(answer[vb::AuthQryResp1::ll], "\xFA");
 }
 
@@ -188,7 +188,7 @@ TEST_F(TolvClients, ComeInOnlyAsTheyShould)
     EXPECT_EQ(refusedWith({.level = 4}), wrongLevel);
     EXPECT_EQ(refusedWith({.level = 6}), wrongLevel);
     EXPECT_EQ(refusedWith({.type = 1}), wrongLevel); // an administrator
-    EXPECT_EQ(refusedWith({.kind = 2}), 57);         // who wants to register
+    EXPECT_EQ(refusedWith({.kind = 2}), 57);         // a node that registers itself
     command("lock node old");
     EXPECT_EQ(refusedWith({}), signOnLocked);
     command("unlock node old");
@@ -198,9 +198,9 @@ TEST_F(TolvClients, ComeInOnlyAsTheyShould)
         EXPECT_EQ(client.prove("guessed", AuthText::ebcdic), AuthVerdict::refused);
     }
     NodeClient newer(server.connect(), {.name = "OLD"}, "sec_ret7");
-    EXPECT_EQ(refusedWith({}), wrongLevel); // it could not read the names any more
+    EXPECT_EQ(refusedWith({}), wrongLevel); // since a newer client has signed on
     EXPECT_TRUE(server.says(SESS_REFU_DLCLIENTW));
-    EXPECT_EQ(newer.change(VerbBuilder(VB_BackDel1)), -1); // nor does a newer one speak like that
+    EXPECT_EQ(newer.change(VerbBuilder(VB_BackDel1)), -1); // newer clients may not use old verbs
 }
 
 TEST_F(TolvClients, ChangeTheirPassword)

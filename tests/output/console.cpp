@@ -91,7 +91,7 @@ TEST_F(OutputService, AThousandThreadsLoseNoLineAndMixNone)
         ASSERT_NE(start, std::string::npos) << row;
         ASSERT_EQ(std::sscanf(row.c_str() + start, "Process %d (writer%d) started", &line, &thread), 2) << row;
         ASSERT_EQ(line, next[static_cast<std::size_t>(thread)]++) << row;
-        ASSERT_EQ(start, line % 2 ? 0u : 9u) << row; // messages have an identifier
+        ASSERT_EQ(start, line % 2 ? 0u : 9u) << row; // messages begin with an identifier
     }
     EXPECT_EQ(next, std::vector<int>(threads, lines));
     std::string logged;
@@ -106,10 +106,10 @@ TEST_F(OutputService, NoMessageWaitsForAFullPipe)
     StreamRecord record;
     for (int i = 0; i < 5000; i++) ASSERT_EQ(outReadRecord(*log, record), 0) << "the log has them all";
     outCloseStream(log);
-    stop(); // nor does the end of the server
+    stop(); // must not wait either
 }
 
-// What has arrived so far.
+// Returns what has arrived so far.
 static std::string heard(const OutStream& stream)
 {
     outCmdComplete(*stream, 0);
@@ -161,7 +161,7 @@ TEST_F(OutputService, MessagesComeOutUnderEveryLockAndInOrder)
         const Locked lock(mutex);
         outMsgf(START_READY, "one");
         outDiagf({"file.cpp", 7}, "two \\~ %s~", "a~b");
-        outConsolef("three~  four~"); // all of them are out when it returns
+        outConsolef("three~  four~"); // returns after all of them are written
     }
     char bytes[1000];
     const ssize_t count = read(pipeEnd, bytes, sizeof bytes);
@@ -178,7 +178,7 @@ TEST_F(OutputService, ConsoleAndLogTellTheTime)
     outFlush(5000);
     options.consoleMessageTime = false;
     outMsgf(START_READY, "two");
-    outFlush(5000); // answers of commands take a shorter way than messages
+    outFlush(5000); // answers of commands do not pass the queue of messages
     psConsolePuts("answer");
     stop();
     std::string logged;

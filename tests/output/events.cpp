@@ -69,7 +69,7 @@ static void put(const std::string& text)
     admPutEvent(1 << receiverFile, event);
 }
 
-// Holds its receiver's thread until the test lets it go.
+// Blocks its receiver's thread until the test releases it.
 class SlowWriter : public EventWriter
 {
 public:
@@ -203,7 +203,7 @@ static std::string textAt(std::span<const std::byte> record, std::size_t offset)
     return reinterpret_cast<const char*>(&record[offset]);
 }
 
-// Programs of others take them apart.
+// Other programs read these records.
 TEST(EventRecords, HaveTheirFixedLayouts)
 {
     Event event;

@@ -31,13 +31,13 @@ struct OpenStream {
     operator outStreamDesc*() { return stream.get(); }
 };
 
-// Administrative clients take the records apart themselves.
+// Administrative clients decode the records themselves.
 TEST(OutputStream, RecordsHaveTheirFixedBytes)
 {
     using namespace std::string_literals;
     OpenStream out;
     outWriteText(out, "one line");
-    outPrintf(out, "%s", "be\ngun"); // in a name it would forge a line
+    outPrintf(out, "%s", "be\ngun"); // a line end in a name must not begin a new line
     outPrintf(out, ", ended~~\\~");
     outStreamWidth(out, 2000);
     outPutConfirm(out, unknownMessage.number, {});
@@ -127,7 +127,7 @@ TEST(OutputStream, CancellingFreesReaderAndWriters)
         std::byte buffer[10];
         read = outReadStream(out, buffer);
     });
-    outWriteText(out, "abc"); // not enough for the reader
+    outWriteText(out, "abc"); // the reader waits for more
     outCancelStream(out);
     reader.join();
     EXPECT_EQ(read, 5);
@@ -140,7 +140,7 @@ TEST(OutputStream, CancellingFreesReaderAndWriters)
         StreamWriter table(full, RecordKind::table);
         for (; !table.isCancelled(); parts++) table.append(std::string(10'000, 'x'));
     });
-    while (parts < 7) std::this_thread::yield(); // the next one finds the stream full
+    while (parts < 7) std::this_thread::yield(); // then the stream is full
     std::thread textWriter([&] { outWriteText(full, "waits too"); });
     outCloseStream(full.stream);
     tableWriter.join();

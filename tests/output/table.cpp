@@ -6,7 +6,7 @@ using namespace std::string_literals;
 
 static constexpr Date date{124, 3, 25, 23, 5, 9};
 
-// What a table puts on its stream, without the kind of the record.
+// Returns the bytes of a table on its stream, without the kind of the record.
 static std::string bytesOf(std::span<const Column> columns, const std::function<void(OutputTable&)>& fill,
                            std::string_view title = {})
 {
@@ -44,7 +44,7 @@ static std::string shown(const std::string& bytes, int width)
     return text;
 }
 
-// Administrative clients and exports take the table apart themselves.
+// Administrative clients and exports decode tables themselves.
 TEST(OutputTable, HasItsFixedBytes)
 {
     static constexpr Column columns[] = {{"One", 20}, {"Two", 8, alignRight, 0x102}, {"Three", 300, alignCentre, 7}};
@@ -139,7 +139,7 @@ TEST(OutputTable, IsNeverKeptWhole)
     EXPECT_EQ(rows, 1001u);
 }
 
-// They may come from another machine.
+// Tables can come from other machines.
 TEST(OutputTable, BadBytesEndInAnAnswer)
 {
     static constexpr Column columns[] = {{"One", 20}, {"Two", 8, alignRight}};

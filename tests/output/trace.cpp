@@ -49,7 +49,7 @@ static int numberAfter(const std::string& line, const std::string& word)
     return place == std::string::npos ? -1 : std::stoi(line.substr(place + word.size()));
 }
 
-// Each line names the last one whose call had returned before its own began.
+// Each line has the number of the last line that was complete before its own call.
 TEST_F(TraceTest, NoLineOfManyThreadsIsLostOrOutOfOrder)
 {
     static constexpr int threadCount = 8, linesPerThread = 2000;

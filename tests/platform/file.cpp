@@ -106,7 +106,7 @@ TEST_F(Files, moveManyBuffersWholeThroughShortCalls)
     ASSERT_EQ(file.open(path, fileRead | fileWrite | fileCreate), 0);
     std::string text(3000, ' ');
     for (std::size_t i = 0; i < text.size(); i++) text[i] = static_cast<char>('a' + i % 23);
-    std::vector<std::span<const std::byte>> pieces; // more than one call takes, some of them empty
+    std::vector<std::span<const std::byte>> pieces; // more than one call can write, and some are empty
     for (std::size_t i = 0; i < 3000; i += 2) pieces.push_back(bytesOf(text).subspan(i, 2)), pieces.emplace_back();
     for (const FileOperation operation : {FileOperation::write, FileOperation::read})
         for (const std::size_t bytes : {1u, 2u, 777u})
@@ -127,7 +127,7 @@ TEST_F(Files, whichAreRemovedInPiecesStayWholeForAllWhoHaveThem)
     static constexpr std::uint64_t size = 40 << 20, end = size - 4;
     std::byte read[4];
     std::size_t got = 0;
-    for (const bool isOpen : {true, false}) { // by a reader; else it has another name
+    for (const bool isOpen : {true, false}) { // the removed file is still open, or has another name
         File file;
         ASSERT_EQ(file.open(path, fileRead | fileWrite | fileCreate), 0);
         ASSERT_EQ(file.writeAt(end, bytesOf("tail")), 0);
@@ -173,7 +173,8 @@ TEST_F(Files, neverTrustASyncAfterAFailedOne)
     EXPECT_EQ(file.sync(), 0);
 }
 
-// Random work on a few files, beside a model of what was synced last: after a power failure the model is what is left.
+// Random changes of some files, and a model of what was last synced: after a power failure the files must match the
+// model.
 class PowerFailure
 {
 public:
@@ -231,7 +232,7 @@ TEST_F(Files, loseInAPowerFailureWhatWasNotSynced)
         filesKeepUnsynced(folder / "journal");
         failure.work(100);
         filesCutPower();
-        File file; // goes on as if nothing had happened
+        File file; // this process continues after the failure
         ASSERT_EQ(file.open(folder / "a", fileWrite | fileCreate | fileTruncate), 0);
         ASSERT_EQ(file.sync(), 0);
         ASSERT_EQ(fileRemove(folder / "b"), 0);

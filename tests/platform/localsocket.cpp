@@ -1,4 +1,4 @@
-// Sockets and memory within this machine.
+// Local sockets and shared memory.
 #include <grp.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -12,7 +12,7 @@
 #include "platform/sharedmemory.h"
 #include "support/testfolder.h"
 
-// The result of the work in a process of its own, which then ends as if it had been killed.
+// Returns the result of `work` in another process, which ends at once without any clean-up.
 static int inOtherProcess(const std::function<int()>& work)
 {
     const pid_t child = fork();
@@ -45,7 +45,7 @@ TEST_F(LocalSocket, onlyTheFileOfAKilledProcessIsTakenOver)
     EXPECT_EQ(inOtherProcess([&] { return Socket().listenLocal(file); }), EADDRINUSE);
     EXPECT_EQ(connect(), 0);
 
-    const std::string text = folder / "text"; // what is no socket is never removed
+    const std::string text = folder / "text"; // a file that is not a socket is never removed
     ASSERT_EQ(fileReplace(text, "precious"), 0);
     EXPECT_EQ(Socket().listenLocal(text), EADDRINUSE);
     EXPECT_TRUE(fileExists(text));

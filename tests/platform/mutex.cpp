@@ -98,11 +98,11 @@ TEST_F(MutexTest, OnlyMutexesOfHigherRankAreTaken)
     const std::string order = ": against the lock order.";
 
     EXPECT_EQ(faultOf([&] { const Locked lock(peer); }), "A thread that holds mutex &high takes &peer" + order);
-    // A wait takes its mutex anew.
+    // A wait acquires its mutex again.
     EXPECT_EQ(faultOf([&] { condition.wait(low); }), "A thread that holds mutex &high takes &low" + order);
     EXPECT_TRUE(low.heldByMe());
     EXPECT_EQ(faultOf([&] { const Locked lock(unranked); }), "");
-    // Who does not wait cannot be part of a deadlock.
+    // An attempt that does not wait cannot cause a deadlock.
     ASSERT_TRUE(peer.tryAcquire());
     high.release(); // not in the reverse order
     EXPECT_EQ(faultOf([&] { high.acquire(); }), "A thread that holds mutex &peer takes &high" + order);

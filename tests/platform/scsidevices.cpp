@@ -1,4 +1,4 @@
-// The system's folders as they look on a machine with a tape library in a storage network.
+// A copy of the system's folders on a machine with a tape library in a storage network.
 #include "platform/scsidevices.h"
 
 #include <gtest/gtest.h>

@@ -69,7 +69,7 @@ TEST_F(Sockets, aShutdownWakesWhoeverWaits)
         EXPECT_EQ(server.receive({&byte, 1}, {}, got), 0);
         EXPECT_EQ(got, 0U);
     });
-    std::thread sending([&] { EXPECT_EQ(client.send(dataOf(100'000'000)), EPIPE); }); // nobody reads so much
+    std::thread sending([&] { EXPECT_EQ(client.send(dataOf(100'000'000)), EPIPE); }); // more than the peer reads
     for (Socket* const socket : {&listening, &client}) socket->shutdown();
     listening.pause(60'000);
     server.shutdown();
@@ -87,7 +87,7 @@ TEST_F(Sockets, tellWhyNothingCanBeOpened)
     EXPECT_EQ(socketConnect("127.0.0.1", port, 1000, other), ECONNREFUSED);
 }
 
-// Addresses of version 6 are tried first.
+// IPv6 addresses are tried first.
 TEST(Socket, theOtherAddressesOfAHostAreTried)
 {
     const int onlyVersion4 = socket(AF_INET, SOCK_STREAM, 0);

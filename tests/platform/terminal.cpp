@@ -42,7 +42,7 @@ TEST(Terminal, WhatIsTypedStaysBelowTheMessages)
         ok[4] = screen.shows("a message\nin two lines\nanother\nK> que|ry");
         screen.type("\n");
         ok[5] = screen.shows("a message\nin two lines\nanother\nK> query\nK> |");
-        screen.type("\x1b[A process, and so on"); // the line before, and more than the row holds
+        screen.type("\x1b[A process, and so on"); // recalls the last line, which gets too long for the row
         ok[6] = screen.shows("a message\nin two lines\nanother\nK> query\nK> ocess, and so on|");
         screen.type("\x15"
                     "halt\n");

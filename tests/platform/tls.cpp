@@ -14,7 +14,7 @@
 #include "platform/file.h"
 #include "support/testfolder.h"
 
-using Answers = std::pair<std::string, std::string>; // of the server, of the client
+using Answers = std::pair<std::string, std::string>; // of server and client
 
 class Tls : public testing::Test
 {
@@ -112,7 +112,7 @@ static std::unique_ptr<Thing, void (*)(Thing*)> load(const std::string& file, vo
     return {read(text.get(), nullptr, nullptr, nullptr), free};
 }
 
-// Makes one certificate an authority, and the other one signed by it.
+// Makes one certificate an authority, which signs the other one.
 static void signBy(const TlsSettings& authority, const TlsSettings& own)
 {
     const auto issuer = load<X509, PEM_read_bio_X509>(authority.certificateFile, X509_free);
@@ -153,7 +153,7 @@ TEST_F(Tls, ItsOwnCertificateIsForAllNamesOfTheMachineAndTellsItsEnd)
     EXPECT_LT(context.daysLeft(), 0);
 }
 
-// An authority signs for many: what it vouches for must be the host that the client wants.
+// An authority signs certificates of many hosts, so the name of the host must match, too.
 TEST_F(Tls, ACertificateOfAnotherHostIsRefused)
 {
     const TlsSettings authority = owning("authority"), own = owning("server");
@@ -199,7 +199,7 @@ TEST_F(Tls, OnlyTheChosenCiphersAreUsed)
     EXPECT_EQ(context.openClient({"", "", own.certificateFile, "ROT13"}), "None of the ciphers ROT13 can be used");
 }
 
-// A peer of long ago.
+// The peer knows only an old version.
 TEST_F(Tls, OldVersionsAreRefused)
 {
     TlsContext context;

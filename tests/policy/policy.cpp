@@ -1,5 +1,5 @@
-// Policy as nodes and objects meet it: what a new server has, what an activation changes and when, and the domains of
-// nodes through aborts and restarts.
+// Policy as nodes and objects see it: the policy of a new server, activations, and the domains of nodes after aborts
+// and restarts.
 #include "policy/policy.h"
 
 #include "command/admdirectory.h"
@@ -73,7 +73,7 @@ TEST_F(PolicyTest, WhoHasAPolicyKeepsItWhileAnotherIsActivated)
         ASSERT_EQ(change(txn), admOk);
         EXPECT_EQ(versions(pmOpenDomain("STANDARD")), 2);
     }
-    EXPECT_EQ(versions(pmOpenDomain("STANDARD")), 2); // it was taken back
+    EXPECT_EQ(versions(pmOpenDomain("STANDARD")), 2); // the change was rolled back
     ASSERT_EQ(commit(change), admOk);
     EXPECT_EQ(versions(pmOpenDomain("STANDARD")), 7);
     EXPECT_EQ(versions(before), 2);

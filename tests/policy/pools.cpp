@@ -1,5 +1,5 @@
-// Policy beside storage pools and archive retention protection: which pools may take files, lists of active-data pools,
-// and activations that would shorten the life of archives.
+// Policy with storage pools and archive retention protection: which pools can be destinations, lists of active-data
+// pools, and activations that would shorten the retention of archives.
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
@@ -51,9 +51,9 @@ TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
     EXPECT_EQ(run("update mgmtclass standard standard standard migdest=soon").rc, RC_OK);
     define("SOON", -3);
     EXPECT_EQ(run("update mgmtclass standard standard standard description=new").rc,
-              RC_OK); // the pool is not asked for
+              RC_OK); // this field was not given, so it is not checked
     EXPECT_EQ(run("update copygroup standard standard standard dest=later").rc, RC_OK);
-    define("LATER", -2); // only now is the rule wrong
+    define("LATER", -2); // makes the copy group invalid
     const AdminReply reply = run("activate policyset standard standard");
     EXPECT_EQ(reply.rc, RC_INVDEST);
     EXPECT_TRUE(reply.says(PM_DEST_COPYPOOL));
@@ -65,7 +65,7 @@ TEST_F(PolicyPools, OlderClassesDoNotMigrateFiles)
     tmTxn txn(HERE);
     tbHandle* classes;
     ASSERT_EQ(tbShare(txn, managementClasses.name, classes), 0);
-    std::array<tbColValue, 15> row{"STANDARD", "STANDARD", "OLD", 16u, "from before"}; // all else did not exist yet
+    std::array<tbColValue, 15> row{"STANDARD", "STANDARD", "OLD", 16u, "from before"}; // the others did not exist yet
     ASSERT_EQ(tbInsert(*classes, row), 0);
     ASSERT_EQ(txn.end(), 0);
     const AdminReply reply = run("select spacemgtechnique, automignonuse, migrequiresbkup, migdestination from "
@@ -105,7 +105,7 @@ TEST_F(PolicyPools, ProtectedArchivesKeepTheirTime)
     EXPECT_EQ(run("update copygroup standard standard standard type=archive retver=400").rc, RC_OK);
     EXPECT_EQ(activate().rc, RC_OK);
 
-    // Days that begin with the archive itself would end before the shortest time that the event guaranteed.
+    // Now the days would begin with the storing, and end before the minimum that was guaranteed with the event.
     EXPECT_EQ(run("delete copygroup standard standard standard type=archive").rc, RC_OK);
     EXPECT_TRUE(activate().says(PM_ACTIVATE_ARCH_CG_MISSING_PROT));
     EXPECT_EQ(run("define copygroup standard standard standard type=archive dest=archivepool retver=400").rc, RC_OK);
@@ -122,7 +122,7 @@ TEST_F(PolicyPools, ProtectedArchivesKeepTheirDomain)
     {
         tmTxn txn(HERE);
         tbHandle* archives;
-        (void)tbCreate(txn, "Archive.Objects", {22, 7, 3}); // unless the inventory has done so
+        (void)tbCreate(txn, "Archive.Objects", {22, 7, 3}); // unless the inventory has created it
         ASSERT_EQ(tbShare(txn, "Archive.Objects", archives), 0);
         const std::uint8_t file = 1;
         std::array<tbColValue, 22> row{*admGetNodeId("ANN"), 1u, file, "/", "a", 1u, std::uint64_t{5}};

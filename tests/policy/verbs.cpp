@@ -1,5 +1,5 @@
-// Policy that other machines work with: a storage agent binds files as its server does, a managed server gets what its
-// configuration manager has, and clients learn their classes.
+// Policy on other machines: a storage agent binds files like its server, a managed server gets the policy of its
+// configuration manager, and clients learn their classes.
 #include "policy/pmverbs.h"
 
 #include "command/admdirectory.h"
@@ -15,7 +15,7 @@ class PolicyVerbs : public Administration
 protected:
     PolicyVerbs() : peer(ServOpen{}) { pair.client.clientLevel = pair.server.clientLevel = {5, 5, 7}; }
 
-    Verb next() // what the server has sent
+    Verb next() // the next verb from the server
     {
         EXPECT_EQ(SmFlushVerb(pair.server), 0);
         return SmRecvVerb(pair.client);
@@ -23,12 +23,12 @@ protected:
     static void change(const std::function<AdmAnswer(tmTxnDesc*)>& work) { ASSERT_EQ(commit(work), admOk); }
 
     SessionPair pair;
-    SmServSess peer; // the side that receives; it is connected to nobody
+    SmServSess peer; // the receiver; it has no connection
 };
 
 static const char* const noSet = "";
 
-// A domain with two classes, the second one without backups and with archives that wait for an event.
+// A domain with two classes. The second one has no backups, and its archives wait for an event.
 static AdmAnswer defineMoon(tmTxnDesc* txn)
 {
     PolicyDomain domain{"MOON", "far away"};
@@ -95,11 +95,11 @@ TEST_F(PolicyVerbs, AnAgentRefusesWhatBelongsToNothing)
     CopyGroup group{"MOON", "NIGHT", "DARK"};
     group.classId = 20;
     ASSERT_EQ(pmSendRows(pair.server, {.groups = {group}}), 0);
-    EXPECT_TRUE(pmTakePolicy(peer, next(), policy)); // the domain itself
+    EXPECT_TRUE(pmTakePolicy(peer, next(), policy)); // the domain row itself
     EXPECT_FALSE(pmTakePolicy(peer, next(), policy));
 }
 
-// ---- Domains that a configuration manager hands out ----------------------------------------------------------------
+// ---- Domains of a configuration manager ----------------------------------------------------------------------------
 
 class ManagedPolicy : public PolicyVerbs
 {
@@ -110,7 +110,7 @@ protected:
         change(defineMoon);
     }
 
-    // Sends the domain and puts it in the place of the one with another name, as on another server.
+    // Sends the domain, which replaces the one named `as`, as on another server.
     CcFate distribute(const std::string& as, CcDeletion reason)
     {
         CcFate fate = ccAbsent;
@@ -179,13 +179,13 @@ TEST_F(ManagedPolicy, ADomainArrivesAsADraftAndNodesKeepTheirRules)
     EXPECT_EQ(distribute("MARS", CcDeletion::replacesManaged), ccGone);
     EXPECT_EQ(read(policyDomains, {"MARS"}).nodeCount, 1u);
     EXPECT_TRUE(pmOpenDomain("MARS")->findClass("DARK"));
-    read(managementClasses, {"MARS", "NIGHT", "DARK"}, tbNotFound); // it is gone from the draft
+    read(managementClasses, {"MARS", "NIGHT", "DARK"}, tbNotFound); // deleted from the draft
 
     CcFate fate = ccGone;
     change([&](tmTxnDesc* txn) { return pmDeleteManagedDomain(txn, "MARS", CcDeletion::leftProfile, fate); });
     EXPECT_EQ(fate, ccInUse);
     EXPECT_TRUE(pmOpenDomain("MARS"));
-    EXPECT_EQ(distribute("MARS", CcDeletion::replacesLocal), ccInUse); // now it is one of this server
+    EXPECT_EQ(distribute("MARS", CcDeletion::replacesLocal), ccInUse); // now it is a local domain
 }
 
 TEST_F(ManagedPolicy, OlderServersKeepArchivesForeverRatherThanTooShort)

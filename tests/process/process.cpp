@@ -89,7 +89,7 @@ TEST(Processes, AreFoundByTheirThread)
             return true;
         };
         (void)procBeginProcess("INNER", std::make_shared<WaitingStatus>(), work, nullptr, out);
-        procShowProcesses(out, pkGetThreadIndex()); // it is over
+        procShowProcesses(out, pkGetThreadIndex()); // does not show the inner process, which has ended
     });
     const std::size_t first = shown.find("(INNER): waits");
     ASSERT_NE(first, std::string::npos);
@@ -125,5 +125,5 @@ TEST(Processes, WhatBeginsDuringTheHaltEndsToo)
     ASSERT_EQ(procBeginProcess("LATE", std::make_shared<WaitingStatus>(), waitsInStatus), procOk);
     EXPECT_FALSE(procIsRunning("LATE"));
     admEndHalt();
-    EXPECT_TRUE(procHalt(10'000)); // for the case that it runs after all
+    EXPECT_TRUE(procHalt(10'000)); // needed only if the process runs against expectation
 }

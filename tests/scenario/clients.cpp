@@ -1,22 +1,21 @@
-// Lets many clients work with a server that has a hard life, and looks whether it loses or invents anything:
+// Lets many clients work with a server that is often disturbed, and checks that it loses and invents nothing:
 //
 //     korbclients [sessions] [seconds] [seed] [WORDS...]
 //
-// All of it lies in a new folder in /tmp, or where TMPDIR says.
-// Each session has a plain model of what it has stored. What was committed must come back byte for byte, and nothing
-// else; a transaction whose answer never came may be there whole or not at all. Meanwhile an administrator has stored
-// data moved, copied, examined and expired. At the end the audits find nothing, all is deleted, and the volumes must be
-// empty.
+// All files are in a new folder in /tmp or TMPDIR. Each session keeps a model of what it has stored. Committed data
+// must be read back unchanged, and nothing else; a transaction without an answer can be stored completely or not at
+// all. Meanwhile an administrator moves, copies, audits and expires data. At the end the audits must find nothing, and
+// after everything is deleted the volumes must be empty.
 //
-//     pools             the disk pool is small: its data migrates to FILE volumes, and has copies there
-//     shred             it overwrites what is deleted there
-//     full              the volumes are small
-//     crowded           the database and its log are
-//     calm              nothing happens to the server, so no request may fail
-//     powercut=FILE     the power fails in place of a kill: FILE is a library that loses what was not forced
-//     rounds=COUNT      with pools: afterwards the server is killed so often in the midst of each kind of process that
-//                       moves data, and its database is examined each time
-//     only=WORD          of these only the kinds whose names have the word
+//     pools             a small disk pool, which migrates to FILE volumes and has copies there
+//     shred             its deleted data is overwritten
+//     full              small volumes
+//     crowded           a small database and a small log
+//     calm              no disturbances, so no request may fail
+//     powercut=FILE     power failures in place of kills; FILE is a library that loses what is not synced
+//     rounds=COUNT      with pools: afterwards the server is killed so often in each kind of process that moves
+//                       data, and its database is checked each time
+//     only=WORD         of these only the kinds with the word in their name
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -64,7 +63,7 @@ std::string folder, port;
 [[noreturn]] void fail(const std::string& what)
 {
     static std::atomic<bool> hasFailed{false};
-    if (hasFailed.exchange(true)) pause(); // one is enough
+    if (hasFailed.exchange(true)) pause(); // only the first failure is reported
     std::fprintf(stderr, "%s\nseed %u, see %s\n", what.c_str(), settings.seed, folder.c_str());
     if (server) kill(server, SIGKILL);
     std::_Exit(1);
@@ -74,9 +73,9 @@ void must(bool works, const std::string& what)
     if (!works) fail("It failed to " + what + ".");
 }
 
-// ---- What happens to the server ------------------------------------------------------------------------------------
+// ---- Disturbances of the server ------------------------------------------------------------------------------------
 
-// Odd while something happens. What a client was doing meanwhile may fail, but nothing else.
+// Odd during a disturbance. Then the work of clients may fail, otherwise not.
 std::atomic<unsigned> weather{0}, starts{0};
 std::atomic<bool> ends{false};
 
@@ -93,9 +92,9 @@ private:
     const unsigned before = weather;
 };
 
-// ---- What is stored -------------------------------------------------------------------------------------------------
+// ---- Stored data ----------------------------------------------------------------------------------------------------
 
-// What a version holds is a piece of the same noise, from another place for each number.
+// The content of a version is a part of the same noise, beginning at another place for each number.
 constexpr std::size_t largest = 4 << 20;
 std::vector<std::byte> noise(32 << 20);
 std::span<const std::byte> contentOf(std::uint32_t number, std::uint64_t size)
@@ -103,15 +102,15 @@ std::span<const std::byte> contentOf(std::uint32_t number, std::uint64_t size)
     return std::span(noise).subspan(std::uint64_t{number} * 4099 % (noise.size() - largest), size);
 }
 
-// ---- Versions that are to go ---------------------------------------------------------------------------------------
+// ---- Versions to delete --------------------------------------------------------------------------------------------
 
-// A client only marks what it deletes; an administrator takes it away.
+// A client only marks versions as deleted; an administrator removes them.
 pkMutex wasteMutex("waste");
 std::vector<std::uint64_t> waste GUARDED_BY(wasteMutex); // ids
 
-// ---- What neighbours look at ---------------------------------------------------------------------------------------
+// ---- Objects of other sessions -------------------------------------------------------------------------------------
 
-// Sessions of a node also read what the others have, while these delete it.
+// Sessions of a node also read objects of its other sessions, while these are deleted.
 struct Seen {
     int node = 0;
     std::uint64_t id = 0, size = 0;
@@ -139,7 +138,7 @@ public:
         : number(number), random(settings.seed * 1000 + static_cast<unsigned>(number)),
           node("NODE" + std::to_string(number / sessionsOfNode)),
           fsName(number % 4 == 1 ? "/own" + std::to_string(number) : "/data"),
-          path("/s" + std::to_string(number) + (number % 4 == 3 ? "/" + std::string(700, 'x') : "")) // a long one
+          path("/s" + std::to_string(number) + (number % 4 == 3 ? "/" + std::string(700, 'x') : "")) // a long path
     {
     }
     void run();
@@ -184,18 +183,18 @@ private:
     std::mt19937 random;
     const std::string node, fsName, path;
     std::unique_ptr<TestClient> peer;
-    std::string session; // as the server shows it
+    std::string session; // its name in the server's output
     unsigned sessionCount = 0, weatherAtSignOn = 0;
     std::uint32_t fs = 0, droppedFs = 0, fewClass = 0, lastVersion = 0;
     bool mayVanish = true, takesLongVerbs = false, hasGrown = false; // in the transaction
 
-    Model model, next;          // what is committed, and with the open transaction
-    std::optional<Model> doubt; // perhaps this is committed
+    Model model, next;          // committed, and including the open transaction
+    std::optional<Model> doubt; // perhaps committed
     std::string doubtfulSession;
-    std::map<std::uint32_t, std::uint64_t> ids; // by version; those that were seen
+    std::map<std::uint32_t, std::uint64_t> ids; // by version, if known
 };
 
-bool isServing() // without a word when it is not
+bool isServing() // fails silently if it is not
 {
     Socket socket;
     return socketConnect("127.0.0.1", port, 1000, socket) == 0;
@@ -231,7 +230,7 @@ std::uint32_t Client::findFs() // 0: there is none
     return found;
 }
 
-// Unless there is one; a name that is being deleted must be waited for.
+// Unless it exists. While a filespace of that name is being deleted, this must wait.
 void Client::addFs()
 {
     while (!(fs = findFs())) {
@@ -244,7 +243,7 @@ void Client::addFs()
     }
 }
 
-// With all that is in it. The server does that in the background, and forgets it when it ends meanwhile.
+// Deletes it with all its objects. The server does that in the background, and forgets it if it ends meanwhile.
 void Client::dropFs()
 {
     addFs();
@@ -268,7 +267,7 @@ void Client::vanish()
     throw Lost{};
 }
 
-// What no client does. No other session may suffer from it.
+// Breaks the protocol, from which no other session may suffer.
 void Client::misbehave()
 {
     static constexpr std::uint8_t impossible[][12] = {{0, 3, 0x18, 0xA5},
@@ -314,7 +313,7 @@ void Client::store(bool isArchive)
     const bool grows = stored.size > 1 && roll(8) == 0;
     hasGrown |= grows;
     const std::uint64_t announced = grows ? stored.size / 2 : stored.size;
-    struct Form { // of an insert verb; all other fields have the same places
+    struct Form { // an insert verb; their other fields have the same places
         VerbCode code;
         VerbBlock info;
         VerbNumber<std::uint64_t> size;
@@ -335,7 +334,7 @@ void Client::store(bool isArchive)
 void Client::removeVersion(std::uint32_t version)
 {
     const auto id = ids.find(version);
-    if (id == ids.end()) return; // not seen yet
+    if (id == ids.end()) return; // its id is not known yet
     const bool isArchive = next.versions.at(version).isArchive;
     if (isArchive && roll(2)) {
         need(peer->send(std::move(VerbBuilder(VB_ArchDel).set(vb::ArchDel::objId, id->second))));
@@ -383,7 +382,7 @@ void Client::takeOutcome(int reason, bool isCalm)
     outcomes[reason]++;
     if (reason == nodeOk) return accept(std::move(next));
     const bool isFull = (settings.isFull || (settings.usesPools && hasGrown)) &&
-                        reason == nodeNoSpace, // it may be full for a moment
+                        reason == nodeNoSpace, // can be full for a moment
         isCrowded = settings.isCrowded && (reason == nodeNoDbSpace || reason == nodeNoLogSpace);
     if (isCalm && reason != nodeByClient && !isFull && !isCrowded)
         fail(path + ": a transaction was refused with reason " + std::to_string(reason));
@@ -484,7 +483,7 @@ static bool hasEnded(const std::string& session)
     return command("select session_id from sessions where client_platform='" + session + "'").rc == RC_NOTFOUND;
 }
 
-// A transaction whose answer never came can still be at work as long as its session is there.
+// A transaction without an answer can still be running as long as its session exists.
 void Client::compare()
 {
     for (;; pkDelayThread(20)) {
@@ -540,7 +539,7 @@ void Client::receive(std::uint32_t version, std::uint64_t from, std::uint64_t si
     if (!result) compareContent(data, version, from, size);
 }
 
-// It comes back whole, or not at all, since its owner has deleted it.
+// The object is read completely, or not at all if its owner has deleted it.
 void Client::peek()
 {
     Seen other;
@@ -640,7 +639,7 @@ void Client::run()
 
 void Client::removeAll()
 {
-    if (settings.isCrowded) return; // even that takes room
+    if (settings.isCrowded) return; // deleting also needs space
     attempt([&] {
         while (!model.versions.empty()) {
             next = model;
@@ -667,13 +666,13 @@ std::string volumeName(int number) { return folder + "/volume" + std::to_string(
 void setUp()
 {
     std::string lines, commands;
-    port = std::to_string(30'000 + getpid() % 2'000); // other tests and the system take others
+    port = std::to_string(30'000 + getpid() % 2'000); // not used by other tests or the system
     for (Socket socket; socket.listen(static_cast<std::uint16_t>(std::stoi(port))) != 0;)
         port = std::to_string(std::stoi(port) + 1);
     runMode("INSTALL PATH=" + folder + "/home");
     must(fileReadAll(folder + "/home/zoruzev.opt", lines) == 0, "read the options");
     lines += "\nTCPPORT " + port + "\nSHMPORT " + port + "\nMAXSESSIONS 1000\n";
-    // Many transactions, in each of which it can end, or one for several volumes.
+    // Many small transactions, so that it can be killed in each, or one large one for several volumes.
     if (settings.rounds) lines += settings.seed % 2 ? "MOVEBATCHSIZE 3\n" : "MOVEBATCHSIZE 40\n";
     must(fileReplace(folder + "/home/zoruzev.opt", lines) == 0, "write the options");
     runMode(settings.isCrowded ? "FORMAT 1 log=13 1 db=9" : "FORMAT 1 log=257 1 db=513");
@@ -713,9 +712,9 @@ void startServer(unsigned seed)
     std::fflush(stdout);
     server = fork();
     if (server == 0) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL); // it does not outlive this program
+        prctl(PR_SET_PDEATHSIG, SIGKILL); // must end with this program
         int console[2];
-        if (pipe(console) != 0 || dup2(console[0], 0) < 0) std::_Exit(9); // open, and silent
+        if (pipe(console) != 0 || dup2(console[0], 0) < 0) std::_Exit(9); // standard input stays open and silent
         if (!freopen((folder + "/log").c_str(), "a", stdout) || dup2(1, 2) < 0) std::_Exit(9);
         if (!settings.powercut.empty()) {
             setenv("LD_PRELOAD", settings.powercut.c_str(), 1);
@@ -747,7 +746,7 @@ void endServer(int signal)
     server = 0;
 }
 
-// The result is -1 when the server is not there, or goes meanwhile.
+// The result is -1 if the server does not run, or ends meanwhile.
 AdminReply command(const std::string& text)
 {
     const Connection connection = isServing() ? tcpOpen("127.0.0.1", port) : nullptr;
@@ -759,7 +758,7 @@ void mustRun(const std::string& text)
     if (reply.rc != RC_OK) fail(text + ": " + std::to_string(reply.rc) + "\n" + reply.text);
 }
 
-// ---- What an administrator does ------------------------------------------------------------------------------------
+// ---- Work of an administrator --------------------------------------------------------------------------------------
 
 std::vector<std::string> select(const std::string& what) // one column
 {
@@ -794,7 +793,7 @@ std::string someWork(std::mt19937& random)
     }
 }
 
-// Others can be at work there, or there was nothing to do.
+// Another process may use the volume or pool, or there was nothing to do.
 bool isExpected(const AdminReply& reply)
 {
     static constexpr AdmRc expected[] = {RC_OK, RC_NOTFOUND, RC_INUSE, RC_ISREFERENCED, RC_NOTAVAILABLE, RC_CANCELED};
@@ -821,7 +820,7 @@ void awaitProcesses()
     while (command("query process").rc == RC_OK) pkDelayThread(50);
 }
 
-// ---- Its life ------------------------------------------------------------------------------------------------------
+// ---- Life of the server --------------------------------------------------------------------------------------------
 
 void takeWasteAway()
 {
@@ -837,7 +836,7 @@ void takeWasteAway()
     for (const std::uint64_t id : ids) {
         const AdminReply reply =
             admin.run("delete object " + std::to_string(id >> 32) + " " + std::to_string(id & UINT32_MAX));
-        if (reply.rc != RC_OK && reply.rc != RC_NOTFOUND) // it can have gone with its filespace
+        if (reply.rc != RC_OK && reply.rc != RC_NOTFOUND) // it can be deleted with its filespace
             fail("Object " + std::to_string(id) + " cannot be deleted: " + reply.text);
     }
 }
@@ -857,7 +856,7 @@ void disturb(std::mt19937& random)
         return mustRun("update volume " + volume + " access=readwrite");
     case 2:
         (void)command("cancel session all");
-        return void(usleep(300'000)); // they end by themselves
+        return void(usleep(300'000)); // until the sessions have ended
     default:
         endServer(settings.powercut.empty() ? SIGKILL : SIGRTMIN + 9);
         startServer(static_cast<unsigned>(random()));
@@ -879,9 +878,9 @@ void live()
     }
 }
 
-// ---- Processes that do not come to their end -----------------------------------------------------------------------
+// ---- Interrupted processes -----------------------------------------------------------------------------------------
 
-struct Interrupted { // "$" stands for a volume of the pool whose name follows, the same one in all three
+struct Interrupted { // "$POOL" stands for a volume of that pool, the same in all three commands
     const char *name, *before, *work, *after;
 };
 constexpr Interrupted processes[] = {
@@ -921,7 +920,7 @@ void interrupt(std::mt19937& random, const Interrupted& process)
         return text.empty() ? AdminReply{} : command(text);
     };
     static constexpr unsigned longestUs = 300'000;
-    static std::map<std::string, unsigned> lives; // how long the last ones have lived, about
+    static std::map<std::string, unsigned> lives; // about how long the processes last
     unsigned& life = lives.emplace(process.name, longestUs).first->second;
     give(process.before);
     const bool hasBegun = give(process.work).rc == RC_OK;
@@ -941,13 +940,13 @@ void interrupt(std::mt19937& random, const Interrupted& process)
 void interruptProcesses()
 {
     std::mt19937 random(settings.seed + 2);
-    if (settings.rounds) mustRun("update stgpool backuppool highmig=100"); // nothing moves by itself
+    if (settings.rounds) mustRun("update stgpool backuppool highmig=100"); // so that nothing migrates by itself
     for (int round = 0; round < settings.rounds; round++)
         for (const Interrupted& process : processes)
             if (std::strstr(process.name, settings.only.c_str())) interrupt(random, process);
 }
 
-// What all this has left behind is in order; the log tells what AUDIT VOLUME finds.
+// All audits must find nothing; the server's log shows the faults of AUDIT VOLUME.
 void mustBeSound()
 {
     const Disturbance disturbance;
@@ -968,7 +967,7 @@ void mustBeEmpty()
     const AdminReply stored = command("select * from occupancy");
     if (!stored.rows.empty()) fail("Something is left:\n" + stored.text);
     std::vector<std::string> left;
-    for (int i = 0; i < 200; i++, pkDelayThread(50)) { // empty ones go in the background, but for those never written
+    for (int i = 0; i < 200; i++, pkDelayThread(50)) { // empty ones are deleted in the background, if ever written
         left = select("volume_name from volumes where devclass_name<>'DISK' and write_pass>0");
         if (left.empty()) break;
     }
@@ -978,7 +977,7 @@ void mustBeEmpty()
     for (int i = 0; i < volumeCount; i++) mustRun("delete volume " + volumeName(i));
 }
 
-// What the server tells of itself when it meets something that cannot be, and of damaged files.
+// Messages about internal errors and damaged files.
 void mustHaveNoDiagnostics()
 {
     const std::string found = folder + "/found",
@@ -1050,7 +1049,7 @@ int main(int count, char** words)
         const Disturbance disturbance;
         interruptProcesses();
     }
-    if (settings.rounds) runAll(clients, &Client::run, [] {}); // everything is still there
+    if (settings.rounds) runAll(clients, &Client::run, [] {}); // everything must still be there
     mustBeSound();
     runAll(clients, &Client::removeAll, [] {});
     mustBeEmpty();

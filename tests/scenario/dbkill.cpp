@@ -1,11 +1,11 @@
-// Kills the engine in the middle of its work and looks what is left:
+// Kills the database engine in the middle of its work, and checks what is left:
 //
 //     korbkill [rounds] [seed]
 //
-// Eight threads change tables in transactions that commit, abort, go back to save points and wait for each other's
-// locks. In the last layout the database is full most of the time. Before each commit a thread writes down what it is
-// about to commit, and afterwards that it was answered. After the kill everything answered must be there, and nothing
-// else; what was on its way may be there whole or not at all.
+// Eight threads change tables in transactions that commit, abort, roll back to save points and wait for each other's
+// locks. With the last layout the database is full most of the time. Before each commit a thread writes its changes to
+// a journal, and after the answer it notes that, too. After the kill all answered changes must be there; the last one
+// without an answer can be there completely or not at all.
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -33,7 +33,7 @@ namespace
 {
 constexpr int threads = 8, keysOfThread = 3000, tableCount = 2;
 constexpr const char* tableNames[tableCount] = {"Kill.Plain",
-                                                "Kill.Grouped"}; // the second keeps a leaf for each thread
+                                                "Kill.Grouped"}; // the second one has a leaf for each thread
 
 struct Layout {
     const char* name;
@@ -46,12 +46,12 @@ struct Change {
     std::uint32_t table, key;
     std::uint64_t value; // 0: no row
 };
-struct Note { // a line of a thread's journal
+struct Note { // a record in a thread's journal
     std::uint32_t kind, changes;
 };
-enum Kind : std::uint32_t { about = 1, answered = 2, lost = 3 }; // lost: it was on its way and is not there
+enum Kind : std::uint32_t { about = 1, answered = 2, lost = 3 }; // `lost`: it was not answered, and is not there
 
-using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t>; // of one thread: table and key to value
+using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::uint64_t>; // of one thread: value by table and key
 
 [[noreturn]] void fail(const char* what, int code)
 {
@@ -90,8 +90,8 @@ void repeat(const std::vector<Change>& changes, Rows& rows)
     }
 }
 
-// What must be there, and what may be there besides. A kill can cut off the last note, whose work had not begun to
-// commit then; the next one must not come behind such a half.
+// What must be there, and what may be there. A kill can cut off the last note, before its transaction began to commit.
+// The next note must not follow such a part.
 void replay(int thread, Rows& rows, std::vector<Change>& open)
 {
     std::string content;
@@ -111,8 +111,7 @@ void replay(int thread, Rows& rows, std::vector<Change>& open)
     must(journal.resize(at), "journal");
 }
 
-// ---- Work
-// ---------------------------------------------------------------------------------------------------------------
+// ---- Work -----------------------------------------------------------------------------------------------------------
 
 std::string textOf(std::uint64_t value) { return std::string(value * 7919 % 180, static_cast<char>('a' + value % 26)); }
 
@@ -164,7 +163,8 @@ bool Worker::change(tbHandle& table, std::uint32_t number, Rows& state, std::vec
     return true;
 }
 
-// Everybody takes some of the same locks in any order, so that they wait for each other and sometimes give way.
+// All threads take some of the same locks in random order, so that they wait for each other, and sometimes run into a
+// deadlock.
 bool Worker::lockSomething(tmTxnDesc* txn)
 {
     for (unsigned i = random() % 3; i > 0; i--) {
@@ -185,7 +185,7 @@ void Worker::transaction()
     std::vector<Change> changes;
     for (unsigned i = random() % 20 + 1; i > 0; i--) {
         const std::uint32_t number = random() % tableCount;
-        if (random() % 8 == 0) { // work that is taken back
+        if (random() % 8 == 0) { // part of the work is rolled back
             const DbSavePoint savePoint(*dbParticipate(txn));
             Rows throwAway = state;
             std::vector<Change> forgotten;
@@ -201,15 +201,14 @@ void Worker::transaction()
     rows = std::move(state);
 }
 
-// ---- A full database
-// -----------------------------------------------------------------------------------------------
+// ---- A full database ------------------------------------------------------------------------------------------------
 
-// A table whose even rows fill the database and never change for long: one thread deletes many of them and takes that
-// back, all the time, while another one puts odd rows between them.
+// A table whose even rows fill the database, and rarely change. One thread deletes many of them and rolls that back,
+// again and again, while another one inserts odd rows between them.
 constexpr const char* ballastName = "Kill.Ballast";
-constexpr const char* ballastFile = "ballast"; // how many even rows there are
+constexpr const char* ballastFile = "ballast"; // holds the number of even rows
 const std::string ballastText(150, 'b');
-std::uint32_t firstRow(std::uint32_t rows) { return rows / 8; } // those before it leave some room to the workers
+std::uint32_t firstRow(std::uint32_t rows) { return rows / 8; } // the rows before it leave space for the workers
 
 void fill()
 {
@@ -311,8 +310,7 @@ int work(unsigned seed)
     for (;;) pause();
 }
 
-// ---- Looking
-// --------------------------------------------------------------------------------------------------------------
+// ---- Checks ---------------------------------------------------------------------------------------------------------
 
 std::vector<Rows> readTables()
 {
@@ -419,8 +417,7 @@ int addMirrors(int logs, int databases)
     return 0;
 }
 
-// ---- Rounds
-// ---------------------------------------------------------------------------------------------------------------
+// ---- Rounds ---------------------------------------------------------------------------------------------------------
 
 // The engine always runs in a process of its own.
 pid_t begin(const std::function<int()>& routine, int output = -1)
@@ -467,7 +464,7 @@ void round(unsigned seed)
 int main(int argc, char** argv)
 {
     optSetDefaults();
-    options.bufPoolSizeKB = 2048; // so that changed pages go to the volumes early
+    options.bufPoolSizeKB = 2048; // so that changed pages are written early
     options.logPoolSizeKB = 256;
     const int rounds = argc > 1 ? std::atoi(argv[1]) : 20;
     const unsigned seed = argc > 2 ? static_cast<unsigned>(std::atoi(argv[2])) : static_cast<unsigned>(getpid());

@@ -1,4 +1,4 @@
-// What must be there after clients have stored, changed and deleted versions of files, as plainly as it can be said.
+// The versions that must exist after clients have stored, changed and deleted files, by the simplest rules.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 
 struct Rule { // of a management class
     const char* name;
-    std::size_t existing, deleted; // how many older versions are kept
+    std::size_t existing, deleted; // number of older versions kept
 };
 inline constexpr std::size_t noLimit = SIZE_MAX;
 inline constexpr Rule rules[] = {{"DEFAULT", noLimit, noLimit}, {"FEW", 1, 1}};

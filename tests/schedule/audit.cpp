@@ -1,5 +1,5 @@
-// Damaged tables of the scheduler and of the configuration manager: what the audits find, and that nothing is left when
-// they have corrected that.
+// Damaged tables of the scheduler and of the configuration manager: the audits find all faults, and leave none after a
+// repair.
 #include "command/admfixture.h"
 #include "config/cc.h"
 #include "config/ccaudit.h"
@@ -24,14 +24,14 @@ protected:
         ASSERT_EQ(work(txn), 0);
         ASSERT_EQ(txn.end(), 0);
     }
-    static int audit(int (*run)(AuditControl&), bool fix) // the faults that are left; -1: it failed
+    static int audit(int (*run)(AuditControl&), bool fix) // the number of faults left; -1: the audit failed
     {
         AuditControl control{.name = "AUDIT", .fix = fix, .detail = true};
         return run(control) ? -1 : control.faults;
     }
     static void check(int (*run)(AuditControl&), std::span<const Case> cases)
     {
-        ASSERT_EQ(audit(run, true), 0); // the fixture has no settings
+        ASSERT_EQ(audit(run, true), 0); // the fixture has no settings yet
         for (const Case& one : cases) {
             SCOPED_TRACE(one.name);
             change(one.damage);
@@ -50,7 +50,7 @@ static DaySet setOf(std::size_t bytes, std::initializer_list<unsigned> bits)
     return set;
 }
 
-static int insertSets(tmTxnDesc* txn, Schedule schedule) // three wrong ones beside two good ones
+static int insertSets(tmTxnDesc* txn, Schedule schedule) // three wrong ones and two good ones
 {
     schedule.period = 0;
     schedule.periodUnits = TimeUnit::bySets;

@@ -1,4 +1,4 @@
-// Client nodes that ask for their schedules, or are called when a window opens, and tell what came of their work.
+// Client nodes that ask for their schedules or are called by the server, and report their results.
 #include <set>
 
 #include "messages/schedule.h"
@@ -35,7 +35,7 @@ protected:
 };
 } // namespace
 
-static VerbBuilder question(std::uint16_t port = 0) // where the client wants to be called; 0: it will ask
+static VerbBuilder question(std::uint16_t port = 0) // where the client can be called; 0: it asks again
 {
     VerbBuilder verb(VB_CSQryPending);
     verb.set(vb::CSQryPending::node, "ann").set(vb::CSQryPending::addrType, port != 0);
@@ -57,7 +57,7 @@ static Planned ask(TestClient& client, std::uint16_t port = 0)
     return {std::string(answer[schedule]), answer[token], answer[minutesToStart]};
 }
 
-static int start(TestClient& client, const Planned& planned) // 1: go on
+static int start(TestClient& client, const Planned& planned) // 1: it may begin
 {
     using namespace vb::CSStartOp;
     client.send(VerbBuilder(VB_CSStartOp).set(node, "ANN").set(schedule, planned.schedule).set(token, planned.token));
@@ -80,14 +80,14 @@ TEST_F(ClientSchedules, AreAskedForBegunAndReported)
     NodeClient ann = enterScheduled();
     Planned planned = ask(ann);
     EXPECT_EQ(planned.schedule, "BACKUP");
-    EXPECT_EQ(start(ann, {"NIGHTLY", planned.token}), 2); // that is not its window
+    EXPECT_EQ(start(ann, {"NIGHTLY", planned.token}), 2); // the token belongs to another schedule
     EXPECT_EQ(start(ann, planned), 1);
     EXPECT_EQ(statusOf("BACKUP"), "1");
     ann.send(results(planned, 4));
     EXPECT_EQ(ann.receive().code(), VB_ConfirmResp);
     EXPECT_TRUE(server.says(CS_SCHED_SUCCESS));
     EXPECT_EQ(statusOf("BACKUP"), "32 ended");
-    EXPECT_EQ(start(ann, planned), 2); // it has told its end
+    EXPECT_EQ(start(ann, planned), 2); // its result was already reported
 
     planned = ask(ann);
     EXPECT_EQ(planned.schedule, "NIGHTLY");
@@ -99,7 +99,7 @@ TEST_F(ClientSchedules, AreAskedForBegunAndReported)
     EXPECT_EQ(ann.texts(vb::CSQrySchedResp::schedule), "NIGHTLY BACKUP ");
 }
 
-// Whoever loses his session can begin again within the window.
+// A client whose session breaks can begin again within the window.
 TEST_F(ClientSchedules, CanBeBegunAgainAfterABrokenSession)
 {
     Planned planned;
@@ -138,7 +138,7 @@ TEST_F(ClientSchedules, MustComeAgainWhileTheDateIsBehind)
     EXPECT_EQ(ask(again).schedule, "BACKUP");
 }
 
-// The server calls at the address that the client has given, and signs it on over that connection.
+// The server calls the address that the client has given, and the client signs on over this connection.
 TEST_F(ClientSchedules, ClientsAreCalledWhenAWindowOpens)
 {
     Socket port, caller;
@@ -147,7 +147,7 @@ TEST_F(ClientSchedules, ClientsAreCalledWhenAWindowOpens)
         NodeClient ann = enter({.name = "ANN"});
         ask(ann, port.port());
     }
-    command("update schedule standard backup starttime=now"); // whoever plans looks again
+    command("update schedule standard backup starttime=now"); // the planner looks at once
     ASSERT_EQ(port.accept(caller), 0);
     TestClient ann(std::make_shared<TcpConnection>(std::move(caller), "Tcp/Ip", std::nullopt));
     const Verb ping = ann.receive();
@@ -189,20 +189,20 @@ TEST_F(ClientSchedules, AnActionIsAScheduleOfItsOwn)
     EXPECT_EQ(ask(ann).schedule, "NIGHTLY");
 }
 
-// What a clock that was ahead has deleted hides no event that comes later.
+// A clock that was ahead marks future events as deleted. They must be seen nevertheless.
 TEST_F(ClientSchedules, EventsAreSeenAfterTheClockWasAhead)
 {
     constexpr std::int64_t seconds = 20 * 86400;
     const Date installed = csGetSettings().eventsDeletedBefore;
     clockJump(seconds);
-    command("update schedule standard backup priority=4"); // whoever deletes them looks again
+    command("update schedule standard backup priority=4"); // also wakes the deletion of events
     EXPECT_TRUE(untilTrue([&] { return csGetSettings().eventsDeletedBefore != installed; }));
     clockJump(-seconds);
     command("update schedule standard backup priority=5");
     EXPECT_TRUE(untilTrue([] { return csGetSettings().eventsDeletedBefore <= LocalDate(); }));
 }
 
-// At the console itself nobody may: it must stay free.
+// At the console itself such commands may not wait, since it must stay free.
 TEST_F(ClientSchedules, CommandsThatWereScheduledAtTheConsoleMayWait)
 {
     command("define schedule expire cmd='expire inventory wait=yes' active=yes perunits=onetime");

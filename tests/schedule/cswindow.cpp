@@ -1,4 +1,4 @@
-// When schedules run, as a table of schedules, moments and the windows that hold then.
+// The times at which schedules run: a table of schedules, dates and their expected windows.
 #include <gtest/gtest.h>
 
 #include "kernel/format.h"
@@ -122,7 +122,7 @@ TEST(ScheduleWindows, FollowFromTheSchedule)
     }
 }
 
-// Where a schedule began matters as little as how far one looks ahead at once.
+// Neither the begin of a schedule nor the size of the steps changes later windows.
 TEST(ScheduleWindows, DoNotDependOnTheWayToThem)
 {
     const Schedule cases[] = {with(every(5, TimeUnit::days, at(2020, 1, 1, 7)), csWeekday),
@@ -146,7 +146,7 @@ TEST(ScheduleWindows, DoNotDependOnTheWayToThem)
     }
 }
 
-// On 25 March 2029 nothing is between 02:00 and 03:00.
+// On 25 March 2029 the time from 02:00 to 03:00 does not exist.
 TEST(ScheduleWindows, GoWithTheClocksInSpring)
 {
     const Date start = at(2029, 3, 1, 2, 10), night = at(2029, 3, 25, 1, 59);

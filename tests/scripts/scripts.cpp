@@ -1,4 +1,4 @@
-// Every script of this folder is a test.
+// Each script in this folder is a test.
 #include "support/scripts.h"
 
 static const std::string folder = std::string(__FILE__).substr(0, std::string(__FILE__).rfind('/') + 1);

@@ -1,5 +1,4 @@
-// Clients that come through a storage agent, which writes their data to volumes of the server. The tests play the
-// agent.
+// Clients of a storage agent that writes their data to volumes of the server. The tests play the agent.
 #include <list>
 
 #include "command/admsettings.h"
@@ -93,7 +92,7 @@ public:
         EXPECT_EQ(answer[vb::LFStoreMgr::action], static_cast<std::uint16_t>(AgentMedia::mountNoted));
         return answer[vb::LFStoreMgr::rc] == 0;
     }
-    void take(const Bytes& object) // behind its header
+    void take(const Bytes& object) // without its header
     {
         if (step != joins) content.clear();
         content.insert(content.end(), header.begin(), header.end());
@@ -102,7 +101,7 @@ public:
         agentPutAmounts(report, {.first = content.size(), .second = header.size() + object.size(), .count = 1});
         send(report);
     }
-    // One block, with what little the bitfile has.
+    // Writes one block with the bitfile's content.
     AgentSegment write()
     {
         SsBuffer buffer;
@@ -202,7 +201,7 @@ struct AgentClients : NodeRequests {
             found[std::string(answer[vb::BackQryRespEnhanced3::ll])] = answer[vb::BackQryRespEnhanced3::objId];
         return found;
     }
-    Bytes restored(const std::string& name) // by the server itself; none: it is not there
+    Bytes restored(const std::string& name) // read by the server itself; empty: not found
     {
         NodeClient ann = enter({.name = "ANN"});
         const auto active = activeOnes(ann);
@@ -234,7 +233,7 @@ TEST_F(AgentClients, HaveTheirDataWhereTheAgentHasWrittenIt)
     agent.speakFor("ann");
     EXPECT_TRUE(server.says(SESS_PROXY_BY_AGENT));
     EXPECT_EQ(agent.storeAll({{"/a", first}, {"/b", second}}), nodeOk);
-    EXPECT_NE(agent.volume.name.find("/./"), std::string::npos); // as its path tells
+    EXPECT_NE(agent.volume.name.find("/./"), std::string::npos); // the folder of the agent's path
     const std::string place = agent.volume.position;
     EXPECT_EQ(agent.storeAll({{"/c", third}}), nodeOk);
     EXPECT_EQ(agent.volume.nextSegment, 3u);
@@ -248,7 +247,7 @@ TEST_F(AgentClients, HaveTheirDataWhereTheAgentHasWrittenIt)
     EXPECT_TRUE(restored("/a") == third && restored("/b") == second);
 }
 
-// What was committed stays, what was not is gone, and the next one writes there.
+// Committed data stays and the rest is gone, so the next agent writes there.
 TEST_F(AgentClients, LeaveAVolumeAsItWasWhenTheAgentVanishes)
 {
     const Bytes kept = filledWith(4), lost = filledWith(5), next = filledWith(6);
@@ -277,7 +276,7 @@ TEST_F(AgentClients, LeaveAVolumeAsItWasWhenTheAgentVanishes)
     EXPECT_TRUE(restored("/kept") == kept && restored("/next") == next && restored("/lost").empty());
 }
 
-// A report that does not fit undoes the transaction, whatever is wrong with it.
+// A wrong report undoes the transaction, whatever is wrong.
 TEST_F(AgentClients, AreNotBelievedWhatCannotBe)
 {
     const Bytes kept = filledWith(7), wrong = filledWith(8);
@@ -309,7 +308,7 @@ TEST_F(AgentClients, AreNotBelievedWhatCannotBe)
     EXPECT_TRUE(restored("/kept") == kept && restored("/right") == wrong && restored("/wrong").empty());
 }
 
-// Each one begins where the other has stopped.
+// Each agent continues where the other one has stopped.
 TEST_F(AgentClients, TakeTurnsAtAVolume)
 {
     command("update stgpool backups maxscratch=1");
@@ -333,7 +332,7 @@ TEST_F(AgentClients, TakeTurnsAtAVolume)
     EXPECT_TRUE(restored("/one") == first && restored("/two") == second);
 }
 
-// One transaction, but not one pool.
+// One transaction with objects in two pools.
 TEST_F(AgentClients, ShareTheirTransactionWithTheServer)
 {
     command("define devclass others devtype=file");
@@ -352,7 +351,7 @@ TEST_F(AgentClients, ShareTheirTransactionWithTheServer)
         return newBackup("/far", data.size()).set(vb::BackInsNormEnhanced::mgmtClass, "OTHER");
     };
     EXPECT_EQ(agent.decisionOn(elsewhere()), byAgent);
-    EXPECT_EQ(agent.step, closes); // first
+    EXPECT_EQ(agent.step, closes); // the agent must close its volume first
     agent.report(agent.write());
     EXPECT_EQ(agent.takeOrder(), byServer);
     EXPECT_TRUE(agent.sendObject(data));
@@ -367,7 +366,7 @@ TEST_F(AgentClients, ShareTheirTransactionWithTheServer)
     EXPECT_TRUE(agent.openVolume());
     agent.take(filledWith(1, 1));
     EXPECT_EQ(agent.decisionOn(elsewhere()), byAgent);
-    agent.report({.volume = agent.volume.id, .start = 99}); // so the next object is not wanted any more
+    agent.report({.volume = agent.volume.id, .start = 99}); // a wrong report, so the next object is refused
     EXPECT_EQ(agent.takeOrder(), refused);
     EXPECT_GT(agent.endTxn(), 0);
     EXPECT_TRUE(restored("/near") == data);
@@ -387,7 +386,7 @@ TEST_F(AgentClients, StoreThroughTheServerWhereTheAgentCannot)
     EXPECT_TRUE(agent.sendObject(data));
     EXPECT_EQ(agent.decisionOn(newBackup("/b", data.size()).set(vb::BackInsNormEnhanced::filespace, "/none")), refused);
     EXPECT_EQ(agent.reason, static_cast<std::uint32_t>(nodeNoFs));
-    EXPECT_EQ(agent.decisionOn(newBackup("/c", data.size())), refused); // the transaction is lost
+    EXPECT_EQ(agent.decisionOn(newBackup("/c", data.size())), refused); // the transaction has already failed
     EXPECT_EQ(agent.endTxn(), nodeNoFs);
     agent.send(VB_BeginTxn);
     agent.send(newBackup("/empty", 0)); // without data there is nothing to decide
@@ -395,7 +394,7 @@ TEST_F(AgentClients, StoreThroughTheServerWhereTheAgentCannot)
     EXPECT_TRUE(agent.sendObject(data));
     EXPECT_EQ(agent.endTxn(), nodeOk);
     EXPECT_TRUE(restored("/a") == data);
-    AgentClient plain(server); // one that only hands on
+    AgentClient plain(server); // only forwards data
     plain.speakFor("ANN", SessionKind::node, "");
     plain.send(VB_BeginTxn);
     plain.send(newBackup("/plain", data.size()));
@@ -404,7 +403,7 @@ TEST_F(AgentClients, StoreThroughTheServerWhereTheAgentCannot)
     EXPECT_TRUE(restored("/plain") == data);
 }
 
-// Whoever comes in like this needs no password, so it is for agents alone, and for each session once.
+// Such a session needs no password, so it is only for storage agents, and each session can do it once.
 TEST_F(AgentClients, SignOnOnlyThroughWhoHasProvedToBeAnAgent)
 {
     const auto isIn = [&](const std::string& node, SessionKind kind = SessionKind::node, const std::string& user = {}) {
@@ -414,7 +413,7 @@ TEST_F(AgentClients, SignOnOnlyThroughWhoHasProvedToBeAnAgent)
     };
     EXPECT_TRUE(isIn("ANN"));
     EXPECT_TRUE(isIn("ANN", SessionKind::node, "JOE"));
-    EXPECT_FALSE(isIn("ANN", SessionKind::node, "ANNA")); // has no right to this node
+    EXPECT_FALSE(isIn("ANN", SessionKind::node, "ANNA")); // has no rights for this node
     EXPECT_FALSE(isIn("ANN", SessionKind::node, "NOBODY"));
     EXPECT_FALSE(isIn("NOBODY"));
     EXPECT_FALSE(isIn("SERVER_CONSOLE", SessionKind::admin));

@@ -1,4 +1,4 @@
-// Events on their way between servers: one in this process, the other as a program of its own.
+// Events on their way between two servers: one is in this process, the other one a program of its own.
 #include "command/admsettings.h"
 #include "command/command.h"
 #include "messages/admin.h"
@@ -23,7 +23,7 @@ void runOnConsole(std::initializer_list<std::string> commands)
     }
 }
 
-// Both know each other, and each has the administrator JOE.
+// The servers know each other, and both have the administrator JOE.
 class EventServerTest : public testing::Test
 {
 protected:
@@ -69,7 +69,7 @@ TEST_F(EventServerTest, GetsTheEventsThatAreEnabledAndSaysWhoseTheyAre)
     runOnConsole({"issue message w one"});
     EXPECT_TRUE(arrives("one"));
     runOnConsole({"disable events eventserver kvq1497", "issue message w two", "issue message e behind"});
-    EXPECT_TRUE(arrives("behind")); // rules count when a message is handed on
+    EXPECT_TRUE(arrives("behind")); // the rules are read when a message is sent
     runOnConsole({"enable events eventserver kvq1497", "issue message w three"});
     EXPECT_TRUE(arrives("three"));
     EXPECT_EQ(run(beta.connect(), "disable events actlog kvq1497 servernames=alpha").rc, RC_OK);
@@ -79,7 +79,7 @@ TEST_F(EventServerTest, GetsTheEventsThatAreEnabledAndSaysWhoseTheyAre)
     EXPECT_EQ(events.find(") two"), events.npos) << events;
     EXPECT_EQ(events.find(") four"), events.npos) << events;
 
-    // It is begun again with the server, and has what was told while that started.
+    // A restart of the server begins it again, and it also gets the messages from before that.
     runOnConsole({"end eventlogging eventserver", "issue message e six"});
     alpha.halt();
     alpha.start();
@@ -102,10 +102,10 @@ TEST_F(EventServerTest, GetsWhatHappenedWhileItWasAway)
     pointRelease("eventserver.rest");
     EXPECT_TRUE(arrives("two"));
     EXPECT_TRUE(arrives("three"));
-    const std::string events = eventsOf(beta.connect(), "alpha"); // the last one before the break came again
+    const std::string events = eventsOf(beta.connect(), "alpha"); // one event was sent twice, but stored once
     EXPECT_EQ(events.find(") one"), events.rfind(") one")) << events;
 
-    // It is not tried for ever.
+    // After some attempts it gives up.
     beta.stop();
     for (unsigned pass = 1; pass <= 5; pass++) pointFail("eventserver.rest", 1, pass);
     runOnConsole({"issue message e four"});

@@ -39,13 +39,13 @@ protected:
         outPrintf(cmd.out, "%s%d%d~", cmd.administrator.c_str(), cmd.impliedCommit, cmd.confirms);
         return RC_OK;
     }
-    static AdmRc writeLines(admCmdDesc& cmd) // without an end when no number is given
+    static AdmRc writeLines(admCmdDesc& cmd) // without a number it never ends
     {
         const int count = cmd.tokens.size() > 2 ? std::stoi(cmd.tokens[2].text) : INT_MAX;
         for (int i = 0; i < count && !outStreamIsCancelled(*cmd.out); i++) outPrintf(cmd.out, "Line %d~", i);
         return RC_NOTFOUND;
     }
-    static AdmRc writeText(admCmdDesc& cmd) // without one there is no output at all
+    static AdmRc writeText(admCmdDesc& cmd) // without text there is no output at all
     {
         if (cmd.tokens.size() > 2) outPrintf(cmd.out, "%s~", cmd.tokens[2].text.c_str());
         return RC_OK;
@@ -168,7 +168,7 @@ TEST_F(AdminSessions, AnswerOtherVerbsAndRefuseTheRest)
     EXPECT_FALSE(admin.receive());
     EXPECT_TRUE(server.says(SESS_PROTO_OUTOFSEQ));
 
-    AdminClient clear(server.connect(), asAdmin("JOE"), "joes"); // a command that is not enciphered
+    AdminClient clear(server.connect(), asAdmin("JOE"), "joes"); // a command without encryption
     EXPECT_TRUE(clear.send(std::move(VerbBuilder(VB_AdmCmd).set(vb::AdmCmd::command, "HALT"))));
     EXPECT_FALSE(clear.receive());
 

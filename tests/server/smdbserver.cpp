@@ -1,4 +1,4 @@
-// What a server lets a storage agent do in its database, and what is left when the agent is gone.
+// Work of a storage agent in the server's database, and what is left when the agent is gone.
 #include "command/admdirectory.h"
 #include "command/admres.h"
 #include "db/table.h"
@@ -51,7 +51,7 @@ public:
         EXPECT_EQ(answer[vb::BeginTxnResp::rc], 0u);
         return answer[vb::BeginTxnResp::txnIndex];
     }
-    int end(std::uint64_t txn) // the reason, and 100 when it was committed
+    int end(std::uint64_t txn) // the reason; 100: committed
     {
         send(VerbBuilder(VB_TmEnd).set(vb::TmEnd::txnIndex, txn));
         const Verb answer = receive();
@@ -88,7 +88,7 @@ public:
         const int size = tbNetEncodeCols(columns, row);
         return operation(txn, TableOp::insert, handle).set(vb::TbOp::row, std::span(row).first(size));
     }
-    int run(VerbBuilder verb) // the result; -1: the server has ended the session
+    int run(VerbBuilder verb) // the result; -1: the server ended the session
     {
         send(verb);
         const Verb answer = receive();
@@ -100,7 +100,7 @@ public:
         return receive()[vb::TbOp::handle];
     }
     int runBatch(std::vector<VerbBuilder> verbs, std::size_t cut = 0, int more = 0,
-                 std::uint16_t type = 0) // count * 1000 + result
+                 std::uint16_t type = 0) // 1000 times the count, plus the result
     {
         std::vector<std::byte> all;
         for (VerbBuilder& verb : verbs) all.insert(all.end(), verb.finish().begin(), verb.finish().end());
@@ -174,7 +174,7 @@ TEST_F(DatabaseSessions, RefuseWhatFitsNoTable)
     VerbBuilder refused[] = {
         op(TableOp{0}),
         op(TableOp{15}),
-        op(TableOp::insert), // no row
+        op(TableOp::insert), // without a row
         op(TableOp::fetch),
         Agent::insertion(txn, table + 9, 1),
         Agent::insertion(txn, 0, 1),
@@ -192,7 +192,7 @@ TEST_F(DatabaseSessions, RefuseWhatFitsNoTable)
     EXPECT_EQ(agent.end(txn), 100);
 
     VerbBuilder outside = Agent::insertion(agent.begin(), table, 2);
-    putBe16(&outside.finish()[vb::TbOp::row.offset], 5000); // where the row begins
+    putBe16(&outside.finish()[vb::TbOp::row.offset], 5000); // offset of the row
     agent.send(outside);
     EXPECT_FALSE(agent.receive());
     EXPECT_TRUE(server.says(SESS_PROTO_BADVERB));
@@ -287,8 +287,8 @@ TEST_F(DatabaseSessions, MakeTheChangesOfTheAgentsClients)
     };
     using Verbs = std::vector<VerbBuilder>;
     refuse([&] { return Verbs{backup("/d", 99), backup("/e")}; }, [&] { return Verbs{entry(1), entry(1)}; }, 24);
-    refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(16)}; }, 1);      // no such change
-    refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(10)}; }, 1);      // of another verb
+    refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(16)}; }, 1);      // unknown change
+    refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(10)}; }, 1);      // change of another verb
     refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(1, 0x20)}; }, 1); // without its domain
     refuse([&] { return Verbs{backup("/d"), entry(1)}; }, [&] { return Verbs{entry(1), entry(1)}; }, 1);
     EXPECT_EQ(states(), "/a+/b+/c");
@@ -297,7 +297,7 @@ TEST_F(DatabaseSessions, MakeTheChangesOfTheAgentsClients)
     EXPECT_EQ(run({gone("/a"), gone("/none")}, {entry(6), entry(6)}), 0);
     EXPECT_EQ(agent.end(txn), 100);
     EXPECT_EQ(states(), "/b+/a-/c");
-    txn = 99; // nobody's
+    txn = 99; // an unknown transaction
     EXPECT_EQ(run({gone("/b")}, {entry(6)}), 1);
 }
 
@@ -313,12 +313,12 @@ TEST_F(DatabaseSessions, LeaveNothingBehindWhenTheAgentIsGone)
         second.leave();
         agent.leave();
     }
-    EXPECT_EQ(survivor.lock(txn), 0u); // as soon as the other's is given back
+    EXPECT_EQ(survivor.lock(txn), 0u); // waits until the other lock is released
     EXPECT_FALSE(hasRow(1));
     EXPECT_EQ(survivor.end(txn), 100);
-    EXPECT_TRUE(untilTrue([] { return tmGetOldestTsn() == Tsn{}; })); // the server has some of its own
+    EXPECT_TRUE(untilTrue([] { return tmGetOldestTsn() == Tsn{}; })); // the server itself has transactions
 
-    Agent agent(server); // a session that signs off leaves its transactions to the next one
+    Agent agent(server); // after a sign-off the next session can use its transactions
     const std::uint64_t kept = agent.begin();
     agent.send(VB_SignOff);
     EXPECT_FALSE(agent.receive());
@@ -408,7 +408,7 @@ TEST_F(DatabaseSessions, HoldWhoeverIsSignedOnAtTheAgentUntilItIsGone)
         EXPECT_EQ(ask(agent, AgentQuestion::openNode, "BOB"), admNoNode);
         for (int i = 0; i < 3; i++) EXPECT_EQ(ask(agent, AgentQuestion::openNode, "ANN"), admOk);
         EXPECT_EQ(ask(agent, AgentQuestion::closeNode, "ANN"), admOk);
-        EXPECT_EQ(ask(other, AgentQuestion::closeNode, "ANN"), admOk); // it has none
+        EXPECT_EQ(ask(other, AgentQuestion::closeNode, "ANN"), admOk); // not opened by this agent
         EXPECT_EQ(nodeDirectory.usesOf("ANN"), 2);
         agent.leave();
     }
@@ -420,7 +420,7 @@ static std::uint64_t inMinutes(std::uint64_t fromNs, std::int64_t minutes)
     return fromNs + static_cast<std::uint64_t>(minutes) * 60'000'000'000;
 }
 
-// It may write a large object for an hour, and its sessions come and go meanwhile.
+// An agent can write a large object for an hour, while its sessions come and go.
 TEST_F(DatabaseSessions, KeepTheTransactionsOfAnAgentThatLives)
 {
     Agent other(server, "OTHER", "OTHERS");
@@ -431,7 +431,7 @@ TEST_F(DatabaseSessions, KeepTheTransactionsOfAnAgentThatLives)
         kept = first.begin();
         EXPECT_EQ(first.run(Agent::insertion(kept, first.open(kept), 1)), tbOk);
         EXPECT_EQ(smCancelSessionByNum(smSessions().back()->sessNum), cancelDone);
-        EXPECT_FALSE(first.receive()); // that was its only one
+        EXPECT_FALSE(first.receive()); // its only session
     }
     EXPECT_TRUE(untilTrue([] { return smSessions().size() == 1; }));
     const std::uint64_t before = clockMonotonicNs();

@@ -1,4 +1,4 @@
-// The server at an SNMP subagent, which is a small one of the test's own.
+// The server and an SNMP subagent, which the test plays.
 #include <thread>
 
 #include "command/command.h"
@@ -17,7 +17,7 @@ struct Received {
     std::string text(std::size_t offset) const { return reinterpret_cast<const char*>(&bytes[offset]); }
 };
 
-// Confirms what wants it, and keeps everything.
+// Confirms what needs an answer, and keeps all messages.
 class Subagent
 {
 public:
@@ -154,13 +154,13 @@ TEST(Snmp, TheSubagentKnowsTheServerAndGetsItsEvents)
 TEST(Snmp, ALostSubagentIsFoundAgain)
 {
     enum : std::uint32_t { registration = 1, trapEvent = 3 };
-    pointFail("snmp.rest", 1, 1); // the first sign of life
+    pointFail("snmp.rest", 1, 1); // the first heartbeat
     pointHold("snmp.rest");
     Subagent subagent;
     TestServer server("COMMMETHOD SNMP\nCOMMMETHOD DEFAULT\nSNMPSUBAGENTPORT " + std::to_string(subagent.port) + "\n");
     ASSERT_TRUE(pointAwait("snmp.rest"));
     subagent.hangUp();
-    pointFail("snmp.rest", 1, 1); // and the next registration
+    pointFail("snmp.rest", 1, 1); // the next registration
     pointRelease("snmp.rest");
     EXPECT_TRUE(server.says(SNMP_HEARTBEAT_FAILURE));
     EXPECT_TRUE(server.says(SNMP_HEARTBEAT_RESTARTED));

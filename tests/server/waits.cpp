@@ -1,5 +1,4 @@
-// Transactions and sessions that wait for each other, are held back, or are in the way: several administrators at work
-// on one server.
+// Transactions and sessions that wait for each other, are held, or block others: several administrators on one server.
 #include "command/admres.h"
 #include "command/command.h"
 #include "db/dbshow.h"
@@ -85,7 +84,7 @@ TEST_F(Administrators, WaitForALockAsLongAsTheyMay)
     EXPECT_TRUE(untilTrue(isShown));
     EXPECT_EQ(watcher.run("cancel session " + std::to_string(waiter.number)).rc, RC_OK);
     EXPECT_TRUE(untilTrue([&] { return !isThere(waiter); }));
-    EXPECT_EQ(watcher.run("register node bob secret userid=none").rc, RC_OK); // nothing of the other one is left
+    EXPECT_EQ(watcher.run("register node bob secret userid=none").rc, RC_OK); // the cancelled session has left nothing
     EXPECT_EQ(holder.run("commit").rc, RC_OK);
 
     EXPECT_EQ(holder.change("update node ann contact=me").rc, RC_OK);
@@ -98,7 +97,7 @@ TEST_F(Administrators, WaitForALockAsLongAsTheyMay)
 TEST_F(Administrators, HoldTheDatabaseTogether)
 {
     Admin first(server), second(server), reader(server), late(server), watcher(server);
-    EXPECT_EQ(reader.change("select * from nodes").rc, RC_OK); // has a transaction already
+    EXPECT_EQ(reader.change("select * from nodes").rc, RC_OK); // its transaction has begun
     EXPECT_EQ(first.run("quiesce txns").rc, RC_OK);
     EXPECT_EQ(second.run("quiesce txns").rc, RC_OK);
     EXPECT_TRUE(reader.give("update node ann contact=reader", {.impliedCommit = false}));
@@ -111,17 +110,17 @@ TEST_F(Administrators, HoldTheDatabaseTogether)
     second.leave();
     EXPECT_TRUE(untilTrue([&] { return !isThere(second); }));
     EXPECT_TRUE(areHeld());
-    EXPECT_EQ(watcher.run("cancel session " + std::to_string(late.number)).rc, RC_OK); // who waits can be ended
+    EXPECT_EQ(watcher.run("cancel session " + std::to_string(late.number)).rc, RC_OK); // can be cancelled in its wait
     EXPECT_TRUE(untilTrue([&] { return !isThere(late); }));
 
     EXPECT_EQ(first.run("restart txns").rc, RC_OK);
     EXPECT_EQ(reader.answer().rc, RC_OK);
-    EXPECT_NE(first.run("quiesce txns").rc, RC_OK); // the reader has changed something now
+    EXPECT_NE(first.run("quiesce txns").rc, RC_OK); // the reader's transaction now has changes
     EXPECT_EQ(reader.run("commit").rc, RC_OK);
 
     EXPECT_EQ(first.run("quiesce txns").rc, RC_OK);
     Admin newcomer(server);                            // can still come
-    EXPECT_EQ(newcomer.run("restart txns").rc, RC_OK); // whoever does not hold it himself ends all
+    EXPECT_EQ(newcomer.run("restart txns").rc, RC_OK); // releases all holds of others
     EXPECT_EQ(newcomer.run("register node joe secret userid=none").rc, RC_OK);
     EXPECT_NE(first.run("restart txns").rc, RC_OK) << "and who did must learn it";
 
@@ -130,7 +129,7 @@ TEST_F(Administrators, HoldTheDatabaseTogether)
     server.halt();
 }
 
-// ---- Being in the way ----------------------------------------------------------------------------------------------
+// ---- Blocking others -----------------------------------------------------------------------------------------------
 
 TEST_F(Administrators, AreSentAwayWhenTheirIdleTransactionKeepsTheLogFromBeingEmptied)
 {

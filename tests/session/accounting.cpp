@@ -1,4 +1,4 @@
-// What is counted for sessions: their waits for media, their mount points, and what those of one run did together.
+// Numbers that are kept for sessions: their waits for media, their mount points, and the totals of a client's run.
 #include <regex>
 
 #include "kernel/pkthread.h"
@@ -9,7 +9,7 @@
 
 // ---- Media ---------------------------------------------------------------------------------------------------------
 
-// A wait in a process is none of the session that has begun it.
+// A wait of a process is not counted for the session that has begun it.
 TEST(Media, WaitsAtTheSameTimeCountOnceAndWorkDoesNot)
 {
     static constexpr ThreadContext session{.session = 77}, process{.session = 77, .process = 3};
@@ -53,7 +53,7 @@ TEST(Mounts, ANodeHasItsLimitOverAllSessions)
     for (SESSDESC* const sess : {&first, &second, &other}) sess->maxMountPoints = 5;
     EXPECT_TRUE(smIncrementMountCount(first, 2) && smIncrementMountCount(second, 2) && smIncrementMountCount(other));
     EXPECT_FALSE(smIncrementMountCount(first, 2));
-    EXPECT_TRUE(smIncrementMountCount(second, -1)); // at least one
+    EXPECT_TRUE(smIncrementMountCount(second, -1)); // counts as one
     EXPECT_EQ(smGetNodeMountCount("ANN"), 5);
     EXPECT_FALSE(smIncrementMountCount(first));
     first.maxMountPoints = 0xFFFF;
@@ -99,7 +99,7 @@ struct Member : SESSDESC {
 TEST(Affinity, OnlySessionsOfTheSameNodeBelongTogether)
 {
     Member first(1, 0);
-    EXPECT_EQ(SmAddSessionToAffinityCluster(first), TermReason::internal); // without an id
+    EXPECT_EQ(SmAddSessionToAffinityCluster(first), TermReason::internal); // the id is still missing
     ASSERT_EQ(SmNewAffinityId(first), 0);
     Member stranger(2, first.affinityId, 2), friendly(3, first.affinityId);
     EXPECT_EQ(SmAddSessionToAffinityCluster(stranger), TermReason::protocol) << "not even before the first one joins";
@@ -111,13 +111,13 @@ TEST(Affinity, OnlySessionsOfTheSameNodeBelongTogether)
     EXPECT_EQ(SmAddSessionToAffinityCluster(friendly), TermReason::none);
     EXPECT_EQ(friendly.schedule, "NIGHTLY");
     EXPECT_EQ(friendly.scheduleDate, first.scheduleDate);
-    first.schedule = "WEEKLY"; // it begins with another one
+    first.schedule = "WEEKLY"; // the client begins another schedule
     smShareSchedule(first);
     Member late(4, first.affinityId);
     EXPECT_EQ(SmAddSessionToAffinityCluster(late), TermReason::none);
     EXPECT_EQ(late.summarySchedule, "WEEKLY");
     EXPECT_EQ(SmValidateAffinityCluster(late), 0);
-    SmDeleteAffinityCluster(first); // the other one is still there
+    SmDeleteAffinityCluster(first); // the second session still belongs to the cluster
     EXPECT_EQ(SmValidateAffinityCluster(friendly), 0);
     EXPECT_EQ(SmValidateAffinityCluster(friendly), -1);
     SmDeleteAffinityCluster(first);
@@ -163,7 +163,7 @@ TEST(Affinity, IdsAreUsedAgainButNeverTwiceAtATime)
     smLeaveAffinityCluster(kept);
     SmDeleteStaleAffinityClusters();
     EXPECT_EQ(SmNewAffinityId(last), 22);
-    clockJump(3601); // then its run is over
+    clockJump(3601); // then the run is over
     SmDeleteStaleAffinityClusters();
     EXPECT_EQ(SmNewAffinityId(last), 0);
     clockJump(-3601);

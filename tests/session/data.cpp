@@ -1,4 +1,5 @@
-// Objects over a connection: what a client stores reaches the storage as one stream of bytes, and comes back as verbs.
+// Objects over a connection: the storage gets them from clients as one stream of bytes, and clients get them back in
+// verbs.
 #include <cstring>
 
 #include "session/data/smdata.h"
@@ -79,7 +80,7 @@ TEST(DataRecv, DamagedObjectsAreMarked)
 {
     struct {
         CrcMode mode;
-        std::size_t fromEnd; // the data, or the verb that follows it
+        std::size_t fromEnd; // place of the damage: in the data, or in the verb after it
         bool isMarked;
     } const cases[] = {{CrcMode::off, 500, false},
                        {CrcMode::data, 500, true},
@@ -147,7 +148,7 @@ TEST(DataRecv, NoVerbIsReceivedWithinAnObject)
 
 // ---- To the client -------------------------------------------------------------------------------------------------
 
-struct Sent { // what has come at the client
+struct Sent { // all that the client has received
     std::vector<std::pair<std::uint32_t, std::size_t>> verbs;
     std::vector<std::byte> data;
 };

@@ -23,7 +23,7 @@ protected:
             ended++;
             return 0;
         };
-        smRestoreOf(pair.server).confirm = ConfirmMode::largeObjects; // nothing is asked
+        smRestoreOf(pair.server).confirm = ConfirmMode::largeObjects; // the client is asked nothing
     }
 
     int send(std::span<const std::byte> verb) { return SmSendObject(pair.server, set, verb); }
@@ -58,7 +58,7 @@ protected:
 
     SessionPair pair;
     ObjectSetSend set;
-    int ended = 0; // transactions
+    int ended = 0; // number of transactions
 };
 
 TEST_F(DataSet, ObjectsAreGroupedIntoTransactions)

@@ -10,7 +10,7 @@
 
 namespace
 {
-class Guest : public MemoryConnection // from some address, who leaves when he has to wait for long
+class Guest : public MemoryConnection // comes from any address, and leaves if it must wait too long
 {
 public:
     Guest(std::string address, int patience)
@@ -63,22 +63,22 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     EXPECT_FALSE(Try("10.0.1.5").begins("OWNED"));
     while (Try("10.0.1.1").begins("OWNED", true)) {
     }
-    EXPECT_TRUE(owner.begins("OWNED", true)); // a password that was right makes the address known for tokens, too
+    EXPECT_TRUE(owner.begins("OWNED", true)); // a right password also makes the address known for tokens
     EXPECT_TRUE(Try("10.0.1.5").begins("OTHER"));
     EXPECT_TRUE(Try("10.0.0.1").begins("OWNED"));
     EXPECT_TRUE(Try("10.0.1.5", 1, AdmParty::admin).begins("OWNED"));
-    EXPECT_TRUE(Try("").begins("OWNED")); // at this machine, where nobody has signed on yet
+    EXPECT_TRUE(Try("").begins("OWNED")); // this machine, from which nobody has signed on yet
 
     constexpr int patient = 1000;
     Try waiting("10.0.3.1", patient);
     bool isItsTurn = false;
     std::thread thread([&] { isItsTurn = waiting.begins("OWNED"); });
     waiting.guest->untilHeWaits();
-    newcomer.isRight("OWNED"); // which gives one turn back
+    newcomer.isRight("OWNED"); // another attempt is free again
     thread.join();
     EXPECT_TRUE(isItsTurn);
 
-    EXPECT_EQ(socketNetworkOf("fd00:1::2:3:4:5"), socketNetworkOf("fd00:1::9")); // all of somebody's own
+    EXPECT_EQ(socketNetworkOf("fd00:1::2:3:4:5"), socketNetworkOf("fd00:1::9")); // all addresses of one customer
     EXPECT_NE(socketNetworkOf("fd00:1::2"), socketNetworkOf("fd00:2::2"));
     EXPECT_EQ(socketNetworkOf("10.0.0.1"), "10.0.0.1");
 }

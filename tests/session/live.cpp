@@ -1,4 +1,4 @@
-// Sessions over real sockets with a whole server: who comes in, who does not, and the halt whatever they are doing.
+// Sessions over real sockets with a whole server: accepted and refused peers, and a halt in any state.
 #include "platform/clock.h"
 #include "session/liveserver.h"
 #include "session/smmonitor.h"
@@ -16,7 +16,7 @@ TEST_F(LiveServer, AllKindsOfPeersSignOnWithAllCiphersOverAllMethods)
         {asAdmin("joe"), "joes", noAes, SESS_ENDED_ADMIN.number},
         {asServer(SessionKind::eventServer), "partners", serverNoAes, SESS_ENDED_SERVER.number},
     };
-    for (const bool isAes : {false, true}) // who has used AES is not asked for less
+    for (const bool isAes : {false, true}) // first DES, as it is refused after a session with AES
         for (const Way way : allWays)
             for (const auto& peer : peers) {
                 server.forget();
@@ -36,7 +36,7 @@ TEST_F(LiveServer, WhoMustStayOutsideGetsOneAnswerAndPeopleOneMessage)
 {
     options.maxSessions = 2;
     set(&ServerSettings::invalidPasswordLimit, std::uint16_t{1});
-    TestClient(server.connect()).enter({.name = "LOU"}, "wrong"); // is locked by that
+    TestClient(server.connect()).enter({.name = "LOU"}, "wrong"); // locks LOU
     ASSERT_TRUE(server.says(SESS_REFU_BADPASSW));
     set(&ServerSettings::invalidPasswordLimit, std::uint16_t{0});
     TestClient first(server.connect());
@@ -85,7 +85,7 @@ TEST_F(LiveServer, WhoKeepsTheServerWaitingIsSentAway)
 {
     TestClient idle(server.connect()), silent(server.connect()), slow(server.connect()), stuck(server.connect());
     EXPECT_TRUE(idle.enter({.name = "ANN"}, "secret") && stuck.enter({.name = "LOU"}, "lous"));
-    EXPECT_TRUE(slow.send(VB_Identify) && slow.receive() && slow.sendBytes(testObject(3))); // the rest never comes
+    EXPECT_TRUE(slow.send(VB_Identify) && slow.receive() && slow.sendBytes(testObject(3))); // the rest is never sent
     EXPECT_TRUE(stuck.send(VB_BeginTxn) && stuck.sendObject(testObject(16'000'000)) && stuck.send(VB_EndTxn));
     const auto countOf = [](SessState state) {
         const std::vector<Session> all = smSessions();
@@ -108,7 +108,7 @@ TEST_F(LiveServer, WhoKeepsTheServerWaitingIsSentAway)
 
 TEST_F(LiveServer, TheHaltEndsSessionsWhateverTheyDo)
 {
-    options.commTimeoutSeconds = 3600; // nobody goes by himself
+    options.commTimeoutSeconds = 3600; // no session ends by itself
     std::vector<std::unique_ptr<TestClient>> clients;
     const auto connect = [&]() -> TestClient& {
         return *clients.emplace_back(std::make_unique<TestClient>(server.connect()));
@@ -118,16 +118,16 @@ TEST_F(LiveServer, TheHaltEndsSessionsWhateverTheyDo)
         EXPECT_TRUE(client.enter({.name = "ANN"}, "secret"));
         return client;
     };
-    connect();                                                // has said nothing
-    EXPECT_TRUE(connect().sendBytes(testObject(2)));          // not even a header
-    EXPECT_TRUE(connect().send(VB_Identify));                 // does not go on
-    EXPECT_EQ(connect().signOn({.name = "ANN"}), 0);          // has not shown its password
-    EXPECT_EQ(connect().signOn({.name = ""}), signOnUnknown); // the server rests before it takes the next one
+    connect();                                                // has sent nothing
+    EXPECT_TRUE(connect().sendBytes(testObject(2)));          // part of a header
+    EXPECT_TRUE(connect().send(VB_Identify));                 // does not continue
+    EXPECT_EQ(connect().signOn({.name = "ANN"}), 0);          // has not proved its password
+    EXPECT_EQ(connect().signOn({.name = ""}), signOnUnknown); // the server waits a little before it reads on
     const Connection noTls = tcpOpen("127.0.0.1", std::to_string(server.tlsPort)); // no handshake
     enter();                                                                       // idle
     TestClient& sender = enter();                                                  // in the middle of an object
     EXPECT_TRUE(sender.send(VB_BeginTxn) && sender.sendObject(testObject(100'000)));
-    TestClient& receiver = enter(); // takes none of its object
+    TestClient& receiver = enter(); // does not read its object
     EXPECT_TRUE(receiver.send(VB_BeginTxn) && receiver.sendObject(testObject(16'000'000)) && receiver.send(VB_EndTxn));
     EXPECT_TRUE(untilTrue([] {
         const std::vector<Session> sessions = smSessions();
@@ -139,7 +139,7 @@ TEST_F(LiveServer, TheHaltEndsSessionsWhateverTheyDo)
     for (const auto& client : clients) EXPECT_FALSE(client->isServed());
     EXPECT_FALSE(tcpOpen("127.0.0.1", std::to_string(server.port)));
 
-    server.start(); // it can come up again, and knows everybody
+    server.start(); // starts again, and still has its nodes
     TestClient again(server.connect());
     EXPECT_TRUE(again.enter({.name = "ANN"}, "secret") && again.isServed());
 }

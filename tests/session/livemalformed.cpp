@@ -1,5 +1,5 @@
-// Peers that send anything, while others work. KORB_SECONDS=600 korbtests --gtest_filter='LiveServer.Malformed*' goes
-// on for so long.
+// Peers that send anything, while others work. For a long run: KORB_SECONDS=600 korbtests
+// --gtest_filter='LiveServer.Malformed*'
 #include <map>
 #include <random>
 
@@ -36,7 +36,7 @@ std::vector<std::byte> Vandal::anyBytes(std::size_t most)
     return bytes;
 }
 
-// As long as its kind demands, with fields that point anywhere.
+// A verb with the size of its kind, whose fields can lie anywhere.
 std::vector<std::byte> Vandal::anyVerb()
 {
     const std::span<const VerbInfo> catalogue = verbCatalogue();
@@ -53,23 +53,23 @@ void Vandal::damage(std::vector<std::byte>& verb)
     switch (below(5)) {
     case 0: // cut off
         return verb.resize(below(verb.size()));
-    case 1: // another length
+    case 1: // with a wrong size
         verbWriteHeader(verb.data(), verbReadHeader(verb.data()).code, random() % (2 * longVerbLimit));
         return;
     case 2:
         verb[below(verb.size())] ^= static_cast<std::byte>(1 << below(8));
         return;
-    case 3: { // more behind it
+    case 3: { // with more bytes at its end
         const std::vector<std::byte> more = anyBytes(5000);
         verb.insert(verb.end(), more.begin(), more.end());
         return;
     }
-    default: // whole, but it comes out of order
+    default: // intact, but sent at the wrong time
         return;
     }
 }
 
-bool Vandal::begin(TestClient& client) // as far as it likes to behave
+bool Vandal::begin(TestClient& client) // stops at a random step of the sign-on
 {
     TestSignOn as{.name = "LOU"};
     if (below(2) == 0) as = asAdmin("JOE");
@@ -119,7 +119,7 @@ static void neverRead(const TestServer& server, const std::atomic<bool>& isOver)
     while (!isOver) threadSleep(10);
 }
 
-// Whoever was announced when it came must have got a message when it went.
+// Returns the sessions with a message at their begin, but none at their end.
 static std::string withoutEnd(const std::vector<ToldMessage>& messages)
 {
     std::map<unsigned, int> begun, ended;
@@ -134,7 +134,7 @@ static std::string withoutEnd(const std::vector<ToldMessage>& messages)
     return missing;
 }
 
-// One keeps working and gets all it asks for.
+// A normal client, which must get all its answers meanwhile.
 static void work(const TestServer& server, const std::atomic<bool>& isOver, unsigned& answers)
 {
     TestClient client(server.connect());
@@ -170,7 +170,7 @@ TEST_F(LiveServer, MalformedInputEndsNothingButItsOwnSession)
         server.forget();
         return allocatedBytes();
     };
-    // Pools and caches may grow for a while; what is lost with each session grows in every round.
+    // Pools and caches may grow for a while, but memory that sessions lose grows in every round.
     constexpr std::size_t allowed = 64 * 1024;
     constexpr unsigned shortRound = 2;
     std::size_t before = memoryAfter(1), after = memoryAfter(seconds);

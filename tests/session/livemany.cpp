@@ -1,5 +1,5 @@
-// Many sessions at once on one server, and the end of any of them from outside. KORB_SESSIONS=2000 korbtests
-// --gtest_filter='LiveServer.Many*' shows it with as many idle ones, and a tenth of that busy.
+// Many sessions on one server, some of which are ended by commands. For 2000 idle and 200 busy ones: KORB_SESSIONS=2000
+// korbtests --gtest_filter='LiveServer.Many*'
 #include "messages/session.h"
 #include "session/liveserver.h"
 #include "session/smplaces.h"
@@ -29,7 +29,7 @@ TEST_F(LiveServer, ManySessionsWorkAtOnceAndEachCanBeCancelled)
     const std::size_t idleCount = testScale("KORB_SESSIONS", 100), busyCount = idleCount / 10;
     constexpr std::size_t signingOn = 16;
     options.maxSessions = static_cast<std::int64_t>(2 * idleCount);
-    options.commTimeoutSeconds = 3600; // nobody goes by himself
+    options.commTimeoutSeconds = 3600; // no session ends by itself
     for (const char* const name : {"IDLE", "BUSY", "STUCK"})
         server.add(NodeRegistration{.name = name, .password = "p"});
 
@@ -57,7 +57,7 @@ TEST_F(LiveServer, ManySessionsWorkAtOnceAndEachCanBeCancelled)
     EXPECT_TRUE(untilTrue([&] { return working == busyCount; }, 60'000));
     EXPECT_EQ(smSessions().size(), idleCount + busyCount);
 
-    TestClient stuck(server.connect()); // takes nothing of what the server sends
+    TestClient stuck(server.connect()); // does not read what the server sends
     EXPECT_TRUE(stuck.enter({.name = "STUCK"}, "p") && stuck.send(VB_BeginTxn));
     EXPECT_TRUE(stuck.sendObject(testObject(16'000'000)) && stuck.send(VB_EndTxn));
     EXPECT_TRUE(ends("STUCK", SessState::sendWait));

@@ -1,5 +1,5 @@
-// A whole server with a few peers whom it knows, and sessions that give back what they get: a Ping, or between BeginTxn
-// and EndTxn an object.
+// A whole server that knows a few peers. Its sessions return what they get: a Ping, or an object between BeginTxn and
+// EndTxn.
 #pragma once
 
 #ifdef __SANITIZE_ADDRESS__
@@ -20,7 +20,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "support/client.h"
 #include "support/server.h"
 
-// What is told of peers that do not sign on has a limit, which begins anew after ten minutes. These are over now.
+// The messages about peers that do not sign on are limited for ten minutes. This ends the current ten minutes.
 inline void passStrangersPeriod()
 {
     constexpr std::uint64_t periodNs = 600'000'000'000;
@@ -98,7 +98,7 @@ inline std::size_t allocatedBytes()
 #endif
 }
 
-// How much the tests do: these variables of the environment make it more, for a long run by hand.
+// The size of a test. Environment variables can raise it for a long run by hand.
 inline unsigned testScale(const char* variable, unsigned usual)
 {
     const char* const wanted = std::getenv(variable);

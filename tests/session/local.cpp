@@ -1,4 +1,4 @@
-// Sessions within this machine: named pipes and shared memory, over real sockets and between real processes.
+// Sessions on this machine: named pipes and shared memory, over real sockets and between real processes.
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -42,7 +42,7 @@ static bool receivePiece(smConnection& connection, Bytes& data)
     return connection.receive(data);
 }
 
-// The server's sessions: each sends back what it gets.
+// The server's sessions, which return all they get.
 static pkMutex mutex{"&testSessions"};
 static pkCondition changed;
 static std::vector<Connection> running GUARDED_BY(mutex);
@@ -69,7 +69,7 @@ static int runEcho(const Connection& connection)
     return 0;
 }
 
-static Connection untilSessions(std::size_t count) // the last one of them
+static Connection untilSessions(std::size_t count) // returns the last one
 {
     const Locked locked(mutex);
     while (running.size() != count) changed.wait(mutex);
@@ -86,7 +86,7 @@ protected:
         EXPECT_EQ(psOpenRegistry(folder / "registry"), 0);
         psSetInstance(InstanceKind::server, "x");
         platformOptions.pipeName.set("\\\\.\\PIPE\\TEST");
-        platformOptions.sharedMemoryPort = 32768 + getpid(); // no server's
+        platformOptions.sharedMemoryPort = 32768 + getpid(); // no server uses this number
         platformOptions.pipeGroupName.set("root");
     }
     ~LocalSessions() override
@@ -141,7 +141,7 @@ TEST_P(Local, anAbortWakesWhoeverWaits)
         std::byte byte;
         EXPECT_FALSE(reader->receive({&byte, 1}));
     });
-    std::thread writing([&] { // the server sends back what nobody reads, and reads no more itself
+    std::thread writing([&] { // nobody reads the answers, so both sides get stuck
         while (sendPiece(*writer, dataOf(1'000'000))) {
         }
     });
@@ -205,7 +205,7 @@ TEST_P(Local, aHaltLeavesSessionsButNothingElse)
     untilSessions(2);
 }
 
-// ---- Who is it? ----------------------------------------------------------------------------------------------------
+// ---- Identity of the peer ------------------------------------------------------------------------------------------
 
 TEST_F(LocalSessions, aSecurePipeKnowsItsUser)
 {
@@ -229,7 +229,7 @@ TEST_F(LocalSessions, aSecurePipeKnowsItsUser)
     EXPECT_EQ(npOpenedFile(), "");
 }
 
-// ---- A client that writes nonsense into the memory -----------------------------------------------------------------
+// ---- A client that writes wrong values into the memory -------------------------------------------------------------
 
 TEST_F(LocalSessions, positionsThatCannotBeEndTheConnection)
 {
@@ -240,7 +240,7 @@ TEST_F(LocalSessions, positionsThatCannotBeEndTheConnection)
         memory->toServer.filled = position;
         EXPECT_EQ(reader.take(data), 0U);
         EXPECT_TRUE(reader.isBroken);
-        memory->toServer.filled = 1; // too late
+        memory->toServer.filled = 1; // a valid value comes too late
         EXPECT_EQ(reader.waiting(), 0U);
 
         ShmWriter writer(memory->toClient);
@@ -260,7 +260,7 @@ TEST_F(LocalSessions, aServerSurvivesNonsense)
     ASSERT_EQ(memory.accept(client, sizeof(ShmMemory), shmProtocol), 0);
     untilSessions(1);
     reinterpret_cast<ShmMemory*>(memory.data())->toServer.filled = ~std::uint64_t{0};
-    (void)client.sendIfRoom(std::byte{}); // wakes a server that sleeps; one that looks by itself has ended it already
+    (void)client.sendIfRoom(std::byte{}); // wakes the server, unless it has already ended the session
     untilSessions(0);
     EXPECT_TRUE(shmOpen(platformOptions.sharedMemoryPort));
 }

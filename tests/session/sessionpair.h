@@ -1,4 +1,4 @@
-// Two sessions at the ends of one connection, and verbs that are written down as they travel.
+// Two sessions at the ends of one connection, and the verbs between them.
 #pragma once
 
 #include <initializer_list>
@@ -18,7 +18,7 @@ struct SessionPair {
         client.isOutbound = true;
         server.kind = SessionKind::node;
         setCrc(CrcMode::off);
-        options.verbCheck = false; // the fields of test verbs mean nothing
+        options.verbCheck = false; // test verbs have no valid fields
     }
     void setCrc(CrcMode mode) { client.crcMode = server.crcMode = mode; }
 
@@ -26,7 +26,7 @@ struct SessionPair {
     SESSDESC client{1}, server{2};
 };
 
-// The bytes of a verb with a body of this size, always the same ones.
+// A verb with a body of this size, which always has the same bytes.
 inline std::vector<std::byte> testVerb(std::uint32_t code, std::size_t bodySize)
 {
     const std::size_t headerSize = verbHeaderSize(code);

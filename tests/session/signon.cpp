@@ -1,4 +1,4 @@
-// How sessions begin: who comes in, who is sent away with which answer, and what people read about it.
+// Sign-ons: who is accepted, the answers to those who are refused, and the messages about them.
 #include "inventory/imfs.h"
 #include "kernel/options.h"
 #include "session/signonfixture.h"
@@ -27,7 +27,7 @@ TEST_F(SignOns, OnlyWhoKnowsThePasswordComesIn)
         told();
         EXPECT_EQ(attempt(ann, "wrong"), AuthVerdict::refused);
         EXPECT_EQ(attempt(joe, "wrong"), AuthVerdict::refused);
-        EXPECT_EQ(attempt(eve, ""), AuthVerdict::refused); // has none
+        EXPECT_EQ(attempt(eve, ""), AuthVerdict::refused); // has no password
         EXPECT_EQ(told(), "0424 0418 0424 ");
     }
     for (const FunctionMap& functions : {without(canAes), newClient})
@@ -40,8 +40,8 @@ TEST_F(SignOns, OnlyWhoKnowsThePasswordComesIn)
     EXPECT_TRUE(peer.receive().code() == VB_AuthResult && peer.send(VB_Ping) && peer.receive().code() == VB_Ping);
 }
 
-// Sends what somebody could have made of the password, with random keys. An answer that shows it would let him test
-// guesses at home.
+// Sends a message that was made without the password, with random keys. If the server's answer depends on the password,
+// an attacker could use it to test guesses offline.
 static bool tells(const TestSignOn& as, std::string_view password, std::size_t keySize, std::size_t more)
 {
     TestPeer peer;
@@ -63,8 +63,8 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
 {
     const TestSignOn ann{.name = "ANN"}, oldAnn{.name = "ANN", .functions = without(canAes)};
     const auto mistakes = [] { return nodeDirectory.find("ANN")->badPasswords; };
-    EXPECT_TRUE(tells(oldAnn, "secret", desKeySize, 0)); // who knows only DES must come in
-    EXPECT_EQ(mistakes(), 1);                            // but did not finish
+    EXPECT_TRUE(tells(oldAnn, "secret", desKeySize, 0)); // an old client must be able to sign on
+    EXPECT_EQ(mistakes(), 1);                            // since it did not finish
     EXPECT_TRUE(TestPeer().enter(ann, "secret"));
     EXPECT_EQ(mistakes(), 0);
     const struct {
@@ -72,7 +72,7 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
         std::size_t keySize, more;
         bool tells;
     } cases[] = {
-        {oldAnn, desKeySize, 0, false}, // knows better by now
+        {oldAnn, desKeySize, 0, false}, // ANN has used AES since then
         {ann, aesKeySize, 1, false},
         {ann, aesKeySize, 16, false},
         {ann, aesKeySize, 0, true},
@@ -82,7 +82,7 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
     EXPECT_EQ(mistakes(), 4);
 
     const TestSignOn bea{.name = "BEA"};
-    TestSignOn owner = asAdmin("BEA"); // who came with the node, and has its password
+    TestSignOn owner = asAdmin("BEA"); // registered with the node, with the same password
     owner.functions = without(canAes);
     EXPECT_EQ(commit([](tmTxnDesc* txn) {
                   const AdmAnswer answer = admRegisterNode(txn, {.name = "BEA", .password = "beas"});
@@ -119,7 +119,7 @@ TEST_F(SignOns, WhatHasChangedSinceItsBeginEndsASignOn)
     EXPECT_EQ(commit([](tmTxnDesc* txn) {
                   bool isNodeFree = false, isAdminFree = false;
                   EXPECT_TRUE(!admReserveNode(txn, "ANN", isNodeFree) && !admReserveAdmin(txn, "JOE", isAdminFree));
-                  EXPECT_TRUE(isNodeFree && isAdminFree); // nobody has shown yet that he knows a password
+                  EXPECT_TRUE(isNodeFree && isAdminFree); // nobody has proved a password yet
                   const AdmAnswer answer = admSetNodePassword(txn, "ANN", "next");
                   return answer ? answer : admSetAdminPassword(txn, "JOE", "next");
               }),
@@ -144,7 +144,7 @@ static void expectAll(std::initializer_list<Attempt> attempts, std::string (*tol
     for (const Attempt& attempt : attempts) {
         TestPeer peer(method);
         EXPECT_EQ(peer.signOn(attempt.as), attempt.answer) << attempt.told;
-        EXPECT_FALSE(peer.receive()) << attempt.told; // one answer, and the session is over
+        EXPECT_FALSE(peer.receive()) << attempt.told; // the session ends after one answer
         peer.leave();
         EXPECT_EQ(told(), attempt.told);
     }
@@ -229,7 +229,7 @@ TEST_F(SignOns, OlderClientsComeInAsLongAsTheyCanReadTheNodesNames)
         return answer ? answer : peer.prove("secret") == AuthVerdict::accepted ? 0 : -1;
     };
     EXPECT_EQ(enter(oldest), signOnAccepted);
-    EXPECT_EQ(enter({.name = "ANN"}), signOnAccepted); // a client for all languages
+    EXPECT_EQ(enter({.name = "ANN"}), signOnAccepted); // a client with Unicode support
     EXPECT_EQ(enter(older), signOnAccepted);
     EXPECT_EQ(enter(oldest), signOnTooOld);
 

@@ -1,5 +1,5 @@
 // Passwords: administrators who sign on as nodes, changes of passwords, nodes that register themselves, and servers
-// that prove to each other who they are.
+// that prove their identity to each other.
 #include "command/admserver.h"
 #include "kernel/options.h"
 #include "session/signon/outbound.h"
@@ -29,13 +29,13 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
         {"joe", "", "wrong", 0, 0, bad * 100 + bad, "0418 "},
         {"joe", "", "joes", authPolicy, signOnNotAuthorized, notAsked, "0473 "},
         {"joe", "", "joes", authPolicy | authOwner, 0, bad * 100 + good, ""}, // one of them is enough
-        {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "},       // no rights, also when he asks for none
+        {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "},       // has no rights, even if none requested
         {"nobody", "", "x", 0, signOnUnknown, notAsked, "0423 "},
         {"ann", "secret", "secret", 0, 0, good * 100 + bad, ""},
         {"ann", "other", "other", 0, 0, bad * 100 + good, ""},
         {"ann", "wrong", "wrong", 0, 0, bad * 100 + bad, "0424 "},
     };
-    for (const bool aes : {false, true}) // who has used AES is not asked for less
+    for (const bool aes : {false, true}) // first DES, as it is refused after a session with AES
         for (const auto& attempt : cases) {
             functions.set(canAes, aes);
             told();
@@ -58,7 +58,7 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
     functions.set(canAes);
     const auto mistakes = [] { return adminDirectory.find("ANN")->badPasswords; };
     const int before = mistakes();
-    for (const char* userPassword : {"secret", "guess"}) { // who has just one, and who tries the administrator's
+    for (const char* userPassword : {"secret", "guess"}) { // one password for both, and a guess
         const bool isGuess = userPassword == std::string_view("guess");
         TestPeer peer;
         EXPECT_EQ(peer.signOn({.name = "ANN", .functions = functions, .userId = "ann"}), signOnAccepted);
@@ -73,12 +73,12 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
                                 : admRegisterAdmin(txn, {.name = "BEA", .password = "beas", .ownedNode = "BEA"});
               }),
               admOk);
-    TestPeer owner; // of a node whose other clients are older
+    TestPeer owner; // the node's other clients are older
     EXPECT_EQ(owner.signOn({.name = "BEA", .functions = functions, .userId = "bea"}), signOnAccepted);
     EXPECT_EQ(owner.proveBoth("beas", "beas"), good * 100 + good);
     EXPECT_TRUE(TestPeer().enter({.name = "BEA", .functions = without(canAes)}, "beas"));
 
-    // An account of this machine proves the node's name, but not whom else its owner names.
+    // An account of this machine proves the name of the node, but not that of the user.
     TestPeer vouchedFor({.isAuthorized = true}), other({.isAuthorized = true});
     EXPECT_EQ(vouchedFor.signOn({.name = "ANN", .functions = functions}), signOnAccepted);
     EXPECT_TRUE(vouchedFor.receive().code() == VB_AuthResultEx && vouchedFor.isServed());
@@ -100,7 +100,7 @@ TEST_F(SignOns, ScheduledSessionsAreCountedOnceWhateverBecomesOfThem)
     {
         TestPeer ann;
         EXPECT_EQ(ann.signOn({.kind = SessionKind::scheduledNode, .name = "ANN"}), signOnAccepted);
-        EXPECT_EQ(begun, ended); // who only says a name takes nobody's place
+        EXPECT_EQ(begun, ended); // a name without a password replaces no session
         EXPECT_EQ(ann.prove("secret"), AuthVerdict::accepted);
     }
     refusal = 13;
@@ -143,7 +143,7 @@ static int changePassword(const TestSignOn& as, const std::string& password, con
 TEST_F(SignOns, PasswordsChangeOnlyWhenAllAgree)
 {
     enum : std::uint8_t { commitIt = 1, undoIt = 2 };
-    // An administrator has the node's name: each session changes the password of its own kind.
+    // Node and administrator have the same name: each session changes only its own password.
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "ANN", .password = "secret"}); }),
               admOk);
     TestSignOn node{.name = "ANN"}, admin = asAdmin("ANN");
@@ -172,7 +172,7 @@ TEST_F(SignOns, PasswordsChangeOnlyWhenAllAgree)
     EXPECT_EQ(changePassword(node, longest, longest, "SECRET", commitIt), 0);
     node.kind = SessionKind::node;
 
-    TestSignOn disguised = asAdmin("ANN", SessionKind::adminPassword); // says that it is a node
+    TestSignOn disguised = asAdmin("ANN", SessionKind::adminPassword); // pretends to be a node
     disguised.type = ClientType::node;
     disguised.protocolLevel = 102;
     disguised.functions = without(canEnhancedSignOn);
@@ -228,7 +228,7 @@ TEST_F(SignOns, NodesRegisterThemselvesWhereTheyMay)
     EXPECT_EQ(enroll("new", 1), 0);
     EXPECT_EQ(enroll("NEW", 1), reasonNodeExists);
     EXPECT_EQ(enroll("N*W", 1), reasonBadName);
-    EXPECT_EQ(enroll("BOB", 1), 0); // an administrator of that name exists, and gets no rights by it
+    EXPECT_EQ(enroll("BOB", 1), 0); // an administrator with this name exists, but gets no rights for the node
     EXPECT_EQ(enroll("EMPTY", 1, ""), reasonBadPassword);
     EXPECT_EQ(told(), "0460 0462 0463 ");
     EXPECT_EQ(tryPassword({.name = "NEW"}, "pass"), AuthVerdict::accepted);
@@ -240,7 +240,7 @@ TEST_F(SignOns, NodesRegisterThemselvesWhereTheyMay)
 
 // ---- Servers -------------------------------------------------------------------------------------------------------
 
-// Whatever this server opens leads back to it.
+// All connections of this server lead back to itself.
 static Connection openToMyself(const std::string&, const std::string&)
 {
     const auto [client, server] = MemoryConnection::pair();
@@ -273,7 +273,7 @@ TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
     set(&ServerSettings::serverPassword, std::string("PARTNERS"));
     defineMyself("partners");
     for (const OpenMode mode : {OpenMode::librarySharing, OpenMode::virtualVolumes})
-        for (int i = 0; i < 2; i++) { // at first they agree on a key
+        for (int i = 0; i < 2; i++) { // the first session agrees on a key
             ServerSession session;
             EXPECT_EQ(openSession(mode, session), servOk);
             ASSERT_TRUE(session);
@@ -283,7 +283,7 @@ TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
     EXPECT_EQ(served, (std::vector<std::string>{"SERVER1 1", "SERVER1 1", "VAULT 2", "VAULT 1"}));
 
     set(&ServerSettings::crossDefine, true);
-    for (const char* const password : {"partners", "other"}) { // of the server that is to learn of this one
+    for (const char* const password : {"partners", "other"}) { // password of the server that shall define this one
         ServOpen request;
         request.server = "SERVER1";
         request.mode = OpenMode::registration;
@@ -301,7 +301,7 @@ TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
     smDeregisterCommMethod(commTcp);
 }
 
-// This server proves itself first. Its last message shows who sent what he got which password has made it.
+// This server proves itself first. Its last message must not help a partner to find out the password.
 TEST_F(SignOns, APartnerWhoDoesNotKnowThePasswordCannotTestAny)
 {
     set(&ServerSettings::serverPassword, std::string("OWN"));
@@ -336,7 +336,7 @@ TEST_F(SignOns, StorageAgentsShowTheKeyThatWasAgreedOn)
                       txn, {.name = "AGENT", .highAddress = "there", .lowAddress = "1", .password = "a", .key = "KEY"});
               }),
               admOk);
-    EXPECT_EQ(TestPeer().signOn(asServer(SessionKind::agentProxy, "AGENT")), signOnNotAllowed); // no path begins there
+    EXPECT_EQ(TestPeer().signOn(asServer(SessionKind::agentProxy, "AGENT")), signOnNotAllowed); // it has no paths
     definePathFrom("AGENT");
     const auto attempt = [](std::uint16_t mode, const char* key, const char* serverPassword) {
         told();

@@ -1,4 +1,4 @@
-// A server with a few nodes and administrators, to which peers sign on.
+// A server with a few nodes and administrators, which can sign on.
 #pragma once
 
 #include "buildfolder.h"
@@ -13,7 +13,7 @@
 #include "session/signon/smrequest.h"
 #include "support/client.h"
 
-inline std::vector<std::string> served; // by the routines that tests register: name, and what the server knows of it
+inline std::vector<std::string> served; // written by the session routines: name, and what the server knows about it
 
 class SignOns : public Administration
 {
@@ -46,7 +46,7 @@ protected:
         smHalt();
     }
 
-    // The numbers of the warnings and errors since the last call.
+    // Returns the numbers of the warnings and errors since the last call.
     static std::string told()
     {
         const std::string text = testing::internal::GetCapturedStderr();

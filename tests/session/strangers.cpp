@@ -1,4 +1,4 @@
-// Peers that connect and never sign on, in any number: they cost little, and the others work on.
+// Peers that connect and never sign on, in any number: they use little, and others can still work.
 #include <arpa/inet.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -7,7 +7,7 @@
 
 namespace
 {
-class Crowd // connections that say this and wait, each from an address of its own or all from one
+class Crowd // connections that send the same bytes and wait, from different addresses or all from one
 {
 public:
     explicit Crowd(int port, bool isOneMachine = false, std::vector<std::byte> words = {})
@@ -29,7 +29,7 @@ public:
             (void)::send(one, words.data(), words.size(), MSG_NOSIGNAL);
         }
     }
-    bool isClosed(std::size_t count) const // by the server, at least so many
+    bool isClosed(std::size_t count) const // at least so many, by the server
     {
         const auto isOver = [](int one) {
             char next;
@@ -55,7 +55,7 @@ private:
 };
 } // namespace
 
-static std::vector<std::byte> beginOf(VerbCode code, std::size_t size) // of a verb whose rest never comes
+static std::vector<std::byte> beginOf(VerbCode code, std::size_t size) // the rest of the verb is never sent
 {
     std::vector<std::byte> begin(12);
     verbWriteHeader(begin.data(), code, size);
@@ -100,7 +100,7 @@ TEST_F(LiveServer, ACrowdFromManyAddressesKeepsOutNobodyWhoWasThereBefore)
     EXPECT_TRUE(TestClient(server.connect()).enter({.name = "LOU"}, "lous"));
     Crowd crowd(server.port);
     crowd.grow(500);
-    TestClient lou(server.connect()); // takes his time
+    TestClient lou(server.connect()); // signs on, but slowly
     crowd.grow(700);
     EXPECT_TRUE(lou.enter({.name = "LOU"}, "lous"));
     EXPECT_TRUE(TestClient(server.connect()).enter({.name = "ANN"}, "secret"));
@@ -127,7 +127,7 @@ TEST_F(LiveServer, RefusedSignOnsFillNoLog)
     for (unsigned i = 0; i < attempts; i++)
         ASSERT_EQ(TestClient(server.connect()).signOn({.name = "NOBODY"}), signOnUnknown);
     EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
-    TestClient ann(server.connect(Way::tls)); // who signs on is told of all the same, with all that came before
+    TestClient ann(server.connect(Way::tls)); // a successful sign-on is reported, together with the messages before it
     EXPECT_TRUE(ann.enter({.name = "ANN"}, "secret"));
     EXPECT_TRUE(server.says(SSLTCP_CONNECT_SPECS));
     EXPECT_TRUE(server.says(SESS_STARTED_NODE_ADDR, told + 1));

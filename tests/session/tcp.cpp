@@ -1,4 +1,4 @@
-// Sessions over real sockets, plain and enciphered.
+// Sessions over real sockets, with and without TLS.
 #include "session/methods/tcp.h"
 
 #include <signal.h>
@@ -46,7 +46,7 @@ static bool receivePiece(smConnection& connection, Bytes& data)
     return connection.receive(data);
 }
 
-// The sessions of a test's ports: each sends back what it gets.
+// The sessions behind a test's ports, which return all they get.
 static pkMutex mutex{"&testSessions"};
 static pkCondition changed;
 static std::vector<std::weak_ptr<smConnection>> running GUARDED_BY(mutex);
@@ -97,7 +97,7 @@ protected:
     }
     ~TcpServer() override { abortSessions(); }
 
-    // The other side of a connection, which does not use the same code when it is enciphered.
+    // The client's end, which uses other code for TLS.
     struct Client {
         Socket socket;
         TlsContext context;
@@ -165,7 +165,7 @@ TEST_P(Tcp, aSlowOrBrokenPeerHoldsUpNobodyElse)
     rude = Socket();
     ASSERT_EQ(partial.send(dataOf(2)), 0);
     const auto neverReads = connect();
-    std::thread sender([&] { (void)neverReads->send(Bytes(100'000'000)); }); // pieces of no bytes, and no end
+    std::thread sender([&] { (void)neverReads->send(Bytes(100'000'000)); }); // empty pieces without end
 
     const auto good = connect();
     const Bytes data = [] {
@@ -225,7 +225,7 @@ TEST_P(Tcp, aClosedPortLeavesItsSessions)
 
 TEST_F(TcpServer, thousandsAtOnce)
 {
-#ifdef __SANITIZE_THREAD__ // which is slow with many threads
+#ifdef __SANITIZE_THREAD__ // very slow with many threads
     static constexpr std::size_t count = 100;
 #else
     static constexpr std::size_t count = 2000;
@@ -269,7 +269,7 @@ TEST_F(TcpServer, smallPiecesAreCollected)
     EXPECT_EQ(arrived(), 50'010);
     ASSERT_TRUE(connection->send(dataOf(10)));
     ASSERT_EQ(peer.send(dataOf(5)), 0);
-    EXPECT_EQ(connection->receiveSome(buffer), 5U); // what waits goes out before
+    EXPECT_EQ(connection->receiveSome(buffer), 5U); // sends the collected pieces first
     EXPECT_EQ(arrived(), 10);
 
     connection->abort();
@@ -287,7 +287,7 @@ TEST_F(TcpServer, aBrowsersRequestsEndTheClientMethod)
     EXPECT_EQ(connection.onClientPort(), true);
 }
 
-// ---- The ports that the options name -------------------------------------------------------------------------------
+// ---- Ports from the options ----------------------------------------------------------------------------------------
 
 static std::string told(const std::function<void()>& work)
 {
@@ -357,7 +357,7 @@ TEST_F(TcpPorts, whatCannotBeOpenedIsToldOnceAndTheRestWorks)
     EXPECT_TRUE(isTaken(platformOptions.tcpAdminPort));
     EXPECT_FALSE(isTaken(platformOptions.sslTcpPort));
 
-    // Another port helps without a restart.
+    // Another port can be set without a restart.
     EXPECT_EQ(optSetValue("TCPPORT", std::to_string(freePort())), OptChange::done);
     EXPECT_TRUE(isTaken(platformOptions.tcpPort));
 }

@@ -1,4 +1,4 @@
-// Verbs over a connection: what one end sends the other one receives, or the session ends with a reason.
+// Verbs over a connection: they are received as they were sent, or the session ends with a reason.
 #include <pthread.h>
 
 #include "kernel/check.h"

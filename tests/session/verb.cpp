@@ -14,9 +14,9 @@
 #include "support/memoryconnection.h"
 #include "support/testfolder.h"
 
-// ---- Any field of any verb -----------------------------------------------------------------------------------------
+// ---- All fields of all verbs ---------------------------------------------------------------------------------------
 
-// Bytes that tell their field, so that one that lies over another is noticed. Eight of them suit every rule.
+// A value that differs for each field, so that overlapping fields are noticed. It is valid for every kind of field.
 static std::vector<std::byte> valueOf(const VerbFieldInfo& field, std::byte mark)
 {
     static constexpr std::size_t sizes[] = {1, 2, 4, 8, 7, 8, 8, 0, 8};
@@ -133,7 +133,7 @@ protected:
         sess.funcMap.set(canUserId);
     }
 
-    // The bad fields that people are told of: "platform 5, id 11".
+    // Returns the invalid fields from the messages, as "platform 5, id 11".
     std::string faults(const Verb& verb, bool terminateOnError = false)
     {
         testing::internal::CaptureStderr();
@@ -158,7 +158,7 @@ protected:
 TEST_F(VerbCheckTest, AcceptsEveryVerbOfTheCatalogue)
 {
     for (const VerbInfo& info : verbCatalogue()) {
-        if (info.code == VB_GroupHandler) continue; // its action has few values
+        if (info.code == VB_GroupHandler) continue; // only few values are valid for its action
         std::vector<std::byte> bytes = builtVerb(info, [](std::size_t) { return std::byte{1}; });
         EXPECT_EQ(faults(Verb(bytes)), "") << info.name;
     }
@@ -180,7 +180,7 @@ TEST_F(VerbCheckTest, TellsOfEveryFieldThatIsTooLong)
 
     VerbBuilder store(VB_LFStoreMgr);
     store.set(vb::LFStoreMgr::segCount, 2).set(vb::LFStoreMgr::segments, std::vector<std::byte>(150));
-    store.set(vb::LFStoreMgr::volIds, std::vector<std::byte>(65000)); // with the rest more than 16 bits can count
+    store.set(vb::LFStoreMgr::volIds, std::vector<std::byte>(65000)); // in all more than 16 bits can count
     EXPECT_EQ(faults(store), "");
     store.set(vb::LFStoreMgr::segCount, 1);
     EXPECT_EQ(faults(store), "bfSegInfo  20");
@@ -316,7 +316,7 @@ protected:
 
 TEST_F(VerbTraceTest, ShowsAllFieldsButNoSecret)
 {
-    // Every verb, with a text that tells whether the field may be seen.
+    // Each text tells whether its field may be shown.
     for (const VerbInfo& info : verbCatalogue()) {
         VerbBuilder verb(static_cast<VerbCode>(info.code));
         for (const VerbFieldInfo& field : verbFieldsOf(info)) {
@@ -350,9 +350,9 @@ TEST_F(VerbTraceTest, DrawsWhoTalksToWhom)
         << trace;
 }
 
-// ---- Whatever a peer may send --------------------------------------------------------------------------------------
+// ---- Random bytes --------------------------------------------------------------------------------------------------
 
-// Each verb lies in memory of its own size, so that the address sanitizer sees a byte read too far.
+// Each verb has a buffer of exactly its size, so that the address sanitizer finds every read beyond it.
 TEST_F(VerbCheckTest, AnyBytesAreReadWithinTheirBounds)
 {
     static constexpr int count = 100'000;

@@ -1,4 +1,4 @@
-// Sessions that are ended from outside: by the monitor, by a command, for somebody else's work.
+// Sessions that are ended by others: by the monitor, by a command, or in favour of more important work.
 #include "kernel/optiontable.h"
 #include "process/media.h"
 #include "session/signonfixture.h"
@@ -75,7 +75,7 @@ TEST_F(Monitor, EndsWhoWaitsTooLongForItsPeer)
         {SessionKind::serverNode, SessState::idleWait, 99999, TermReason::none},
         {SessionKind::libraryClient, SessState::idleWait, 99999, TermReason::none},
         {SessionKind::node, SessState::recvWait, 99999, TermReason::none, "AGENT"},
-        // Whoever only claims to be one of them.
+        // The same kinds before their sign-on is complete.
         {SessionKind::exportImport, SessState::recvWait, 60, TermReason::commTimeout, "", false},
         {SessionKind::libraryClient, SessState::sendWait, 60, TermReason::commTimeout, "", false},
         {SessionKind::agentProxy, SessState::recvWait, 60, TermReason::commTimeout, "AGENT", false},
@@ -104,8 +104,8 @@ TEST_F(Monitor, EndsClientsThatAreTooSlow)
     } cases[] = {
         {limit, tenMinutes, TermReason::throughput},
         {limit * 2, tenMinutes, TermReason::none},
-        {0, tenMinutes - 60, TermReason::none}, // too young to be judged
-        {0, 0, TermReason::none},               // has not moved any data
+        {0, tenMinutes - 60, TermReason::none}, // has not lasted long enough
+        {0, 0, TermReason::none},               // has not moved any data yet
         {0, tenMinutes, TermReason::none, 0},
         {0, tenMinutes, TermReason::none, 100, ClientType::admin},
     };
@@ -279,7 +279,7 @@ TEST_F(Commands, QuerySessionShowsWhatTheyDoAndWaitFor)
         EXPECT_NE(all.find(expected), std::string::npos) << expected << " in " << all;
     EXPECT_EQ(all.find("TAPE"), std::string::npos);
     EXPECT_NE(details.find("TAPE,SCRATCH VOLUME,("), std::string::npos) << details;
-    EXPECT_NE(answerTo("q ses f=gui", rc).find("1,536"), std::string::npos); // programs want the exact number
+    EXPECT_NE(answerTo("q ses f=gui", rc).find("1,536"), std::string::npos); // for programs the number is exact
 
     const auto listed = [&](const std::string& operands) {
         const std::string answer = answerTo("query session " + operands, rc);

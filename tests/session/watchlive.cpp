@@ -1,4 +1,4 @@
-// Consoles and schedules on a whole server, and a session that a storage agent must end.
+// Consoles and schedules on a whole server, and a session that is preempted at a storage agent.
 #include "kernel/bytes.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
@@ -17,15 +17,15 @@ class WatchedServer : public LiveServer
 {
 protected:
     WatchedServer() { EXPECT_EQ(smMonitorStart(), 0); }
-    ~WatchedServer() override { smMonitorStop(); } // also when consoles are still open
+    ~WatchedServer() override { smMonitorStop(); } // must also end open consoles
 };
 
-// The first message or text that a console gets with this in it; what came before is passed over.
+// Returns the next line at the console that contains `part`.
 static std::string lineWith(TestClient& console, const char* part)
 {
     while (const Verb verb = console.receive()) {
         const std::span<const std::byte> record = verb[vb::AdmCmdResp::output];
-        const std::size_t head = record[0] == std::byte{3} ? 13 : 3; // of messages and of texts
+        const std::size_t head = record[0] == std::byte{3} ? 13 : 3; // size of the header: messages, other lines
         EXPECT_EQ(be16(&record[head - 2]), record.size() - head);
         const std::string line(reinterpret_cast<const char*>(record.data()) + head, record.size() - head);
         if (line.find(part) != std::string::npos) return line;
@@ -81,7 +81,7 @@ TEST_F(WatchedServer, ConsolesWithoutAPeerEnd)
             const std::vector<Session> all = smSessions();
             return all.size() == 2 && std::all_of(all.begin(), all.end(), isWatching);
         }));
-        gone.send(VB_SignOff); // which nobody reads
+        gone.send(VB_SignOff); // the server does not read it
         gone.leave();
         EXPECT_TRUE(untilTrue([] {
             smMonitorPass(clockMonotonicNs());
@@ -106,7 +106,7 @@ TEST_F(WatchedServer, OtherServersMayTakeLongAsLongAsTheyLive)
         Session sess = smBeginSession(MemoryConnection::pair().first, true);
         sess->peer = {"localhost", std::to_string(port)};
         sess->isSignedOn = true;
-        sess->state = SessState::idleWait; // since the machine's start
+        sess->state = SessState::idleWait; // idle since the machine has started
         return sess;
     };
     server.add(ServerDefinition{
@@ -137,7 +137,7 @@ TEST_F(WatchedServer, ScheduledCommandsAnswerInTheLogWithoutPasswords)
     EXPECT_EQ(SmRunSchedCommand({"DAILY", serverConsole, "query session pa=hidden"}, hasFailed), RC_SYNTAX);
     EXPECT_TRUE(hasFailed);
     EXPECT_EQ(SmRunSchedCommand({"WEEKLY", serverConsole, "query session"}, hasFailed), RC_NOTFOUND);
-    EXPECT_FALSE(hasFailed); // there is none
+    EXPECT_FALSE(hasFailed); // "not found" is no failure
     ASSERT_TRUE(server.says(CS_SCHCMD_COMPLETE_SUCCESS));
     EXPECT_EQ(server.count(CS_SCHCMD_COMPLETE_FAILURE), 2u);
     std::string all;
@@ -146,7 +146,7 @@ TEST_F(WatchedServer, ScheduledCommandsAnswerInTheLogWithoutPasswords)
     EXPECT_NE(all.find("DAILY starts: query session pa=?***?"), std::string::npos) << all;
 }
 
-// This server is its own storage agent here.
+// Here the server is its own storage agent.
 TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
 {
     static std::atomic<std::uint16_t> answer;

@@ -1,4 +1,4 @@
-// What can be declared in the catalogue of tables, and how it describes itself.
+// Declarations of tables and types, and the tables that describe them.
 #include "sql/sql.h"
 
 namespace
@@ -22,7 +22,7 @@ std::unique_ptr<SqlDb> makeDb()
     return SqlDb::create("t", {{2024, 1, 2}, {}}, {{"YesNo", {"No", "Yes"}}, {"STATE", {"NO", "OPEN"}}});
 }
 
-std::string ask(SqlDb& db, const std::string& statement) // the rows as lines
+std::string ask(SqlDb& db, const std::string& statement) // returns the rows as lines
 {
     SqlQuery query(db, "T");
     std::string rows;
@@ -84,7 +84,7 @@ TEST(SqlCatalog, DescribesItself)
     EXPECT_EQ(ask(*db, "SELECT * FROM ENUMTYPES"), "0,YESNO,2,NO(0), YES(1),\n1,STATE,2,NO(0), OPEN(1),\n");
 
     int type = 7, ordinal = 7;
-    EXPECT_TRUE(db->findValue("no", type, ordinal) && type == -1 && ordinal == -1); // of two types
+    EXPECT_TRUE(db->findValue("no", type, ordinal) && type == -1 && ordinal == -1); // two types have this value
     EXPECT_TRUE(db->findValue("open", type, ordinal) && type == 1 && ordinal == 1);
 }
 

@@ -1,17 +1,18 @@
-// Expressions: what each function, operator and condition makes of its operands, and how it refuses others.
+// Expressions: the results of all functions, operators and conditions, and the errors for wrong operands.
 #include <gtest/gtest.h>
 
 #include "sql/sql.h"
 
 static const SqlMoment now{{2024, 3, 25}, {23, 5, 1, 500000}};
 
-// The value of an expression as text, "null", or the code of its error. A text ends with "|", to show its blanks.
+// Returns the value of an expression as text, "null", or the code of its error. A text ends with "|", so that trailing
+// blanks are visible.
 static std::string valueOf(const std::string& expression)
 {
     static const std::unique_ptr<SqlDb> db =
         SqlDb::create("T", now, {{"ANSWER", {"NO", "YES"}}, {"WISH", {"NO", "SOON"}}});
     SqlQuery query(*db, "T");
-    // The table has as many rows as there are types, and X is a column that no error can be found in too early.
+    // One row, whose columns the expressions can use.
     const std::string statement = "select " + expression + " from enumtypes where typeindex=1";
     if (query.prepare(statement) && query.open(nullptr, now, 60, "ANN") && query.fetch()) {
         const SqlValue& value = query.value(0);
@@ -26,7 +27,7 @@ static void expectAll(std::initializer_list<std::pair<const char*, const char*>>
     for (const auto& [expression, expected] : cases) EXPECT_EQ(valueOf(expression), expected) << expression;
 }
 
-// As a condition is no value, it is asked through CASE.
+// A condition is not a value, so CASE is needed.
 static std::string truthOf(const std::string& condition)
 {
     return valueOf("case when " + condition + " then 'true' when not (" + condition +

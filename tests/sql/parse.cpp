@@ -1,4 +1,4 @@
-// Statements as words and trees: what the language takes, and that every error names its place.
+// Statements are parsed into words and trees, and every error reports its position.
 #include "sql/sqlparse.h"
 
 #include <gtest/gtest.h>
@@ -43,7 +43,7 @@ TEST(SqlStatements, AreTakenWhole)
              "select avg(distinct a), left(a,2), month(d), date(x) from t where a in (1,2) and b not in (select c from "
              "u)",
              "select a from t where a = any (select b from u) and exists (select * from u) and b like 'x!%' escape '!'",
-             "select w, i severity_i from t no where w between 1 and 2", // value names can be names as well
+             "select w, i severity_i from t no where w between 1 and 2", // names of values can also be other names
          })
         EXPECT_TRUE(Parsed(statement).isSound) << statement << "\n" << Parsed(statement).run.status.code;
 }
@@ -53,7 +53,7 @@ TEST(SqlStatements, TellWhereTheyAreWrong)
     struct Case {
         const char* statement;
         SqlCode code;
-        const char* word; // at which it stands
+        const char* word; // position of the error
     };
     for (const Case& wrong : std::initializer_list<Case>{
              {"select from t", sqlAtKeyword, "from"},
@@ -102,7 +102,7 @@ TEST(SqlStatements, HaveNumbersAndTextsOfTheirOwnTypes)
     EXPECT_EQ(type(6), SqlType::enumerated(-1)) << "two types have it";
 }
 
-// No statement ends anything but itself.
+// Too many levels end the statement, not the server.
 TEST(SqlStatements, CannotBeNestedTooDeeply)
 {
     const auto repeat = [](std::string_view text, int times) {

@@ -1,4 +1,4 @@
-// Statements over a few tables, whose answers SQLite must give too, at every level of optimizing.
+// Statements on a few tables, for which SQLite must return the same rows, with every level of optimization.
 #include "support/memorytable.h"
 
 #include <cstring>
@@ -38,7 +38,7 @@ MemoryTable makeNodes()
         std::move(rows)};
 }
 
-// Some belong to nodes that are not there.
+// Some belong to nodes that do not exist.
 MemoryTable makeSpaces(std::mt19937& random)
 {
     std::vector<MemoryTable::Row> rows;
@@ -46,7 +46,7 @@ MemoryTable makeSpaces(std::mt19937& random)
         for (int space = 0; space < i % 4; space++)
             rows.push_back({text("NODE" + std::to_string(i)), text("/fs" + std::to_string(space)),
                             space == 2 ? SqlValue() : number(static_cast<int>(random() % 100))});
-    for (const char* const owner : {"BLANKS", "BLANKS\t", "BLANKS  ", "MORE "}) // as CHAR, two are equal
+    for (const char* const owner : {"BLANKS", "BLANKS\t", "BLANKS  ", "MORE "}) // as CHAR, two of them are equal
         for (const char* const space : {"/fs0", "/fs1", "/fs1\t", "/fs1 ", "/fs2"})
             rows.push_back({text(owner), text(space), number(1)});
     SqlTableDesc desc{
@@ -116,7 +116,7 @@ protected:
     SqlStatus status;
 };
 
-struct LittleMemory { // for all statements together
+struct LittleMemory { // shared by all statements
     explicit LittleMemory(std::size_t bytes) { sqlKeptBytes = bytes; }
     ~LittleMemory() { sqlKeptBytes = before; }
     const std::size_t before = sqlKeptBytes;
@@ -191,7 +191,7 @@ TEST_F(Rows, AreThoseThatTheOtherDatabaseGives)
         for (const char* const level : {"", " OPTIMIZE (1)", " NOOPTIMIZE"})
             compare(statement, ask(statement + level), expected, level);
     }
-    EXPECT_EQ(emptyAnswers, 3); // of those that have none
+    EXPECT_EQ(emptyAnswers, 3); // only these statements find nothing
     EXPECT_EQ(openScans(), 0);
 }
 
@@ -210,14 +210,14 @@ TEST_F(Rows, OfManySortsShareTheirMemory)
     const TestEngine engine({.databaseMegabytes = 201});
     const LittleMemory memory(all);
     const std::string statement = "SELECT B.LL_NAME, A.ID, B.ID FROM FILES A, FILES B WHERE A.ID < 25 ORDER BY 1, 2, 3";
-    ask(statement); // so that the database has its buffers
+    ask(statement); // fills the buffers of the database
     const std::size_t before = memOfProcess();
     std::vector<std::unique_ptr<SqlQuery>> queries;
     for (int i = 0; i < 12; i++) { // 2 MB each
         SqlQuery& query = *queries.emplace_back(std::make_unique<SqlQuery>(*db, "T"));
         ASSERT_TRUE(query.prepare(statement) && query.open(nullptr, {{2024, 5, 6}, {}}, 0, "ME") && query.fetch());
     }
-    EXPECT_LT(memOfProcess() - before, 2 * all); // with what each needs besides
+    EXPECT_LT(memOfProcess() - before, 2 * all); // including the other memory of each query
     const Answer expected = peer.ask(statement);
     for (const auto& query : queries) {
         EXPECT_EQ(query->value(0).text(), expected[0][0]);
@@ -255,14 +255,14 @@ TEST_F(Rows, AreOnlyReadWhereTheBoundsOrAnotherTableLead)
     }
 }
 
-// The other database has no comparisons with ANY and ALL.
+// SQLite has no comparisons with ANY and ALL.
 TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
 {
     const struct {
         const char* condition;
         const char* answer;
     } cases[] = {
-        {"5 = ANY (SELECT PAGES FROM FILES WHERE ID < 100)", "TRUE"}, // although some are null
+        {"5 = ANY (SELECT PAGES FROM FILES WHERE ID < 100)", "TRUE"}, // although some values are null
         {"500 = ANY (SELECT PAGES FROM FILES WHERE ID < 100)", "null"},
         {"500 = ANY (SELECT ID FROM FILES WHERE ID < 100)", "FALSE"},
         {"5 <> ALL (SELECT PAGES FROM FILES WHERE ID < 100)", "FALSE"},
@@ -280,7 +280,7 @@ TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
     };
     for (const auto& each : cases)
         for (const char* const further :
-             {")", " AND N.NODE_NAME = N.NODE_NAME)"}) { // also when asked anew for each row
+             {")", " AND N.NODE_NAME = N.NODE_NAME)"}) { // also evaluated again for each row
             const std::string condition = std::string(each.condition, std::strlen(each.condition) - 1) + further;
             const std::string statement = "SELECT COUNT(*) FROM NODES N WHERE N.NODE_NAME = 'NODE7' AND ";
             const auto isTrue = [&](const std::string& tested) { return ask(statement + tested) == Answer{{"1"}}; };
@@ -290,8 +290,8 @@ TEST_F(Rows, ComparedAsAWholeGiveUnknownOnlyWhenNullDecides)
         }
 }
 
-// They come in the order of their bytes, but are compared as if filled up with blanks. What a condition with OR finds,
-// no bound has helped to find.
+// Rows are sorted by their bytes, but compared as if padded with blanks. The results with bounds are checked with OR
+// conditions, which cannot use them.
 TEST_F(Rows, AreFoundWhenTheirKeysEndWithBlanksOrLess)
 {
     std::vector<std::string> first, second{"SPACE > '/fs0' AND SPACE < '/fs2 '"};
@@ -368,7 +368,7 @@ TEST_F(Rows, EndWithTheErrorOfTheirTable)
         query.close();
         EXPECT_EQ(openScans(), 0) << statement;
 
-        files.failsAfter = SIZE_MAX; // the same cursor works again
+        files.failsAfter = SIZE_MAX; // the same cursor can be used again
         ASSERT_TRUE(query.open(nullptr, {}, 0, "ME")) << statement;
         EXPECT_TRUE(query.fetch()) << statement;
         files.failsAfter = 300;
@@ -384,7 +384,7 @@ TEST_F(Rows, EndWhenTheirStatementIsCancelledOrTheServerHalts)
           "SELECT DISTINCT A.ID FROM FILES A, FILES B, FILES C WHERE A.ID = 1",
           "SELECT ID FROM FILES WHERE ID IN (SELECT A.ID FROM FILES A, FILES B, FILES C)"}) {
         ASSERT_TRUE(query.prepare(statement)) << statement;
-        files.onRead = [&] { query.cancel(); }; // from now on there are rows to take for a long time
+        files.onRead = [&] { query.cancel(); }; // the rest would take very long
         if (query.open(nullptr, {}, 0, "ME"))
             while (query.fetch()) {
             }

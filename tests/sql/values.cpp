@@ -48,7 +48,7 @@ static SqlValue value(std::string_view text, const SqlType& type)
     return parsed;
 }
 
-// What a user sees, or what went wrong.
+// Returns the text for users, or the kind of failure.
 static std::string shown(SqlResult result, const SqlValue& value, const SqlType& type, const SqlSettings& with)
 {
     if (result == SqlResult::divisionByZero) return "by zero";
@@ -73,7 +73,7 @@ static std::string converted(std::string_view text, const SqlType& from, const S
 static std::string calculated(std::string_view a, const SqlType& typeOfA, char operation, std::string_view b,
                               const SqlType& typeOfB, const SqlType& type, bool rounds = false)
 {
-    SqlValue result = value(a, typeOfA); // a result may be an operand
+    SqlValue result = value(a, typeOfA); // the result can be one of the operands
     const auto arithmetic = static_cast<SqlArithmetic>(std::string_view("+-*/%").find(operation));
     const SqlResult code = sqlCalculate(arithmetic, result, value(b, typeOfB), result, type, settings(rounds));
     return shown(code, result, type, settings());
@@ -347,7 +347,7 @@ TEST(SqlValues, BecomeOtherTypes)
         {"3", sqlInteger, yesNoType, "fails"},
         {"yes", yesNoType, SqlType::enumerated(1), "YES"},
         {"uncertain", yesNoType, SqlType::enumerated(1), "fails"},
-        {"yes", SqlType::enumerated(-1), yesNoType, "YES"}, // a name of several types
+        {"yes", SqlType::enumerated(-1), yesNoType, "YES"}, // a value of several types
         {"uncertain", yesNoType, sqlDouble, "+2.00000000000000E+000"},
     };
     for (const auto& each : cases)
@@ -492,14 +492,14 @@ TEST(SqlValues, KeepTheirTextsApart)
     copy = column;
     reference.refer(column);
     EXPECT_EQ(reference.text().data(), column.text().data());
-    moved = SqlValue(reference); // owns what the other only refers to
+    moved = SqlValue(reference); // copies the text that the other one refers to
     column.setText("short");
     column.setNull();
     column.setText(longText.substr(1));
     EXPECT_EQ(copy.text(), longText);
     EXPECT_EQ(column.text().size(), 99);
 
-    moved.setText(moved.text().substr(90)); // a part of itself
+    moved.setText(moved.text().substr(90)); // a part of its own text
     EXPECT_EQ(moved.text(), "xxxxxxxxxx");
     reference.setText("abc");
     reference.setText(reference.text().substr(1));
@@ -599,7 +599,7 @@ TEST(SqlDates, EndWithTheCalendar)
     EXPECT_EQ(sqlDateOfDay(sqlDayNumber({2001, 2, 30})), (SqlDate{2001, 2, 28}));
     EXPECT_EQ(sqlDateOfDay(sqlDayNumber({0, 13, 40})), (SqlDate{1, 12, 31}));
     EXPECT_EQ(sqlDayName({1995, 12, 31}), std::string("Sunday"));
-    EXPECT_EQ(sqlDateOfMoment({{1800, 1, 1}, {}}), noDate); // bounds of a scan keep their meaning
+    EXPECT_EQ(sqlDateOfMoment({{1800, 1, 1}, {}}), noDate); // still usable as a bound
     EXPECT_EQ(sqlDateOfMoment({{2156, 1, 1}, {}}), foreverDate);
 }
 
@@ -615,7 +615,7 @@ TEST(SqlDates, EveryDayHasItsNumber)
     EXPECT_EQ(before, (SqlDate{9999, 12, 31}));
 }
 
-// ---- The same answers as another engine ----------------------------------------------------------------------------
+// ---- Comparison with SQLite ----------------------------------------------------------------------------------------
 
 namespace
 {
@@ -625,7 +625,7 @@ public:
     Sqlite() { EXPECT_EQ(sqlite3_open(":memory:", &db), SQLITE_OK); }
     ~Sqlite() { sqlite3_close(db); }
 
-    // The only column of the only row, as a text.
+    // Returns the only value of the answer.
     std::string ask(const char* query, const std::vector<std::string>& arguments)
     {
         sqlite3_stmt* statement = nullptr;
@@ -699,7 +699,7 @@ TEST_F(SqlSameAsSqlite, Texts)
 TEST_F(SqlSameAsSqlite, Days)
 {
     for (int i = 0; i < rounds; i++) {
-        const int day = number(146'098, sqlLastDay); // before the year 401 SQLite has leap days that never were
+        const int day = number(146'098, sqlLastDay); // before the year 401 SQLite has wrong leap days
         const SqlDate date = sqlDateOfDay(day);
         std::string text;
         sqlAppendDate(text, date, SqlDateFormat::iso);

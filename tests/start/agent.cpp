@@ -1,4 +1,4 @@
-// A storage agent and its server as two processes, set up as a person does it.
+// A storage agent and its server as two programs, set up as by an administrator.
 #include <sys/stat.h>
 
 #include "buildfolder.h"
@@ -27,14 +27,14 @@ protected:
         EXPECT_EQ(run("korbserver RUNFILE setup"), 0) << output;
     }
 
-    int setUpAgent(const std::string& passwords) // which it asks for: its own, and its server's
+    int setUpAgent(const std::string& passwords) // both passwords are read from its input
     {
         return run("printf '" + passwords +
                    "' | korbagent SETSTORAGESERVER myname=agent1 myhladdress=127.0.0.1 servername=server1 "
                    "hladdress=127.0.0.1 lladdress=" +
                    port);
     }
-    // Programs are named without their folder and registry; the exit code is that of the last one.
+    // The script can name the programs without folder and registry. Returns the exit code of the last one.
     int run(std::string script)
     {
         for (const std::string program : {"korbserver", "korbagent"})
@@ -60,7 +60,7 @@ protected:
 TEST_F(AgentProcess, StartsWithItsServerAndOutlivesIt)
 {
     EXPECT_EQ(run("korbagent SERVICE"), 1);
-    EXPECT_TRUE(says("KVQ3613E")) << output; // it does not know its server
+    EXPECT_TRUE(says("KVQ3613E")) << output; // no server is set yet
     ASSERT_EQ(run("touch agent/devconfig.txt; chmod 644 agent/devconfig.txt"), 0);
     EXPECT_EQ(setUpAgent("mine"), 1);
     EXPECT_TRUE(says("SERVERPASSWORD needs a value")) << output;
@@ -71,7 +71,7 @@ TEST_F(AgentProcess, StartsWithItsServerAndOutlivesIt)
     const std::string await = "; until grep -q 8010 $log || ! kill -0 $!; do sleep 0.05; done; ";
     const std::string server = "log=server.log; korbserver SERVICE > $log & server=$!" + await;
     EXPECT_EQ(run(server + "korbagent SERVICE; code=$?; kill $server; wait $server; exit $code"), 1);
-    EXPECT_TRUE(says("KVQ3614E")) << output; // its password is wrong
+    EXPECT_TRUE(says("KVQ3614E")) << output; // wrong password
     ASSERT_EQ(setUpAgent("mine\\ntheirs\\n"), 0) << output;
     EXPECT_EQ(
         run(server + "log=agent.log; korbagent SERVICE > $log & agent=$!" + await +

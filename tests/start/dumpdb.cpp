@@ -1,4 +1,4 @@
-// The start modes DUMPDB, UNLOADDB and LOADDB: what a new database has of the one before.
+// The start modes DUMPDB, UNLOADDB and LOADDB: the new database must have the content of the old one.
 #include "start/dumpdb.h"
 
 #include <map>
@@ -24,10 +24,10 @@ constexpr std::uint32_t rowCount = 12'000, blocks = 100'000;
 using Rows = std::map<std::string, std::string>; // all columns as text, by the key
 struct Content {
     Rows rows;
-    std::map<std::string, std::uint32_t> pages; // on which they are
+    std::map<std::string, std::uint32_t> pages; // by their rows
     std::uint32_t pagesInUse = 0, installId = 0;
     std::uint32_t bitPage = 0; // the second one of the bit vector
-    std::uint32_t root = 0;    // of one table
+    std::uint32_t root = 0;    // root page of one table
 };
 
 std::string textOf(const tbColValue& column)
@@ -56,7 +56,8 @@ void read(const char* name, Content& content)
     EXPECT_EQ(rc, tbNotFound);
 }
 
-// Rows of every type of column, in no order, in a table without and one with shared key columns; and a bit vector.
+// Creates a table without and one with shared key columns, with all types of columns and unsorted rows; and a bit
+// vector.
 void create()
 {
     tmTxn txn(HERE);
@@ -98,7 +99,7 @@ void fill()
     for (std::uint32_t first = 0; first < rowCount; first += 1000) insert(first, 1000);
 }
 
-void change(std::uint64_t factor = 1) // something on many pages
+void change(std::uint64_t factor = 1) // on many pages
 {
     tmTxn txn(HERE);
     tbHandle* kinds;
@@ -181,11 +182,11 @@ TEST_F(DumpDb, SavesAllOfADamagedDatabaseButItsBadPages)
     std::set<std::uint32_t> lost;
     std::size_t place = 0;
     for (const auto& [key, page] : before.pages)
-        if (place++ % 6000 == 100) lost.insert(page); // of both tables
+        if (place++ % 6000 == 100) lost.insert(page); // in both tables
     ASSERT_EQ(lost.size(), 4u);
     lost.insert(before.bitPage);
     for (const std::uint32_t page : lost) spoilPage(page);
-    spoilPage(2); // the directory: the database does not start any more
+    spoilPage(2); // the directory, so that the database cannot start
     EXPECT_NE(inDatabase([] {}), 0);
     EXPECT_EQ(start(runDumpDb, {"DUMPDB", "DEVCLASS=FILES"}), 1);
     EXPECT_TRUE(says("KVQ4002E DUMPDB ended with error -15")) << told;
@@ -235,9 +236,9 @@ TEST_F(DumpDb, SavesWhatHadCommittedBeforeAKillAndNothingElse)
     };
     ASSERT_EQ(start(work, {"WORK"}), 7) << told;
     const std::uint32_t lost = before.pages.lower_bound("Test.Kinds" + textOf(std::uint32_t{5000}))->second;
-    lose({"dbpgshdw.bdt"}); // it can have the page
+    lose({"dbpgshdw.bdt"}); // it can hold a copy of the page
     spoilPage(lost);
-    spoilPage(2); // the start is refused, even if a checkpoint came at the very end
+    spoilPage(2); // prevents the start, even after a last checkpoint
     EXPECT_NE(inDatabase([] {}), 0);
     fileFail({.operation = FileOperation::write, .name = "(deleted)", .error = ENOSPC, .pass = 9, .lasts = true});
     EXPECT_EQ(start(runDumpDb, {"DUMPDB", "VOLUMENAMES=old"}), 1);
@@ -264,7 +265,7 @@ TEST_F(DumpDb, UnloadedAndLoadedItIsCompact)
     EXPECT_EQ(start(runUnloadDb, {"UNLOADDB", "DEVCLASS=FILES"}), 1);
     EXPECT_TRUE(says("KVQ4002E UNLOADDB ended with error -15") && says("KVQ4034W 1 bad pages")) << told;
     for (const std::string& name : dumped()) EXPECT_EQ(fileRemove(volumes + "/" + name), 0);
-    spoilPage(before.root); // it is good again
+    spoilPage(before.root); // the second call repairs it
 
     ASSERT_EQ(start(runUnloadDb, {"UNLOADDB", "DEVCLASS=FILES"}), 0) << told;
     EXPECT_EQ(load(), 1);
@@ -336,7 +337,7 @@ TEST_F(DumpDb, AWorkingServerIsDumped)
     pointHold("dump.pages");
     run("XDUMP DB DEVCLASS=FILES");
     EXPECT_TRUE(pointAwait("dump.pages"));
-    addNode("BOB"); // nobody is held back any more, and the dump has nothing of it
+    addNode("BOB"); // clients can change the database during the dump, which has none of this
     change();
     bufFullFlush();
     pointsForget();

@@ -30,7 +30,7 @@ protected:
         run("BACKUP DB DEVCLASS=" + devClass + " TYPE=" + type);
         EXPECT_TRUE(server.says(complete));
         server.forget();
-        EXPECT_TRUE(untilTrue([] { // its process has ended, too
+        EXPECT_TRUE(untilTrue([] { // until its process has ended
             procInfo process;
             return !procNextInfo(1, process);
         }));
@@ -42,7 +42,7 @@ protected:
     }
 };
 
-void storeMuch(std::uint32_t time = 1'000'000'000, std::uint32_t rows = 2000) // more than one volume takes
+void storeMuch(std::uint32_t time = 1'000'000'000, std::uint32_t rows = 2000) // more than one volume can hold
 {
     tmTxn txn(HERE);
     VolHistRow entry;
@@ -75,7 +75,7 @@ TEST_F(RestoreDb, ReadsTapesOfWhichOnlyTheConfigurationFileTells)
     storeMuch();
     backUp("FULL VOLUMENAMES=DBTAPE", IC_FULL_BACKUP_COMPLETE, "TAPES");
     server.halt();
-    library.carry("A", "drive0", ""); // the drive has ejected it
+    library.carry("A", "drive0", ""); // by now the drive has ejected the tape
     library.carry("A", "", "drive0");
     formatAnew();
     EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
@@ -121,7 +121,7 @@ TEST_F(RestoreDb, BringsTheServerBackOnAnEmptyMachine)
         EXPECT_EQ(restore({"TODATE=TODAY"}, end), -1);
         EXPECT_NE(server.workInDatabase([] { return 0; }), 0) << "half of it";
     }
-    setenv("TZ", "NZST-12", 1); // on the other side of the world
+    setenv("TZ", "NZST-12", 1); // in a distant time zone
     EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
     unsetenv("TZ");
     EXPECT_EQ(server.workInDatabase([=] { return dbGetInstallId() != installId; }), 0) << "its volumes know it by that";
@@ -144,7 +144,7 @@ TEST_F(RestoreDb, BringsTheServerBackOnAnEmptyMachine)
 
 TEST_F(RestoreDb, OneBackupAfterTheOtherInRunsOfTheirOwn)
 {
-    run("UPDATE DEVCLASS FILES SHARED=YES"); // the device configuration has its library and drives
+    run("UPDATE DEVCLASS FILES SHARED=YES"); // the device configuration then names its library and drives
     std::vector<std::string> names, backups;
     const auto backUpWith = [&](const char* node, const std::string& type) {
         addNode(node);
@@ -223,9 +223,9 @@ TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
     EXPECT_TRUE(
         untilTrue([&] { return !procNextInfo(1, process) && folderList(volumes, names) == 0 && names.empty(); }));
     backUp("FULL", IC_FULL_BACKUP_COMPLETE);
-    EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); })); // it says so a little earlier
+    EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); })); // the message comes a little before that
 
-    pointHold("ic.backup.pages"); // the halt is more patient than with other processes
+    pointHold("ic.backup.pages"); // a halt waits longer for a backup
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL");
     ASSERT_TRUE(pointAwait("ic.backup.pages"));
     std::thread later([] {
@@ -280,7 +280,7 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB"));
     for (std::uint32_t time = 1; time <= 4; time++) storeMuch(time, 600);
-    backUp("FULL", IC_FULL_BACKUP_COMPLETE); // the log begins here now
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE); // now the log begins here
     addNode("CAROL");
     backUp("INCREMENTAL", IC_INCR_BACKUP_COMPLETE);
     server.halt();
@@ -288,14 +288,14 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_EQ(fileReplace(inHome("history"), old), 0);
     EXPECT_EQ(restore(), 0) << told;
     lose({"db", "history"});
-    EXPECT_EQ(restore({"PREVIEW=YES"}), 0) << told; // the log names the backups
-    EXPECT_FALSE(fileExists(inHome("db")));         // its disk may only be away
+    EXPECT_EQ(restore({"PREVIEW=YES"}), 0) << told; // the log knows the backups
+    EXPECT_FALSE(fileExists(inHome("db")));         // the disk may be missing only for now
     EXPECT_EQ(restore(), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL"));
 
     server.halt();
-    ASSERT_EQ(start(runExtend, {"EXTEND", "DB", "db2=17", "16"}), 0) << told; // after the backup
+    ASSERT_EQ(start(runExtend, {"EXTEND", "DB", "db2=17", "16"}), 0) << told; // later than the backup
     server.start();
     addNode("DAVE");
     server.halt();
@@ -315,7 +315,7 @@ TEST_F(RestoreDb, WithItsLogNothingIsLost)
     EXPECT_TRUE(has("ANN") && has("BOB") && has("CAROL") && has("DAVE"));
 }
 
-// A start mode has nobody who would wait until the copy is filled.
+// The start mode does not wait until the copy is filled.
 TEST_F(RestoreDb, LeavesCopiesOfVolumesToTheNextServer)
 {
     run("DEFINE DBCOPY db copy FORMATSIZE=65");
@@ -328,8 +328,8 @@ TEST_F(RestoreDb, LeavesCopiesOfVolumesToTheNextServer)
     EXPECT_TRUE(server.says(LVM_DB_SYNC_COMPLETE));
 }
 
-// The log has 12 MB. While there is no tape nothing of it is kept; when the first one is full, all is kept until
-// somebody brings the next one.
+// The log has 12 MB. Before the first tape is mounted the backup keeps none of it. When that tape is full, everything
+// is kept until an operator mounts the next one.
 TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)
 {
     const TestLibrary library{{.slots = 0, .ports = 0}};
@@ -346,7 +346,7 @@ TEST_F(RestoreDb, ABackupThatWaitsForPeopleDoesNotFillTheLog)
     EXPECT_TRUE(server.says(IC_BACKUP_GIVES_WAY));
 }
 
-// The log has 12 MB, in which only backups make room. Each transaction takes a quarter of it.
+// The log has 12 MB, and only backups free space in it. Each transaction needs a quarter of it.
 TEST_F(RestoreDb, LargeTransactionsWaitForABackupWhenOnlyThatMakesRoom)
 {
     run("SET LOGMODE ROLLFORWARD");

@@ -1,4 +1,4 @@
-// A lost database comes back from a tape in a library of which only the device configuration file tells.
+// A lost database is restored from a tape in a library that is only known from the device configuration file.
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsrobot.h"
 #include "device/mms/mmsvolumes.h"
@@ -14,11 +14,11 @@
 
 namespace
 {
-struct Kind {                 // of library
-    std::string type, device; // no device: others move its cartridges, and the server asks them
+struct Kind {                 // a kind of library
+    std::string type, device; // empty device: the server sends requests to another program, which moves the cartridges
     std::string drive, volume, deviceType, labelling;
-    std::string home;         // to which the tape is put away
-    std::string driveId = ""; // what the library calls the drive
+    std::string home;         // final place of the tape
+    std::string driveId = ""; // the library's name for the drive
 };
 
 class RestoreFromRobot : public StartModes
@@ -31,7 +31,7 @@ protected:
     std::optional<TestLibrary> robot;
 };
 
-bool isScratch() // again, soon after it was given up
+bool isScratch() // soon after the tape was released
 {
     LibVolume first{"ROBOT", "VOL001L5"};
     return !MmsFindLibVolume(first) && first.status == LibVolumeStatus::scratch;
@@ -84,7 +84,7 @@ void RestoreFromRobot::restoreFrom(const Kind& kind)
     server.halt();
     EXPECT_NE(start(runDumpDb, {"DUMPDB", "DEVCLASS=TAPES", "VOLUMENAMES=" + kind.volume, "SCRATCH=NO"}), 0) << told;
     const std::string place = library.barcodeIn("slot1").empty() ? "slot0" : "slot1";
-    library.carry(kind.volume, place, "drive0"); // as a crash leaves it
+    library.carry(kind.volume, place, "drive0"); // as after a crash
     formatAnew();
     EXPECT_EQ(start(runRestoreDb, {"RESTORE", "DB", "TODATE=TODAY"}), 0) << told;
     EXPECT_EQ(library.barcodeIn(kind.home), kind.volume);
@@ -127,7 +127,7 @@ TEST_F(RestoreFromRobot, WritesOverNoBackupThatIsNewerThanTheRestoredOne)
     EXPECT_EQ(restore("VOL001L5"), 0) << told;
     server.start();
     EXPECT_FALSE(has("BOB"));
-    (void)MmsUpdateInvEntry("ROBOT", "VOL003L5", [](LibVolume& row) { // as a kill during XDUMP DB leaves it
+    (void)MmsUpdateInvEntry("ROBOT", "VOL003L5", [](LibVolume& row) { // as after a kill during XDUMP DB
         static constexpr std::uint32_t dump = 5;
         MmsMakePrivate(row);
         row.lastUse = dump;
@@ -141,7 +141,7 @@ TEST_F(RestoreFromRobot, WritesOverNoBackupThatIsNewerThanTheRestoredOne)
     EXPECT_TRUE(has("BOB"));
 }
 
-// The restored database takes the tape for that of an old backup.
+// The restored database still knows the tape as that of an old backup.
 TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
 {
     defineRobot();
@@ -204,7 +204,7 @@ TEST_F(RestoreFromRobot, WritesInTheDriveThatWorks)
     EXPECT_GT(changes, 0) << "neither drive was to write";
 }
 
-// People have moved the cartridges since.
+// Since then the cartridges were moved by hand.
 TEST_F(RestoreFromRobot, ReadsWhatEachKindOfClassHolds)
 {
     const TestLibrary tapes{{.slots = 4, .ports = 0}}, disks{{.slots = 4, .ports = 0, .drives = {"UDO1"}}};

@@ -1,4 +1,4 @@
-// The server as a process of its own, as a person or a service manager uses it.
+// The server as a program, as administrators and service managers use it.
 #include "buildfolder.h"
 #include "platform/file.h"
 #include "start/korbmain.h"
@@ -8,7 +8,7 @@ namespace
 {
 struct Outcome {
     int exitCode;
-    std::string output; // of both standard files
+    std::string output; // standard output and standard error
 };
 
 class Server : public testing::Test
@@ -74,9 +74,9 @@ TEST_F(Server, RunsTheCommandsOfAFile)
     EXPECT_EQ(first.exitCode, 0) << first.output;
     const std::string begin = "(DEFINE VOLUME) started";
     EXPECT_TRUE(contains(first.output, begin));
-    EXPECT_EQ(first.output.find(begin), first.output.rfind(begin)) << first.output; // nothing is told twice
+    EXPECT_EQ(first.output.find(begin), first.output.rfind(begin)) << first.output; // no message comes twice
     const Outcome outcome = shell(run + program("RUNFILE setup"));
-    EXPECT_EQ(outcome.exitCode, 1); // she exists already
+    EXPECT_EQ(outcome.exitCode, 1); // ANN already exists
     EXPECT_TRUE(contains(outcome.output, "\nANN ")) << outcome.output;
     for (const char* const words : {"AUDITDB DETAIL=YES", "AUDITDB INVENTORY FIX=YES"}) {
         const Outcome audit = shell(program(words));
@@ -88,7 +88,7 @@ TEST_F(Server, RunsTheCommandsOfAFile)
 TEST_F(Server, AFileOfCommandsFailsWithAnyOfThem)
 {
     install();
-    const std::pair<const char*, int> cases[] = {{"query node nobody*", 0}, // there is none
+    const std::pair<const char*, int> cases[] = {{"query node nobody*", 0}, // not found is no failure
                                                  {"delete script nothing", 0},
                                                  {"backup db devclass=sefe type=full wait=yes\nquery node *", 1},
                                                  {"define volume backuppool large.vol formatsize=900000", 1},
@@ -118,22 +118,22 @@ TEST_F(Server, FindsTheKeyOfItsPasswordsOrSaysWhatIsMissing)
     shell("cp " + key + " " + folder + "key; echo >> " + folder + "key");
     for (const char* const loss : {"echo 0123456789ABCDEF > ", "rm ", "truncate -s 0 "}) {
         shell(loss + key + "; cp " + copy + " " + folder + "copy");
-        const Outcome outcome = run("update admin joe newsecret"); // which the copy made before can read, too
+        const Outcome outcome = run("update admin joe newsecret"); // the older copy can also read the new password
         EXPECT_TRUE(contains(outcome.output, "KVQ8053W")) << outcome.output;
         EXPECT_EQ(outcome.exitCode + shell("grep -qf " + folder + "key " + key).exitCode, 0) << outcome.output;
         shell("cp " + folder + "copy " + copy);
     }
-    shell("cp " + key + " " + folder + "own; echo SET PASSWORDKEY 0123456789ABCDEF > " + copy); // another server's
+    shell("cp " + key + " " + folder + "own; echo SET PASSWORDKEY 0123456789ABCDEF > " + copy); // of another server
     ASSERT_EQ(run("update admin joe otherword").exitCode, 0);
     shell("cp " + folder + "own " + key + "; truncate -s 0 " + copy);
     EXPECT_EQ(run("query admin").exitCode, 0);
-    EXPECT_EQ(shell("grep SERVERNAME " + copy).exitCode, 0); // all of it is there again
+    EXPECT_EQ(shell("grep SERVERNAME " + copy).exitCode, 0); // the file is complete again
     const Outcome outcome = shell("rm " + key + " " + copy + "; " + program("RUNFILE /dev/null"));
     EXPECT_EQ(outcome.exitCode, 1);
     EXPECT_TRUE(contains(outcome.output, "KVQ8054E")) << outcome.output;
-    ASSERT_EQ(shell("echo PASSWORDKEY \\\"new one-\\\" >> " + options).exitCode, 0); // nobody has the old one any more
+    ASSERT_EQ(shell("echo PASSWORDKEY \\\"new one-\\\" >> " + options).exitCode, 0); // the old key is lost
     EXPECT_TRUE(contains(run("update admin joe otherword").output, "KVQ8055W"));
-    ASSERT_EQ(shell("sed -i /PASSWORDKEY/d " + options + "; cp " + folder + "key " + key).exitCode, 0); // found
+    ASSERT_EQ(shell("sed -i /PASSWORDKEY/d " + options + "; cp " + folder + "key " + key).exitCode, 0); // found again
     EXPECT_FALSE(contains(run("query admin").output, "KVQ8055W"));
 }
 
@@ -186,7 +186,7 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         {":", "EXTEND DB db 400", "KVQ2436E"},
         {":", "EXTEND DB missing 4", "KVQ8042E"},
         {":", "EXTEND DB small=8 8", "KVQ2436E"},
-        {":", "EXTEND DB small 4", "KVQ8042E"}, // it was not made
+        {":", "EXTEND DB small 4", "KVQ8042E"}, // the attempt before has not made it
         {":", "RESTORE", "KVQ2022E", 2},
         {":", "SETSTORAGESERVER myname=a", "KVQ8044E", 2},
         {"rm " + home + "zoruzev.dsk*", "", "KVQ8040E"},
@@ -244,7 +244,7 @@ TEST_F(Server, ItsVolumesTellWhyItDoesNotStart)
 {
     install();
     ASSERT_EQ(shell("echo halt | " + program("")).exitCode, 0);
-    // The middle of the log is lost, so it does not start any more.
+    // The log is damaged in the middle, so the server cannot start.
     const std::string damaged = "dd if=/dev/urandom bs=4096 seek=256 count=300 conv=notrunc of=" + home + "log; ";
     EXPECT_EQ(shell(damaged + "echo halt | " + program("")).exitCode, 1);
     const std::string before = shell("cat " + home + "log " + home + "db | md5sum").output;

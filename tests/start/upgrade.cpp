@@ -1,4 +1,4 @@
-// The start modes of the upgrade utility, with a database that was in use.
+// The start modes of the upgrade utility, on a database that was in use.
 #include <set>
 #include <thread>
 
@@ -80,7 +80,7 @@ TEST_F(Upgrade, IsPreparedUnlessSomethingStandsInItsWay)
     server.halt();
     EXPECT_EQ(run("prep", KORB_BUILD_FOLDER "/korbserver"), 0) << output;
     EXPECT_TRUE(says(991) && says(1444) && says(1445)) << output;
-    EXPECT_EQ(run("EXTRACTDB HLADDRESS=::1 LLADDRESS=1"), 1); // nobody listens there
+    EXPECT_EQ(run("EXTRACTDB HLADDRESS=::1 LLADDRESS=1"), 1); // no server has this address
     EXPECT_TRUE(says(1444) && says(1394) && !says(610)) << output;
 
     for (const char* mode : {"PREPAREDB", "EXTRACTDB HLADDRESS=target LLADDRESS=1500"}) { // the nodes cannot be read
@@ -114,7 +114,7 @@ TEST_F(Upgrade, OldNamesOfMainframesMustBeConverted)
         return filespaces.update(txn, {.node = idOf("ANN"), .id = 1, .type = "HFS"}, &Filespace::type);
     });
     EXPECT_FALSE(isConversionNeeded());
-    setConversion(1); // was interrupted
+    setConversion(1); // the conversion was interrupted
     EXPECT_TRUE(isConversionNeeded());
 }
 
@@ -149,7 +149,7 @@ TEST_F(Upgrade, ChecksWhatItIsTold)
         {toTape + "VOLUMENAMES=" + std::string(1025, 'x'), 2345},
         {toTape + "SCRATCH=NO", 2022},
         {toTape + "SCRATCH=NO MAXSTREAM=3 VOLUMENAMES=a,b", 1377},
-        {toTape + "SCRATCH=NO MAXSTREAM=3 'VOLUMENAMES=a, b,c'", 4570}, // which nobody knows
+        {toTape + "SCRATCH=NO MAXSTREAM=3 'VOLUMENAMES=a, b,c'", 4570}, // unknown volumes
         {toTape + "MANIFEST=/nowhere/manifest", 1998},
     };
     for (const auto& test : cases) {
@@ -164,16 +164,16 @@ TEST_F(Upgrade, ChecksWhatItIsTold)
     EXPECT_EQ(content, "of last week");
 }
 
-// ---- What the new server gets --------------------------------------------------------------------------------------
+// ---- Content of the extract ----------------------------------------------------------------------------------------
 
 namespace
 {
 using Row = std::vector<std::byte>;
 
-struct Extract { // as a reader understands it
+struct Extract { // as the new server reads it
     void take(std::span<std::byte> bytes);
     std::map<std::string, std::vector<Row>> rows;
-    std::map<std::string, int> columns; // of each table that has begun
+    std::map<std::string, int> columns; // of all tables so far
     std::set<std::string> ended;
     std::string server;
     std::uint32_t verbs = 0, told = 0;
@@ -216,7 +216,7 @@ tbRow decode(const Extract& extract, const std::string& table, std::size_t index
     return row;
 }
 
-// The verbs of one extract, whatever they come from.
+// Reads all verbs of an extract from any source.
 void readVerbs(Extract& extract, const std::function<bool(std::span<std::byte>)>& read)
 {
     std::vector<std::byte> verb(longVerbHeader);
@@ -275,7 +275,7 @@ protected:
         std::set<std::uint64_t> ids;
         for (std::size_t i = 0; i <= backups; i++) {
             const tbRow row = decode(extract, "Backup.Objects", i);
-            const std::size_t added = row.size() - 5; // the filespace's delimiter and code, group map, long names
+            const std::size_t added = row.size() - 5; // delimiter and code of the filespace, group map, long names
             ids.insert(row[7].number());
             EXPECT_EQ(row[added].number(), std::uint64_t{'/'});
             if (row[7].number() == 1) {
@@ -334,7 +334,7 @@ TEST_F(Extraction, GoesToVolumesThatAManifestNames)
               0);
     check(extract);
 
-    File database; // a page in the midst of the backups
+    File database; // damages a page with backups
     ASSERT_EQ(database.open(server.folder / "home/db", fileRead | fileWrite), 0);
     std::vector<std::byte> page(4096);
     std::size_t got = 0;

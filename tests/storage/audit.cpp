@@ -1,5 +1,5 @@
-// A database in which any one row is lost or wrong: the audit finds it, puts right what other rows tell, and has
-// nothing to say when it looks again.
+// Databases in which any one row is lost or wrong: the audit finds the fault, repairs all that other rows still tell,
+// and then finds nothing more.
 #include <random>
 
 #include "bitfile/bfauditdb.h"
@@ -26,8 +26,8 @@ bool keepsFiles(const std::string& difference)
     return true;
 }
 
-// Nothing else tells where a device class has its volumes, nor where on a volume a segment begins when both segments
-// beside it are gone.
+// Only these rows tell the place of a device class's volumes, and the begin of a segment on a volume when both of its
+// neighbours are missing, too.
 bool isUnique(const std::string& table) { return table == "SS.Classes" || table == "AS.Segments"; }
 
 class StorageAudit : public testing::TestWithParam<Strategy>
@@ -40,7 +40,7 @@ protected:
     static const std::vector<std::string> names;
     static StoredTables readAll() { return readTables(names); }
     static void restore(const StoredTables& before) { restoreTables(before, names); }
-    static int audit(bool fixes) // the faults that are left; -1: it failed
+    static int audit(bool fixes) // the number of faults left; -1: the audit failed
     {
         AuditControl control{.name = "AUDITDB", .fix = fixes, .detail = true};
         return ssAudit(control) || bfAudit(control) ? -1 : control.faults;
@@ -115,7 +115,7 @@ void StorageAudit::makePool() const
         EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
 }
 
-// Files alone and in aggregates, one of them in many pieces.
+// Stores single files and aggregates; one file has many segments.
 StorageAudit::StorageAudit()
 {
     server.addSystemAdmin("JOE", "joes");
@@ -146,7 +146,7 @@ StorageAudit::StorageAudit()
         storeData(together, size);
         files.insert(files.end(), together.begin(), together.end());
     }
-    tmTxn deletes(HERE); // of the last aggregate only its last file is left
+    tmTxn deletes(HERE); // leaves only the last file of the last aggregate
     for (const auto file : {files.end() - 3, files.end() - 2}) {
         std::uint32_t deleted = 0;
         EXPECT_EQ(imDeleteObject(deletes, {.id = *file}, deleted), imOk);
@@ -239,7 +239,7 @@ TEST_P(StorageAudit, MakesAnyRowAgainThatIsLost)
     EXPECT_TRUE(canReadAll());
 }
 
-// Only the file's own rows still tell of such a place.
+// Only the file's own rows still know this place.
 TEST_P(StorageAudit, MakesAPlaceAgainOfWhichTheVolumeKnowsNothing)
 {
     server.halt();
@@ -254,7 +254,7 @@ TEST_P(StorageAudit, MakesAPlaceAgainOfWhichTheVolumeKnowsNothing)
     });
 }
 
-// What is told nowhere any more stays a fault.
+// Only faults whose correct value is lost everywhere remain.
 TEST_P(StorageAudit, OneRunMendsAllThatCanBeMended)
 {
     const unsigned seed = std::random_device()();
@@ -284,7 +284,7 @@ TEST_P(StorageAudit, OneRunMendsAllThatCanBeMended)
     });
 }
 
-// Numbers that belong to what is stored are told by other rows as well.
+// All numbers about stored files are also known from other rows.
 TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
 {
     const auto isOfFiles = [](const std::string& name) {
@@ -300,7 +300,7 @@ TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
                 for (std::size_t column = 0; isOfFiles(name) && column < row.size(); column++) {
                     if (!row[column].isNumber()) continue;
                     const bool isPlace = name == "BF.Aggregated.Bitfiles" && column > 2;
-                    if (isPlace && row[1].number == files.back()) continue; // only its neighbours could tell it
+                    if (isPlace && row[1].number == files.back()) continue; // only neighbours could tell it
                     SCOPED_TRACE(name + ": " + textOf(row) + "column " + std::to_string(column));
                     replaceRow(name, row, falsify(name, row, column));
                     EXPECT_GT(audit(false), 0);
@@ -313,7 +313,7 @@ TEST_P(StorageAudit, CorrectsAnyNumberOfStoredFiles)
     EXPECT_TRUE(canReadAll());
 }
 
-// Whoever deletes can still take it back.
+// The deletion could still be rolled back.
 TEST_P(StorageAudit, RepairsLeaveWhatIsJustBeingDeleted)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
@@ -410,7 +410,7 @@ TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
     EXPECT_TRUE(canReadAll());
 }
 
-// Else they would take their room for ever.
+// Otherwise their space would never be freed.
 TEST_P(DiskAudit, FindsCachedCopiesThatNobodyWouldThrowOut)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
@@ -439,7 +439,7 @@ TEST_P(DiskAudit, LeavesWhatWaitsForItsShredding)
         EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
     {
         tmTxn txn(HERE);
-        for (const std::uint64_t file : {files.front(), files[files.size() - 2]}) { // the second one in an aggregate
+        for (const std::uint64_t file : {files.front(), files[files.size() - 2]}) { // the second one is in an aggregate
             std::uint32_t deleted = 0;
             ASSERT_EQ(imDeleteObject(txn, {.id = file}, deleted), imOk);
         }
@@ -462,7 +462,7 @@ TEST_P(DiskAudit, LeavesWhatWaitsForItsShredding)
         EXPECT_EQ(audit(true), 0);
         EXPECT_EQ(readTables({list})[list].size(), rows.size());
 
-        StoredRow wrong = *ofFile; // names a file that nobody has deleted
+        StoredRow wrong = *ofFile; // names a file that is not deleted
         wrong[3].number = files.front();
         restoreTables({{list, {wrong}}}, {list});
         EXPECT_EQ(audit(true), 0);
@@ -473,10 +473,10 @@ TEST_P(DiskAudit, LeavesWhatWaitsForItsShredding)
     EXPECT_TRUE(canReadAll());
 }
 
-// Its space was free by mistake, and somebody else has got it.
+// The space was marked as free by mistake, and another file was stored there.
 TEST_P(DiskAudit, GivesUpWhatWasWrittenOver)
 {
-    const auto victims = files.end() - 4; // three in an aggregate
+    const auto victims = files.end() - 4; // three files in an aggregate
     const std::uint64_t victim = *victims;
     files.erase(victims, victims + 3);
     server.halt();
@@ -540,7 +540,7 @@ TEST_P(SequentialAudit, MakesVolumesFitToWhatLiesThere)
         EXPECT_TRUE(joe.run("AUDIT VOLUME " + volume).says(ADM_VOL_EMPTY));
         restoreTables(before, {table, assignments});
     }
-    removeRow(table, before.at(table).front()); // of one with data
+    removeRow(table, before.at(table).front()); // of a volume with data
     removeRow(assignments, before.at(assignments).back());
     EXPECT_EQ(joe.run("REPAIR STGVOLS").rc, RC_OK);
     EXPECT_TRUE(untilTrue([&joe] { return joe.run("QUERY PROCESS").rc == RC_NOTFOUND; }));

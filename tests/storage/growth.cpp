@@ -1,4 +1,4 @@
-// Pools that grow while somebody stores into them.
+// Pools that get new volumes while clients store.
 #include <gtest/gtest.h>
 
 #include "platform/pointcontrol.h"
@@ -17,7 +17,7 @@ struct PoolGrowth : testing::Test {
 
     PoolGrowth()
     {
-        pointRelease(ended); // counts from now on
+        pointRelease(ended); // resets the count
         {
             tmTxn txn(HERE);
             EXPECT_EQ(tbCreateDeclared(txn), tbOk);
@@ -55,7 +55,7 @@ struct PoolGrowth : testing::Test {
         ASSERT_EQ(output.close(stored), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    std::string volumes() const // how their names begin
+    std::string volumes() const // first letters of their names
     {
         int rc;
         std::string names;
@@ -80,7 +80,7 @@ TEST_F(PoolGrowth, CanBeCancelledAndIsTriedAgainLater)
     ASSERT_TRUE(pointAwait(ended, 1));
     EXPECT_EQ(volumes(), "one ");
     store(3);
-    ASSERT_TRUE(pointAwait(ended, 3)); // twice by 20 percent
+    ASSERT_TRUE(pointAwait(ended, 3)); // two steps of 20 percent
     EXPECT_EQ(volumes(), "new new one ");
 }
 

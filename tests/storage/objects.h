@@ -1,4 +1,4 @@
-// Objects in storage pools, each with bytes of its own: what was stored comes back byte for byte, or not at all.
+// Objects in storage pools. Each has its own bytes, so that wrong data is noticed.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -69,7 +69,7 @@ struct StoredObjects : testing::Test {
         for (const SsSegment& segment : stored.segments) EXPECT_EQ(ssDealloc(txn, segment), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    // How many bytes came, all of them right; what it answered goes to rc.
+    // Returns the number of bytes that were read, all of them correct. The result goes to rc.
     static std::uint64_t read(std::uint64_t id, const SsStored& stored, std::uint64_t from, std::uint64_t length,
                               SsRc& rc)
     {
@@ -98,7 +98,7 @@ inline void overwrite(const std::string& volume, std::uint64_t place, std::span<
     ASSERT_EQ(file.writeAt(place, bytes), 0);
 }
 
-// Runs the work on a thread with a session of its own, and returns when that has to wait for a mount point or a volume.
+// Runs the work in a thread with its own session, and returns when it waits for a mount point or a volume.
 inline ThreadIndex startWaiting(const std::function<void()>& work)
 {
     smInit();

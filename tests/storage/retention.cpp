@@ -1,4 +1,4 @@
-// Volumes under retention: when one is full, its file is left alone until a date.
+// Volumes under retention: the file of a full volume cannot be changed until a certain date.
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -58,7 +58,7 @@ struct WormPool : StoredObjects {
         EXPECT_EQ(ssFetch(txn, sequentialVolumes, row, ssNoVol), ssOk);
         return row;
     }
-    // The days from now on for which the file is kept; -1: it can be written.
+    // Returns for how many days the file is still protected; -1: it can be written.
     static int daysLeft(const SequentialVolume& volume)
     {
         struct stat status;
@@ -96,7 +96,8 @@ TEST_F(WormPool, KeepsAFullVolumeAsLongAsWhatIsOnIt)
     EXPECT_EQ(daysLeft(filling), -1);
     EXPECT_EQ(DaysBetween(*filling.beginReclaim, LocalDate()), 100);
 
-    // Emptied, it stays: also when its file was not protected yet when the server ended, and whatever people say.
+    // An empty volume stays until its date, even if the server ended before its file was protected, and whatever access
+    // it has.
     removeAlone(shortly);
     removeAlone(longer);
     ASSERT_EQ(chmod(full.name.c_str(), 0600), 0);
@@ -108,9 +109,9 @@ TEST_F(WormPool, KeepsAFullVolumeAsLongAsWhatIsOnIt)
         EXPECT_EQ(ssUpdateVolume(txn, "ADMIN", full.name, VolumeAccess::destroyed), ssOk);
     }
     clockJump(130 * daySeconds);
-    EXPECT_EQ(deleteOver(), 0u); // nobody must be wrong about the date
+    EXPECT_EQ(deleteOver(), 0u); // the clock can be wrong
     clockJump(5 * daySeconds);
-    EXPECT_EQ(deleteOver(), 0u); // nor is it sure that so much time has passed
+    EXPECT_EQ(deleteOver(), 0u); // only the jump of the clock shows that time has passed
     ASSERT_EQ(admAcceptServerDate(), admOk);
     EXPECT_EQ(deleteOver(), 2u);
     EXPECT_FALSE(fileExists(full.name));
@@ -124,7 +125,7 @@ TEST_F(WormPool, ExtendsWhatIsWorthMoreThanItsDate)
     const SequentialVolume before = rowOf(kept);
     clockJump(13 * daySeconds);
     ASSERT_EQ(asExtendWormVols(pool.id, 60), ssOk);
-    EXPECT_EQ(rowOf(kept).endReclaim, before.endReclaim); // nobody can be wrong about the date
+    EXPECT_EQ(rowOf(kept).endReclaim, before.endReclaim); // too early, as the clock can be wrong
     clockJump(1 * daySeconds);
     ASSERT_EQ(asExtendWormVols(pool.id, 60), ssOk);
     EXPECT_EQ(daysLeft(rowOf(kept)), 365 + 30);
@@ -150,7 +151,7 @@ TEST_F(WormPool, FindsWrongDates)
     EXPECT_EQ(audit(false), 0);
     EXPECT_EQ(rowOf(stored).endReclaim, full.endReclaim);
 
-    // The file has lost its date: it is the one that is wrong. A later one is right.
+    // The file has lost its date. It gets that of the volume, unless its own one is later.
     Date held;
     for (const int days : {-1, 200}) {
         const timespec times[] = {{DateToTime(AddDays(LocalDate(), days)), 0}, {0, UTIME_OMIT}};
@@ -163,7 +164,7 @@ TEST_F(WormPool, FindsWrongDates)
     EXPECT_EQ(audit(false), 0);
 }
 
-// What an error has ended is as safe as what is full, and so is a file of which a restored database does not know it.
+// A volume is also protected after an error. A restored database can lack this, but then the file is still protected.
 TEST_F(WormPool, WritesNothingMoreAfterAnErrorOrToAProtectedFile)
 {
     const SsStored stored = storeFor(100, 1, 1000);

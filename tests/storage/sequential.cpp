@@ -93,7 +93,7 @@ struct FilePool : StoredObjects {
         ASSERT_EQ(ssUpdateClass(txn, "ADMIN", files.name, changes), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    std::vector<std::string> volumes() const // the files of both directories
+    std::vector<std::string> volumes() const // files in both directories
     {
         std::vector<std::string> all, names;
         for (const std::string& directory : files.directories) {
@@ -102,7 +102,7 @@ struct FilePool : StoredObjects {
         }
         return all;
     }
-    void expectVolumes(std::size_t count) const // soon
+    void expectVolumes(std::size_t count) const // waits until there are so many
     {
         while (volumes().size() != count && !HasFailure()) pkDelayThread(10);
     }
@@ -121,9 +121,9 @@ TEST_F(FilePool, GivesBackWhatItGot)
     }
     const SsStored& largest = stored.back();
     ASSERT_GT(largest.segments.size(), 2u);
-    EXPECT_NE(folderOf(volumeOf(largest, 0)), folderOf(volumeOf(largest, 1))); // in turn
+    EXPECT_NE(folderOf(volumeOf(largest, 0)), folderOf(volumeOf(largest, 1))); // the directories take turns
     SsRc rc;
-    EXPECT_EQ(read(6, largest, 2'500'000, 2'000'000, rc), 2'000'000u); // from the middle of one volume to the next
+    EXPECT_EQ(read(6, largest, 2'500'000, 2'000'000, rc), 2'000'000u); // across the end of a volume
     EXPECT_EQ(rc, ssOk);
     EXPECT_EQ(statusOf(volumeOf(largest, 0)).state, VolumeState::full);
     EXPECT_EQ(statusOf(volumeOf(largest, largest.segments.size() - 1)).state, VolumeState::filling);
@@ -137,16 +137,16 @@ TEST_F(FilePool, GivesBackWhatItGot)
     expectWhole(7, behind);
     expectVolumes(1);
     removeAlone(behind);
-    expectVolumes(0); // all of them are given back
+    expectVolumes(0); // all of them are deleted
 }
 
-// A database of yesterday would still need them.
+// After a restore of an older database they would still be needed.
 TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
 {
     const std::string defined = engine.makeVolume("defined", 1);
     ASSERT_EQ(define(defined), ssOk);
     setScratch(100, 3);
-    const SsStored stored = storeAlone(1, 1'500'000); // on both
+    const SsStored stored = storeAlone(1, 1'500'000); // on both volumes
     ASSERT_EQ(stored.segments.size(), 2u);
     removeAlone(stored);
     for (const std::string& volume : {volumeOf(stored, 0), volumeOf(stored, 1)})
@@ -157,7 +157,7 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
     restart([] {});
     EXPECT_EQ(volumes().size(), 1u);
     clockPass(2 * daySeconds);
-    while (setAccess(defined, VolumeAccess::readWrite) == ssVolInUse) pkDelayThread(10); // does not put it off
+    while (setAccess(defined, VolumeAccess::readWrite) == ssVolInUse) pkDelayThread(10); // does not restart the delay
     expectVolumes(0);
     while (statusOf(defined).state != VolumeState::empty && !HasFailure()) pkDelayThread(10);
     clockPass(-4 * daySeconds);
@@ -169,12 +169,12 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
         return count;
     };
     EXPECT_EQ(countReuses(), 0);
-    setScratch(0); // a new one would do while the other is still being looked at
+    setScratch(0); // no new volume, so it must wait for the defined one
     EXPECT_EQ(volumeOf(storeAlone(2, 1000)), defined);
-    EXPECT_EQ(countReuses(), 1); // told to databases of yesterday
+    EXPECT_EQ(countReuses(), 1); // noted for restores of older databases
 }
 
-// What an aborted transaction has written, and what was not on the disks yet, must not be in the way of anybody.
+// Volumes of aborted transactions, and those that were not synced yet, must leave no files.
 TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
 {
     const std::string known = volumeOf(storeAlone(1, 1000)), unknown = files.directories[0] + "/000000FF.DBB";
@@ -196,10 +196,10 @@ TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
         AsSdOutput stream({pvrFindDevClass(files.name)}, {});
         ASSERT_EQ(stream.open(), ssOk);
         ASSERT_EQ(stream.close(), ssOk);
-        EXPECT_TRUE(fileExists(stream.volumes()[0] + ".begun")); // nobody has entered it anywhere
+        EXPECT_TRUE(fileExists(stream.volumes()[0] + ".begun")); // its volumes are in no table
     }
     {
-        const std::string next = files.directories[0] + "/000000FE.DBB"; // from the first moment on it has its mark
+        const std::string next = files.directories[0] + "/000000FE.DBB"; // from its begin on it has the mark
         DevClass first = files;
         first.directories.resize(1);
         std::string made;
@@ -208,7 +208,7 @@ TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
         std::thread maker([&] { EXPECT_EQ(pvrFileType.makeScratch(first, 0xfe, ".DBB", made, begun), pvrOk); });
         EXPECT_TRUE(pointAwait("pvr.file.made"));
         EXPECT_TRUE(fileExists(next) && fileExists(next + ".begun"));
-        pvrRemoveBegun([](const std::string&) { return false; }); // another server starts
+        pvrRemoveBegun([](const std::string&) { return false; }); // as at the start of another server
         EXPECT_TRUE(fileExists(next) && fileExists(next + ".begun"));
         pointRelease("pvr.file.made");
         maker.join();
@@ -239,12 +239,12 @@ TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
             SsStored stored;
             if (i % 2) {
                 ASSERT_EQ(store(txn, 0, size, stored, size), ssOk);
-                ssBeginForce(txn); // though more comes
+                ssBeginForce(txn); // and stores more afterwards
             }
             ASSERT_EQ(store(txn, next, size, stored, size), ssOk);
             if (i % 2 == 0) ssBeginForce(txn);
-            if (i % 3 == 1) continue; // is aborted
-            if (i == 5) {             // so does one object that has been kept
+            if (i % 3 == 1) continue; // aborts
+            if (i == 5) {             // also deletes an object
                 for (const SsSegment& segment : kept.begin()->second.segments) ASSERT_EQ(ssDealloc(txn, segment), ssOk);
                 kept.erase(kept.begin());
             }
@@ -264,7 +264,7 @@ TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
 TEST_F(FilePool, NeverGivesAWrongByte)
 {
     const SsStored first = storeAlone(1, 600'000);
-    tmTxn other(HERE); // so that the next one gets a volume of its own
+    tmTxn other(HERE); // forces the next object onto another volume
     SsStored between;
     ASSERT_EQ(store(other, 3, 10, between, 10), ssOk);
     const SsStored second = storeAlone(2, 600'000);
@@ -277,7 +277,7 @@ TEST_F(FilePool, NeverGivesAWrongByte)
     EXPECT_EQ(read(1, first, 0, 0, rc), dataOfFrame);
     EXPECT_EQ(rc, ssDamaged);
 
-    std::vector<std::byte> block(262'144); // of the other volume, with the same number
+    std::vector<std::byte> block(262'144); // a block with the same number from the other volume
     File file;
     std::size_t got = 0;
     ASSERT_EQ(file.open(volumeOf(first), fileRead), 0);
@@ -287,14 +287,14 @@ TEST_F(FilePool, NeverGivesAWrongByte)
     EXPECT_EQ(rc, ssDamaged);
 
     EXPECT_EQ(statusOf(volumeOf(second)).sequential->readErrors, 1u);
-    ASSERT_EQ(fileRemove(volumeOf(second)), 0); // whoever finds that out says so
+    ASSERT_EQ(fileRemove(volumeOf(second)), 0); // this is noticed by the next read or write
     ASSERT_EQ(fileRemove(volumeOf(first)), 0);
     EXPECT_EQ(read(2, second, 0, 0, rc), 0u);
     EXPECT_EQ(rc, ssUnavailable);
     EXPECT_EQ(statusOf(volumeOf(second)).access, VolumeAccess::unavailable);
     EXPECT_EQ(statusOf(volumeOf(second)).sequential->readErrors, 2u);
     EXPECT_EQ(statusOf(volumeOf(second)).sequential->writeErrors, 0u);
-    expectWhole(4, storeAlone(4, 100'000)); // others take what would have gone there
+    expectWhole(4, storeAlone(4, 100'000)); // new objects go to another volume
     EXPECT_EQ(statusOf(volumeOf(first)).access, VolumeAccess::unavailable);
 }
 
@@ -314,7 +314,7 @@ TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
     EXPECT_EQ(third.segments[0].volume, first.segments[0].volume);
     ASSERT_EQ(two.end(), tmOk);
 
-    setScratch(0); // nobody gets another volume: who comes later waits for the one that is not full
+    setScratch(0); // no new volumes, so the next one waits for the volume that is not full
     ASSERT_EQ(setAccess(volumeOf(second), VolumeAccess::readOnly), ssOk);
     tmTxn four(HERE);
     SsStored fourth;
@@ -328,7 +328,7 @@ TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
     expectWhole(4, fourth);
 }
 
-// A process that has the only mount point, or the only volume, gives it up; what it had stored stays.
+// A process gives up the only mount point or volume, but what it has stored stays.
 TEST_F(FilePool, LetsRestoresGoBeforeProcesses)
 {
     setMountLimit(1);
@@ -404,11 +404,11 @@ TEST_F(FilePool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
         SsStored stored;
         return store(txn, 2, size, stored, announced);
     };
-    filesSetSpace(3 * megabyte); // the disk
+    filesSetSpace(3 * megabyte); // on the disk
     EXPECT_EQ(refused(6 * megabyte, 1000), ssNoSpace);
     filesForgetFaults();
     expectVolumes(1);
-    setScratch(2); // the pool
+    setScratch(2); // in the pool
     EXPECT_EQ(refused(6 * megabyte, 6 * megabyte), ssNoSpace);
     EXPECT_EQ(refused(6 * megabyte, 1000), ssNoSpace);
     expectVolumes(1);
@@ -416,7 +416,7 @@ TEST_F(FilePool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
     expectWhole(2, storeAlone(2, megabyte));
 }
 
-// Its only volume is being given back just then.
+// The only volume is being deleted at that time.
 TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
 {
     setScratch(1);
@@ -431,7 +431,7 @@ TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
     }
 }
 
-// Its user had to wait for something else meanwhile.
+// Its session had to wait for something else meanwhile.
 TEST_F(FilePool, EndsAStoreWhoseVolumeIsGoneWhenItGoesOn)
 {
     SsStored stored;
@@ -481,12 +481,12 @@ TEST_F(FilePool, HasVolumesThatSomebodyDefines)
     removeAlone(stored);
     EXPECT_EQ(statusOf(volume).state, VolumeState::empty);
     ASSERT_EQ(remove(), ssOk);
-    ASSERT_EQ(define(volume), ssOk); // its file can become one again
+    ASSERT_EQ(define(volume), ssOk); // its file can be defined again
     std::uint64_t bytes = 0;
-    EXPECT_EQ(pvrFileType.measure(files, volume, bytes), pvrInUse); // but not for another server
+    EXPECT_EQ(pvrFileType.measure(files, volume, bytes), pvrInUse); // but not by another server
 }
 
-// What an undone one has left there takes no room, either.
+// The space of aborted transactions is used again.
 TEST_F(FilePool, TakesOnlyTheBytesOfSmallTransactions)
 {
     static constexpr std::uint64_t size = 100'000, fitting = 19;
@@ -527,7 +527,7 @@ TEST_F(FilePool, LeavesAloneWhatIsSomebodyElses)
 {
     std::byte header[pvrBlockHeader];
     pvrPutBlock(header, {99, 0, 1000});
-    for (const std::uint64_t offset : {0, 4096}) { // a volume; a database, whose first page is empty
+    for (const std::uint64_t offset : {0, 4096}) { // a volume, and a database, whose first page is empty
         const std::string foreign = engine.makeVolume("foreign" + std::to_string(offset), 1);
         overwrite(foreign, offset, header);
         EXPECT_EQ(define(foreign), ssVolInUse);

@@ -1,4 +1,4 @@
-// Device classes of the type SERVER: one server in this process, and another one that keeps its volumes.
+// Device classes of the type SERVER: one server is in this process, the other one keeps its volumes.
 #include <thread>
 
 #include "bitfile/bf.h"
@@ -72,7 +72,7 @@ protected:
         if (!isKept) return rc;
         return rc || txn.end() == tmOk ? rc : bfInternal;
     }
-    static std::uint64_t countSound(std::uint64_t id, BfRange range = {}) // bytes up to the first wrong one
+    static std::uint64_t countSound(std::uint64_t id, BfRange range = {}) // number of bytes before the first wrong one
     {
         BfSession session(BfWork::client);
         std::uint64_t at = range.offset;
@@ -131,16 +131,16 @@ TEST_F(ServerVolumes, GiveBackWhatTheyWereGiven)
 {
     static constexpr std::uint64_t large = 20 << 20;
     ASSERT_EQ(store(1, 1000), bfOk);
-    ASSERT_EQ(store(2, large), bfOk); // more than one object there
+    ASSERT_EQ(store(2, large), bfOk); // stored as several objects there
     EXPECT_EQ(store(3, 400'000, false), bfOk);
-    ASSERT_EQ(store(4, 300'000), bfOk); // in the place of the last one, which was undone
+    ASSERT_EQ(store(4, 300'000), bfOk); // in the place of the aborted one
     EXPECT_EQ(countSound(1), 1000u);
     EXPECT_EQ(countSound(2), large);
     EXPECT_EQ(countSound(2, {17 << 20, 5000}), 5000u);
     EXPECT_EQ(countSound(4), 300'000u);
     EXPECT_EQ(alpha.count(SS_SCRATCH_VOL_DEFINED), 1u);
 
-    ASSERT_EQ(store(5, large), bfOk); // goes on on a second volume
+    ASSERT_EQ(store(5, large), bfOk); // continues on a second volume
     EXPECT_EQ(alpha.count(SS_SCRATCH_VOL_DEFINED), 2u);
     EXPECT_EQ(countSound(5), large);
     alpha.halt();
@@ -172,7 +172,7 @@ TEST_F(ServerVolumes, AreDeletedThereToo)
     };
     giveUp(1);
     EXPECT_EQ(countThere(), "0");
-    run("update server far delgraceperiod=7"); // though a session with it rests
+    run("update server far delgraceperiod=7"); // although a session with it is open
     ASSERT_EQ(store(2, 1000), bfOk);
     giveUp(2);
     EXPECT_EQ(countThere(), "1");
@@ -185,18 +185,18 @@ TEST_F(ServerVolumes, OutliveTheSessionsThatWriteAndReadThem)
     for (const char* const place : {"volume.sent", "volume.committed"}) {
         pointFail(place, 1);
         alpha.forget();
-        ASSERT_EQ(store(place[8] + 0U, 500'000), bfOk) << place; // the session breaks, and another one goes on
+        ASSERT_EQ(store(place[8] + 0U, 500'000), bfOk) << place; // the session breaks, and another one continues
         EXPECT_EQ(alpha.count(SESS_VVOL_RETRY_SUCCESS), 1u);
         EXPECT_EQ(countSound(place[8] + 0U), 500'000u);
     }
     joe->run("expire inventory wait=yes");
-    EXPECT_EQ(countThere(), "3"); // nothing is there twice
+    EXPECT_EQ(countThere(), "3"); // no object is stored twice
 
-    // The other server goes away, and comes back while somebody waits for it.
+    // The other server stops, and starts again while a client waits for it.
     joe.reset();
     far.stop();
     std::thread other([] { EXPECT_EQ(store(5, 1000), bfOk); });
-    far.start(); // it lives as long as the thread that starts it
+    far.start(); // ends with the thread that starts it
     other.join();
     run("update devclass remote retryperiod=0");
     far.stop();
@@ -217,14 +217,14 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     EXPECT_EQ(select("location from volhistory where type='BACKUPFULL'"), "FAR");
     clockJump(5);
 
-    // One that is only there, one that is only here, and another prefix.
+    // One volume is missing here and one there, and the prefix has changed.
     run("update devclass remote prefix=other");
     reconcile();
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_PREFIX), 2u);
     reconcile("fix=yes");
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_RENAME), 2u);
     EXPECT_EQ(countSound(1), 300'000u);
-    joe->run("delete filespace alpha KORB.SERVER type=server wait=yes"); // its name is free when that has ended
+    joe->run("delete filespace alpha KORB.SERVER type=server wait=yes"); // waits until the name is free
     EXPECT_EQ(joe->run("query filespace alpha").rc, RC_NOTFOUND);
     reconcile("fix=yes");
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_NOREMOTE), 2u);
@@ -233,7 +233,7 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     EXPECT_EQ(countSound(2), 1000u);
 }
 
-// A series goes when its last backup is old and there is a newer series; on other kinds of volumes it stays.
+// A series is deleted when its last backup is old and a newer series exists. On other kinds of volumes it stays.
 TEST_F(ServerVolumes, LeaveTheHistoryWhenTheirBackupsAreOld)
 {
     static constexpr int day = 86400;
@@ -268,7 +268,7 @@ TEST_F(ServerVolumes, LeaveTheHistoryWhenTheirBackupsAreOld)
         return countThere() == "2";
     }));
     reconcile();
-    EXPECT_EQ(alpha.troubles(), ""); // the two are those of the history
+    EXPECT_EQ(alpha.troubles(), ""); // both volumes are in the history
     clockJump(-20 * day);
 }
 
@@ -289,5 +289,5 @@ TEST_F(ServerVolumes, BringADatabaseBack)
     near.start();
     AdminClient sue(near.connect(), asAdmin("SUE"), "sues");
     EXPECT_EQ(sue.run("query node later").rc, RC_NOTFOUND);
-    EXPECT_EQ(sue.run("backup db devclass=remote type=full wait=yes").rc, RC_OK); // both still know each other
+    EXPECT_EQ(sue.run("backup db devclass=remote type=full wait=yes").rc, RC_OK); // the servers still have the same key
 }

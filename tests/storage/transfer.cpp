@@ -1,4 +1,4 @@
-// Objects on disk volumes: what was stored comes back byte for byte, or not at all.
+// Objects on disk volumes: they are read back unchanged, or not at all.
 #include "platform/filefaults.h"
 #include "storage/disk/ds_private.h"
 #include "storage/objects.h"
@@ -81,7 +81,7 @@ TEST_F(DiskPool, KeepsWhatHasCommittedWhenThePowerFails)
         tmTxn txn(HERE);
         for (std::uint64_t id = 0; id < std::size(stored); id++) {
             ASSERT_EQ(store(txn, id, 1'000'000, stored[id], 1'000'000), ssOk);
-            if (id == 1) ssBeginForce(txn); // and more comes all the same
+            if (id == 1) ssBeginForce(txn); // and more is stored afterwards
         }
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -100,12 +100,12 @@ TEST_F(DiskPool, NeverGivesAWrongByte)
     SsRc rc;
     const std::byte wrong[] = {std::byte{0x5A}, ~byteAt(1, 300'000)};
     overwrite(volume, placeOf(first) + 262'144 + 80 + 300'000 - dataOfFrame, {wrong + 1, 1});
-    EXPECT_EQ(read(1, first, 0, 0, rc), dataOfFrame); // the frame in front of it
+    EXPECT_EQ(read(1, first, 0, 0, rc), dataOfFrame); // the intact frame before it
     EXPECT_EQ(rc, ssDamaged);
-    EXPECT_EQ(read(1, first, 299'000, 10, rc), 0u); // also when it is not among those that are wanted
+    EXPECT_EQ(read(1, first, 299'000, 10, rc), 0u); // even if the wrong byte is not wanted
     EXPECT_EQ(rc, ssDamaged);
 
-    std::vector<std::byte> frame(262'144); // a block that went to the wrong place
+    std::vector<std::byte> frame(262'144); // a block that was written to the wrong place
     File file;
     ASSERT_EQ(file.open(volume, fileRead), 0);
     std::size_t got = 0;
@@ -132,7 +132,7 @@ TEST_F(DiskPool, GetsALostMapOfFreeBlocksAgain)
     EXPECT_EQ(dsRecreateMap(volume, isMissing), ssOk);
     EXPECT_TRUE(isMissing);
     EXPECT_EQ(usedPct(), before);
-    expectWhole(2, storeAlone(2, 3'000'000)); // goes elsewhere
+    expectWhole(2, storeAlone(2, 3'000'000)); // is stored elsewhere
     expectWhole(1, first);
 }
 
@@ -144,13 +144,13 @@ TEST_F(DiskPool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
     {
         tmTxn txn(HERE);
         EXPECT_EQ(store(txn, 1, 5'000'000, stored, 5'000'000), ssNoSpace);
-        EXPECT_EQ(store(txn, 1, 100'000, stored, 100'000), ssOk); // a refusal changes nothing
+        EXPECT_EQ(store(txn, 1, 100'000, stored, 100'000), ssOk); // the transaction is still good
         ASSERT_EQ(txn.end(), tmOk);
     }
     {
         tmTxn txn(HERE);
         SsStored other;
-        EXPECT_EQ(store(txn, 2, 5'000'000, other, 1000), ssNoSpace); // has begun
+        EXPECT_EQ(store(txn, 2, 5'000'000, other, 1000), ssNoSpace); // fails after it has begun
         EXPECT_EQ(txn.end(), tmAborted);
     }
     removeAlone(stored);

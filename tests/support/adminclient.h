@@ -1,4 +1,4 @@
-// An administrator at work: signs on, gives commands and reads what comes back.
+// An administrator who gives commands and gets the answers:
 //
 //     AdminClient admin(server.connect(), asAdmin("JOE"), "joes");
 //     const AdminReply reply = admin.run("QUERY NODE");
@@ -14,9 +14,9 @@
 struct AdminReply {
     int rc = -1;                                // -1: the server has ended the session
     std::string text;                           // messages and other lines
-    std::string question;                       // that must be confirmed
+    std::string question;                       // the question for a confirmation
     std::vector<std::string> headings;          // of the last table
-    std::vector<std::vector<std::string>> rows; // of all tables; the values of a list are divided by commas
+    std::vector<std::vector<std::string>> rows; // of all tables; the values of a list are separated by commas
 
     bool says(std::uint16_t number) const;
     template <typename... I> bool says(Message<I...> message) const { return says(message.number); }
@@ -32,7 +32,7 @@ public:
     };
     AdminReply run(const std::string& command, How how);
     AdminReply run(const std::string& command) { return run(command, How{}); }
-    bool give(const std::string& command, How how = How{true, false}); // and reads nothing yet
+    bool give(const std::string& command, How how = How{true, false}); // does not wait for the answer
     AdminReply answer();
 
 private:
@@ -42,6 +42,6 @@ private:
     void takeTable(AdminReply& reply);
 
     const SessionKind kind;
-    std::string received; // of the output, and not taken yet
+    std::string received; // output that was not taken yet
     bool isOver = false;
 };

@@ -38,15 +38,15 @@ static std::string readLine(int from) // empty: the other process has ended
 static std::string examine()
 {
     const auto isAgents = [](const Session& sess) { return sess->kind == SessionKind::agentDatabase; };
-    const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; }); // the server has transactions of its own
-    int faults = 0; // one that is real does not go when the server ends what it just changes
+    const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; }); // the server also has its own transactions
+    int faults = 0; // ignores faults that exist only during a change
     (void)untilTrue([&faults] { return (faults = dbVerify(nullptr)) == 0; });
     const std::vector<Session> sessions = smSessions();
     return std::to_string(faults) + " " + (isIdle ? "0" : "some") + " " +
            std::to_string(std::count_if(sessions.begin(), sessions.end(), isAgents));
 }
 
-static constexpr const char* serveWord = "--serve"; // then where the commands come from, and where the answers go
+static constexpr const char* serveWord = "--serve"; // followed by the files for commands and answers
 
 bool TestAgent::isServer(int count, char** words) { return count == 4 && words[1] == std::string(serveWord); }
 
@@ -56,7 +56,7 @@ void TestAgent::define(TestServer& server)
     definePathFrom("AGENT");
     for (const char* const table : {"Test.Bits", "Test.Filespaces", "Test.Kinds", "Test.Others", "Test.Parts",
                                     "Test.Rows", "Test.Shared", "Test.Waits", policyDomains.name})
-        smOpenToAgents(table); // which tests change
+        smOpenToAgents(table); // tables that tests change
     set(&ServerSettings::serverPassword, std::string("SERVERS"));
 }
 

@@ -1,11 +1,11 @@
-// A storage agent in the test's process, whose server is a process of its own:
+// A storage agent in the test's process. Its server is another process:
 //
 //     TestAgent agent;
-//     tmTxn txn(HERE);                     // is one of the server
+//     tmTxn txn(HERE);                     // a transaction of the server
 //     ...
 //     agent.restartServer();
 //
-// All tables that the tests declare exist on that server.
+// All tables that the tests declare exist on this server.
 #pragma once
 
 #include <string>
@@ -27,13 +27,13 @@ public:
     void haltServer() { EXPECT_EQ(command("halt"), "halted"); }
     void startServer() { EXPECT_EQ(command("start"), "started"); }
     void cancelSessionsAtServer() { EXPECT_EQ(command("cancel"), "cancelled"); }
-    // Tables that are damaged, and how many transactions and sessions of agents the server still knows.
+    // Returns the numbers of damaged tables, open transactions and sessions of agents at the server.
     std::string examineServer() { return command("examine"); }
 
-    // The main asks first: the server is the same program again.
+    // For main(), since the server is the same program.
     static bool isServer(int count, char** words);
     static int serve(char** words);
-    // What both sides do before. A test that needs more than TestAgent does it in two processes of its own.
+    // Preparations for both sides, also for tests with two processes of their own.
     static void define(TestServer& server);
     static void connect(const std::string& port, const TestFolder& folder);
 

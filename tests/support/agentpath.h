@@ -1,10 +1,10 @@
-// What makes a server a storage agent.
+// A path that makes a server a storage agent.
 #pragma once
 
 #include "nas/nacatalogue.h"
 #include "support/commit.h"
 
-inline void definePathFrom(const std::string& server) // also for the next start
+inline void definePathFrom(const std::string& server) // in the database and in memory
 {
     const NaPath row{.source = server, .destination = "SHARED:DRIVE"};
     EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admAnswerOfTable(naPaths.insert(txn, row)); }), admOk);

@@ -1,5 +1,5 @@
-// A module for a Centera that is a folder: the addresses of the device class. Each clip is a file there, whose name
-// tells the days for which it is kept. A file `stale` in it spoils all open pools once.
+// A client library for a Centera, which is a folder: the address of the device class. Each clip is a file, whose name
+// has its retention in days. A file `stale` in the folder makes all open pools unusable once.
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -19,7 +19,7 @@ struct Pool {
     std::string folder;
     bool isStale = false;
 };
-struct Clip { // being written, or read
+struct Clip { // open for writing or reading
     std::string folder, name, file;
     unsigned days = 0;
 };
@@ -61,7 +61,7 @@ ROUTINE CENTERA_PoolOpen(CenteraInfo* info)
 {
     if (!fs::is_directory(info->addresses)) return fail(info, -1, "there is no such folder");
     static std::mutex mutex;
-    static std::list<Pool> all; // whoever closes one: others may still have it
+    static std::list<Pool> all; // closed ones stay, since others may still use them
     const std::lock_guard lock(mutex);
     info->pool = reinterpret_cast<std::uint64_t>(&all.emplace_back(Pool{info->addresses}));
     return 0;
@@ -150,7 +150,7 @@ ROUTINE CENTERA_DeleteClip(CenteraInfo* info)
     return fs::remove(poolOf(info).folder + "/" + name) ? 0 : fail(info, -2, "there is no such clip");
 }
 
-// ---- Tags: one below the top, which is the blob --------------------------------------------------------------------
+// ---- Tags: below the top one there is only the blob ----------------------------------------------------------------
 
 enum : std::uint64_t { topTag = 1, firstTag = 2, imageTag = 3 };
 

@@ -7,7 +7,7 @@
 
 // ---- Connections ---------------------------------------------------------------------------------------------------
 
-class TlsEnd : public smConnection // with nothing of the server's own
+class TlsEnd : public smConnection // uses none of the server's code
 {
 public:
     explicit TlsEnd(Socket connected, const std::string& certificateFile) : socket(std::move(connected))
@@ -95,7 +95,7 @@ TestPeer::TestPeer(std::pair<MemoryConnection::Ptr, MemoryConnection::Ptr> ends,
 {
     const auto serve = [connection = std::make_shared<ServerEnd>(ends.second, method)]() mutable {
         const int rc = smExecuteSession(connection);
-        connection = nullptr; // the last one who lets go closes it
+        connection = nullptr; // the last reference closes the connection
         return rc;
     };
     EXPECT_EQ(pkCreateThread("server", serve, &server), 0);
@@ -166,14 +166,14 @@ int TestClient::signOn(const TestSignOn& as)
     sess.funcMap = as.functions;
     VerbBuilder signOn(VB_SignOn);
     signOn.set(vb::SignOn::clientLevel, as.protocolLevel)
-        .set(vb::SignOn::platform, as.functions.has(canNas) ? "KVSNAS" : as.platform) // as which file servers are known
+        .set(vb::SignOn::platform, as.functions.has(canNas) ? "KVSNAS" : as.platform) // identifies file servers
         .set(vb::SignOn::sessType, static_cast<std::uint8_t>(as.kind))
         .set(vb::SignOn::clientType, static_cast<std::uint8_t>(as.type))
         .set(vb::SignOn::id, as.name)
         .set(vb::SignOn::owner, as.owner)
         .set(vb::SignOn::language, as.language)
         .set(vb::SignOn::functionMap, as.functions.bytes());
-    if (SmSendVerb(sess, signOn) != 0) return -1; // what follows comes with it: the server may close at once
+    if (SmSendVerb(sess, signOn) != 0) return -1; // the other verbs follow at once, as the server may end the session
     const bool isClient = as.type == ClientType::node && as.functions.has(canEnhancedSignOn);
     if (isClient || as.type == ClientType::server) {
         using namespace vb::SignOnEnhanced2;

@@ -1,11 +1,11 @@
-// A client, or any other peer, that signs on to a server and sends and receives verbs and objects, as well or as badly
-// as a test wants. It speaks over whatever connection it is given:
+// A client or another peer that signs on to a server, and sends and receives verbs and objects, valid or not. It can
+// use any connection:
 //
 //     TestClient client(server.connect());                     // also tcpOpen(...), tlsOpen(...), one end of a pair
 //     EXPECT_EQ(client.signOn({.name = "ANN"}), signOnAccepted);
 //     EXPECT_EQ(client.prove("secret"), AuthVerdict::accepted);
 //
-// TestPeer brings a session of this process along, at the other end of a connection in memory.
+// TestPeer also starts a session in this process, at the other end of a connection in memory.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -44,10 +44,10 @@ struct TestSignOn {
     std::uint16_t authority = 0;
     ClientLevel level = protocolGeneration;
     std::string language = "AMENG";
-    std::string owner{};          // as which user of the node; empty: as all of them
-    std::uint16_t affinityId = 0; // of the run that it belongs to; 0: it is the first one of a new run
+    std::string owner{};          // user of the node; empty: all users
+    std::uint16_t affinityId = 0; // of its run; 0: begins a new run
     std::string hostName = "test.example", hostAddress{};
-    std::string platform = "TestOS"; // the server shows it with the session
+    std::string platform = "TestOS"; // shown by the server
 };
 
 inline TestSignOn asAdmin(const std::string& name, SessionKind kind = SessionKind::admin)
@@ -60,7 +60,7 @@ inline TestSignOn asServer(SessionKind kind, const std::string& name = "PARTNER"
     return {.kind = kind, .type = ClientType::server, .name = name, .protocolLevel = 110, .functions = otherServer};
 }
 
-// A server that shows this certificate, or one that it vouches for; null: there is none.
+// The server must show this certificate, or one that it has signed. Null: it does not.
 Connection tlsOpen(const std::string& host, const std::string& port, const std::string& certificateFile);
 
 class TestClient
@@ -70,34 +70,34 @@ public:
     virtual ~TestClient() { leave(); }
     TestClient(const TestClient&) = delete;
     TestClient& operator=(const TestClient&) = delete;
-    virtual void leave(); // without a word
+    virtual void leave(); // without a sign-off
 
     bool send(VerbBuilder verb) { return SmSendVerb(sess, verb) == 0 && SmFlushVerb(sess) == 0; }
     bool send(VerbCode code) { return send(VerbBuilder(code)); }
-    bool sendBytes(std::span<const std::byte> bytes); // as they are, though they be no verbs
-    Verb receive() { return SmRecvVerb(sess); }       // none: the server has ended the session
+    bool sendBytes(std::span<const std::byte> bytes); // also bytes that are not a verb
+    Verb receive() { return SmRecvVerb(sess); }       // empty: the server has ended the session
 
-    // An object's data, in verbs of this code; it ends with the next verb.
+    // Sends the data of an object in verbs of this code. The next verb ends it.
     bool sendObject(std::span<const std::byte> data, VerbCode code = VB_ExtendedData);
-    std::vector<std::byte> receiveObject(); // what was the end of it is received next
+    std::vector<std::byte> receiveObject(); // the next receive() returns the verb after it
 
-    // -1: the server ended the session without an answer.
-    int signOn(const TestSignOn& as); // SignOnCode
+    // Returns a SignOnCode; -1: the server ended the session without an answer.
+    int signOn(const TestSignOn& as);
     int answerToSignOn();
     AuthVerdict prove(const std::string& password, AuthText text = AuthText::ascii);
-    int proveBoth(const std::string& nodePassword, const std::string& userPassword); // the results: node * 100 + user
-    bool letServerProve(const std::string& password);                                // what is true when it knows it
-    int endTxn(std::uint8_t vote = 1); // the reason for which the server undid it; 0: it did not
+    int proveBoth(const std::string& nodePassword, const std::string& userPassword); // both results: node * 100 + user
+    bool letServerProve(const std::string& password);                                // true: it knows the password
+    int endTxn(std::uint8_t vote = 1); // the reason for which the server aborted it; 0: committed
 
-    // All of that; a server whose kind of session compares no keys also wants a password of its partner.
+    // Does all of this. Some kinds of servers have no keys, and must prove a password themselves.
     bool enter(const TestSignOn& as, const std::string& password, const std::string& serversPassword = {});
-    bool isServed(); // whether it answers
+    bool isServed(); // whether the server answers
 
     SESSDESC sess{1};
     std::vector<std::byte> nodeAttributes; // the SignOnEResp, if there was one
 };
 
-struct TestMethod { // what the server's end of the connection tells of its peer
+struct TestMethod { // how the server sees the connection
     const char* name = "Memory";
     std::optional<bool> onClientPort{}, isAuthorized{};
 };
@@ -107,7 +107,7 @@ class TestPeer : public TestClient
 public:
     explicit TestPeer(const TestMethod& method = {});
     ~TestPeer() override { leave(); }
-    void leave() override; // and waits until the server has noticed
+    void leave() override; // returns after the server has noticed it
 
     const MemoryConnection::Ptr clientEnd;
 

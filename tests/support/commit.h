@@ -1,4 +1,4 @@
-// Changes of the administration, each in a transaction of its own.
+// Administrative changes, each in its own transaction.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@ template <typename Work> AdmAnswer commit(Work work)
     return admAnswerOfTxn(txn.end());
 }
 
-inline void set(auto field, auto value) // of ServerSettings
+inline void set(auto field, auto value) // sets a field of ServerSettings
 {
     EXPECT_EQ(commit([&](tmTxnDesc* txn) {
                   ServerSettings settings;

@@ -23,11 +23,11 @@ using Arguments = XdrReader;
 
 namespace
 {
-// What stands between the data and a tape of this file server. Whoever moves data waits while it is paused.
+// Moves data between the file server and a tape. The other side waits while it is paused.
 class Mover
 {
 public:
-    enum State { idle = 0, listening = 1, active = 2, paused = 3, halted = 4 }; // fixed: sent
+    enum State { idle = 0, listening = 1, active = 2, paused = 3, halted = 4 }; // sent, so these never change
     enum Pause { atEndOfTape = 1, atTapemark = 2, toSeek = 3 };
 
     std::unique_ptr<TapeDrive> drive;
@@ -75,7 +75,7 @@ public:
         }
         return true;
     }
-    bool finish() // the last record is filled up
+    bool finish() // fills up the last record
     {
         if (block.empty()) return true;
         block.resize(size);
@@ -93,7 +93,7 @@ public:
         return true;
     }
 
-    // To a place in the image, on this tape or another one.
+    // Goes to this place in the image, if necessary on another tape.
     bool seek(std::uint64_t position)
     {
         if (!waitUntilActive()) return false;
@@ -170,7 +170,7 @@ private:
     struct Row {
         NdmpMessage message;
         Serve serve;
-        bool isForAll = false; // nobody need have signed on
+        bool isForAll = false; // allowed before the sign-on
     };
     static const Row rows[];
 
@@ -188,7 +188,7 @@ private:
     NdmpError fileSystems(Arguments&, XdrWriter& out);
     NdmpError tapeInfo(Arguments&, XdrWriter& out);
     NdmpError changerInfo(Arguments&, XdrWriter& out);
-    enum : std::uint32_t { local = 0, tcp = 1 }; // addresses
+    enum : std::uint32_t { local = 0, tcp = 1 }; // kinds of addresses
     NdmpError connectTo(std::uint32_t kind, Arguments& in);
     NdmpError connectData(Arguments& in, XdrWriter&);
     NdmpError connectMover(Arguments& in, XdrWriter&);
@@ -240,14 +240,14 @@ private:
     std::uint32_t sequence = 0;
 
     Socket data, moverListening;
-    bool isLocal = false; // the data goes to the mover
+    bool isLocal = false; // the data goes to the mover in this session
     std::thread worker;
     std::atomic<bool> isUnwanted{false};
     Values result;
     Mover mover;
     std::size_t recordSize = 10240;
     std::unique_ptr<ScsiLink> changer, link;
-    const std::string* tape = nullptr; // the open one
+    const std::string* tape = nullptr; // the open tape
 };
 } // namespace
 
@@ -283,7 +283,7 @@ void Session::run()
     }
 }
 
-// ---- What it is ----------------------------------------------------------------------------------------------------
+// ---- Information ---------------------------------------------------------------------------------------------------
 
 NdmpError Session::openConnection(Arguments& in, XdrWriter&)
 {
@@ -493,7 +493,7 @@ static bool isIn(const std::string& path, const std::string& folder)
     return folder.empty() || path == folder || path.starts_with(folder + "/");
 }
 
-// All of it; or, when their places are known, one after the other.
+// Restores all files, or each wanted one if their places are known.
 void Session::restore(const Values& given, const std::vector<Wanted>& wanted)
 {
     const auto ask = [this](std::uint64_t offset) {
@@ -597,7 +597,7 @@ static NdmpError errorOf(int code)
     }
 }
 
-// "rst1" of these devices; null: there is none.
+// Finds a device by its name, such as "rst1". Null: there is none.
 static const std::string* find(const std::vector<std::string>& devices, const char* prefix, std::string_view name)
 {
     for (std::size_t i = 0; i < devices.size(); i++)
@@ -627,7 +627,7 @@ NdmpError Session::closeTape(Arguments&, XdrWriter&)
     return std::exchange(tape, nullptr) ? NdmpError::none : NdmpError::deviceNotOpen;
 }
 
-// A drive can be asked in its own words instead.
+// Opens the drive for SCSI commands.
 NdmpError Session::runTape(Arguments& in, XdrWriter& out)
 {
     int error = 0;
@@ -700,7 +700,7 @@ NdmpError Session::listenMover(Arguments& in, XdrWriter& out)
     if (version >= 4) out.number(1);
     out.number(0x7F000001).number(moverListening.port());
     if (version >= 4) out.number(0);
-    worker = std::thread([this] { // writes what another tape sends
+    worker = std::thread([this] { // writes the data of another tape
         std::vector<std::byte> piece(65536);
         std::size_t got = 0;
         if (moverListening.accept(data)) return moverEnded();
@@ -721,7 +721,7 @@ NdmpError Session::connectMover(Arguments& in, XdrWriter&)
     return connectTo(in.number(), in);
 }
 
-// To another tape, once it is connected; else the data service reads by itself.
+// Copies to another tape if one is connected. Otherwise the data service reads by itself.
 NdmpError Session::readMover(Arguments&, XdrWriter&)
 {
     mover.go();
@@ -786,7 +786,7 @@ NdmpError Session::run(ScsiLink* device, Arguments& in, XdrWriter& out)
     (void)in.number();
     std::vector<std::byte> answer(std::min<std::uint32_t>(in.number(), 1 << 20));
     const std::string_view cdb = in.text(), sent = in.text();
-    if (cdb.starts_with('\x08')) (void)POINT("filer.label"); // is being read
+    if (cdb.starts_with('\x08')) (void)POINT("filer.label"); // a label is being read
     if (!device) return NdmpError::deviceNotOpen;
     ScsiReply reply;
     ScsiCommand command{.cdb = std::as_bytes(std::span(cdb))};

@@ -1,5 +1,5 @@
-// A file server that speaks NDMP, in the test's process. Its file systems are folders; what it makes of them are real
-// images, with file history, and it restores them.
+// A file server with NDMP in the test's process. Its file systems are folders. It makes real images with file history,
+// and restores them.
 //
 //     TestFiler filer({.drives = {library.drive(0)}});
 //     filer.write("/vol1", "a/b", "text");
@@ -24,11 +24,11 @@ class TestFiler
 public:
     struct Kind {
         int version = 4;
-        bool takesDigest = true; // else passwords as they are
+        bool takesDigest = true; // otherwise passwords in clear text
         bool tellsSizes = true;  // of its file systems
-        bool tellsPaths = false; // it makes "tar" images: their history has paths, and there are no differential ones
+        bool tellsPaths = false; // makes "tar" images: paths in the history, and no differential images
         std::string vendor = "Test";
-        std::vector<std::string> drives{}, changers{}; // virtual ones; it calls them "rst0", "rst1"..., "mc0"...
+        std::vector<std::string> drives{}, changers{}; // virtual devices, which it names "rst0", "rst1"... and "mc0"...
     };
     explicit TestFiler(Kind kind);
     TestFiler() : TestFiler(Kind{}) {}
@@ -40,14 +40,14 @@ public:
     void write(const std::string& fileSystem, const std::string& path, const std::string& text) const;
     void remove(const std::string& fileSystem, const std::string& path) const;
     void clear(const std::string& fileSystem) const;
-    // All files by their paths, as they are now; folders end in "/".
+    // Returns all files by their paths; the names of folders end in "/".
     std::map<std::string, std::string> content(const std::string& fileSystem) const;
 
-    // For the sessions.
+    // Used by the sessions.
     const Kind kind;
     const TestFolder disk;
-    // "backup": each ends in an error after some data. "tape": the next one cannot be written or read. "file": it
-    // says of each restore that the first file is lost.
+    // Faults. "backup": each backup fails after some data. "tape": the next tape cannot be written or read. "file":
+    // each restore reports its first file as lost.
     std::string breaks{};
 
 private:

@@ -24,7 +24,7 @@ static std::int64_t changeOf(const fs::path& path)
     return lstat(path.c_str(), &status) ? 0 : nanoseconds(status.st_ctim);
 }
 
-std::int64_t filerNow() // files get the time of a clock that ticks every few milliseconds
+std::int64_t filerNow() // files get their times from a clock with ticks of some milliseconds
 {
     std::this_thread::sleep_for(std::chrono::milliseconds(15));
     timespec now{};

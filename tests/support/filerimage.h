@@ -1,6 +1,6 @@
-// The images of a test's file server: an entry for each folder and file, with all that it needs to come back.
+// Images of the test's file server. They have an entry for each folder and file:
 //
-//     12 bytes kind and length, path, names in it or data
+//     12 bytes kind and length, path, names in the folder or data
 #pragma once
 
 #include <functional>
@@ -9,27 +9,28 @@
 #include <vector>
 
 struct FilerEntry {
-    std::string path{}; // from the root, which has none
+    std::string path{}; // empty for the root
     bool isFolder = false;
     std::int64_t modified = 0;
-    std::uint64_t size = 0, position = 0; // in the image
+    std::uint64_t size = 0, position = 0; // place in the image
     std::uint64_t node = 0, parent = 0;
 };
 
-// Writes the image of a folder; false from either routine ends it. With a base only what has changed since then.
+// Writes the image of a folder; false from either routine ends it. With a base it has only files that have changed
+// since then.
 bool filerDump(const std::string& folder, std::int64_t base, const std::function<bool(const FilerEntry&)>& tell,
                const std::function<bool(std::span<const std::byte>)>& put);
-std::int64_t filerNow(); // what is changed from now on is newer, and all else older
+std::int64_t filerNow(); // later changes get a newer time
 
-// Restores entries to where `place` says; empty: not at all.
+// Restores entries to the path that `place` returns; empty: leaves them out.
 class FilerRestore
 {
 public:
-    using Get = std::function<bool(std::span<std::byte>)>; // so many bytes; false: there are none
+    using Get = std::function<bool(std::span<std::byte>)>; // reads so many bytes; false: there are no more
     using Place = std::function<std::string(const std::string& path)>;
     FilerRestore(Get get, Place place, bool isDifferential) : get(get), place(place), isDifferential(isDifferential) {}
     enum Result { one, end, failed };
-    Result next(); // takes one entry
+    Result next(); // restores one entry
 
 private:
     Get get;

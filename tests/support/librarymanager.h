@@ -1,7 +1,7 @@
-// A server of its own that shares a library of virtual cartridges with this one, and with others, under their names:
+// Another server that shares a library of virtual cartridges with this one and others:
 //
 //     TestServer server;
-//     TestLibraryManager manager(server.port, {"BRANCH"});      // it knows this server by that name
+//     TestLibraryManager manager(server.port, {"BRANCH"});      // its name for this server
 //     manager.run("query libvolume")
 #pragma once
 
@@ -14,12 +14,13 @@
 class TestLibraryManager
 {
 public:
-    // Two drives, and so many scratch cartridges: VOL000, VOL001... All others have their name as their password.
+    // The library has two drives and so many scratch cartridges: VOL000, VOL001... The password of each other server is
+    // its name.
     TestLibraryManager(int port, const std::vector<std::string>& others, int volumes = 3);
 
     AdminReply run(const std::string& command);
     std::string owners();                                 // "VOL000=BRANCH VOL001=MANAGER "
-    std::string driveOf(const std::string& volume) const; // "drive0"; empty: it is in none
+    std::string driveOf(const std::string& volume) const; // "drive0"; empty: it is in no drive
     void stop();
     void start() { program.start(); }
 

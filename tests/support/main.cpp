@@ -1,4 +1,4 @@
-// All tests run in a process that has the texts of the messages and a thread table, like the server's own.
+// Runs all tests in a process with the texts of the messages and a thread table, as the server has them.
 #include <ctime>
 
 #include "buildfolder.h"
@@ -9,11 +9,11 @@
 #include "session/signon/smkind.h"
 #include "support/agent.h"
 
-// The thread sanitizer does not see the lock that the C library takes when it reads the time zone.
+// The thread sanitizer does not see a lock of the C library around the time zone.
 extern "C" const char* __tsan_default_suppressions();
 const char* __tsan_default_suppressions() { return "race:tzset_internal\n"; }
 
-// Of a long output many see only the end.
+// Repeats it at the end, since often only the end of a long output is read.
 static void repeatFirstFailure()
 {
     const testing::UnitTest& all = *testing::UnitTest::GetInstance();
@@ -29,7 +29,8 @@ static void repeatFirstFailure()
         }
 }
 
-// Many tests count days, so none may meet midnight: when it is near, it is noon for them and for what they start.
+// Many tests count days and would fail at midnight. Shortly before that the time zone is changed, also for the
+// processes that they start.
 static void avoidMidnight()
 {
     constexpr std::time_t hour = 3600;
@@ -40,7 +41,7 @@ static void avoidMidnight()
     tzset();
 }
 
-struct Restores : testing::EmptyTestEventListener { // what a test may have changed for the next one
+struct Restores : testing::EmptyTestEventListener { // restores what a test can have changed
     void OnTestEnd(const testing::TestInfo&) override
     {
         (void)psOpenRegistry("");
@@ -65,5 +66,5 @@ int main(int count, char** words)
     const int rc = RUN_ALL_TESTS();
     if (rc) repeatFirstFailure();
     std::fflush(nullptr);
-    processLeave(rc); // threads may be taking their last steps, like the server's
+    processLeave(rc); // other threads may still be ending
 }

@@ -1,10 +1,10 @@
-// Two connected ends in memory, for tests that need no network. What one end sends, the other one receives:
+// Two connected ends in memory, for tests without a network. One end receives what the other one sends:
 //
 //     const auto [client, server] = MemoryConnection::pair();
 //
-// As with every connection, small pieces arrive only after a flush, a receive or a large piece. A receive waits until
-// all has come. After the abort of one end all its calls fail; the other end still receives what was sent before.
-// Nothing waits for room, unless the pair has a limit.
+// As with every connection, small pieces arrive only after a flush, a receive or a large piece. A receive waits for all
+// its bytes. After the abort of one end all its calls fail, but the other end still receives what was sent before.
+// Without a limit a send never waits.
 #pragma once
 
 #include <algorithm>
@@ -21,7 +21,7 @@ class MemoryConnection : public smConnection
 {
     struct Pipe {
         std::vector<std::byte> bytes;
-        std::size_t taken = 0; // of them
+        std::size_t taken = 0; // already received
         std::size_t size() const { return bytes.size() - taken; }
     };
     struct Wire {
@@ -30,7 +30,7 @@ class MemoryConnection : public smConnection
         pkMutex mutex{"&memoryConnection->mutex"};
         pkCondition changed;
         Pipe pipes[2];
-        int waiting = 0; // ends that wait for the other one
+        int waiting = 0; // number of ends that wait for the other one
         bool isClosed[2] = {};
     };
 
@@ -38,7 +38,7 @@ public:
     using Ptr = std::shared_ptr<MemoryConnection>;
     static constexpr std::size_t unlimited = ~std::size_t{0};
 
-    static std::pair<Ptr, Ptr> pair(std::size_t limit = unlimited) // bytes on their way in one direction
+    static std::pair<Ptr, Ptr> pair(std::size_t limit = unlimited) // `limit`: bytes on their way in one direction
     {
         const auto wire = std::make_shared<Wire>(limit);
         return {std::make_shared<MemoryConnection>(wire, 0), std::make_shared<MemoryConnection>(wire, 1)};
@@ -79,7 +79,7 @@ public:
     }
     std::size_t receiveSome(std::span<std::byte> data) override
     {
-        (void)flush(); // what an end has sent before its abort can still be received
+        (void)flush(); // an aborted end's data can still be received
         const Locked lock(wire->mutex);
         while (!isClosed() && incoming().size() == 0) wait();
         return wire->isClosed[end] ? 0 : take(data);
@@ -93,17 +93,17 @@ public:
 
     // For tests.
     PeerAddress itsPeer{"127.0.0.1", "1500"};
-    std::size_t arrived() // bytes that wait to be received here
+    std::size_t arrived() // bytes that can be received here
     {
         const Locked lock(wire->mutex);
         return incoming().size();
     }
-    void damage(std::size_t position) // one of them
+    void damage(std::size_t position) // changes one of them
     {
         const Locked lock(wire->mutex);
         incoming().bytes.at(incoming().taken + position) ^= std::byte{1};
     }
-    void untilSomebodyWaits() // at either end, for the other one
+    void untilSomebodyWaits() // until either end waits for the other one
     {
         const Locked lock(wire->mutex);
         while (wire->waiting == 0) wire->changed.wait(wire->mutex);
@@ -138,5 +138,5 @@ private:
 
     const std::shared_ptr<Wire> wire;
     const int end;
-    std::vector<std::byte> collected; // by this end's thread, until it flushes
+    std::vector<std::byte> collected; // small pieces before the flush
 };

@@ -1,5 +1,5 @@
-// A table for SELECT whose rows lie in memory, and the same rows in a database of SQLite, to compare answers and times.
-// It counts the rows that statements take from it.
+// A table for SELECT with its rows in memory, and a copy in SQLite, to compare results and times. It counts the rows
+// that are read.
 #pragma once
 
 #include <sqlite3.h>
@@ -32,8 +32,8 @@ public:
 
     SqlTableDesc desc;
     std::size_t rowsRead = 0;
-    std::function<void()> onRead;      // of each row
-    std::size_t failsAfter = SIZE_MAX; // rows read
+    std::function<void()> onRead;      // called for each row
+    std::size_t failsAfter = SIZE_MAX; // number of rows before an error
     int openScans = 0;
 
     void copyTo(sqlite3* database) const
@@ -120,6 +120,6 @@ private:
             sqlite3_bind_int64(statement, place, value.integer());
     }
 
-    const std::size_t count; // of rows
+    const std::size_t count;
     std::vector<SqlValue> cells;
 };

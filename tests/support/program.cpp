@@ -38,8 +38,8 @@ void TestProgram::prepare(const std::string& words)
 
 void TestProgram::startUntil(unsigned number)
 {
-    EXPECT_EQ(fileReplace(folder / "log", ""), 0);                     // what it said before must not count
-    const std::string endsWithTest = "exec setpriv --pdeathsig KILL "; // and with the thread that starts it
+    EXPECT_EQ(fileReplace(folder / "log", ""), 0);                     // removes older messages
+    const std::string endsWithTest = "exec setpriv --pdeathsig KILL "; // also ends with the thread that starts it
     console = popen((endsWithTest + program + ">" + (folder / "log")).c_str(), "w");
     EXPECT_TRUE(awaits(number)) << told();
 }

@@ -1,4 +1,4 @@
-// A server or a storage agent as a program of its own, at whose console a test types.
+// A server or a storage agent as a program of its own. The test types at its console:
 //
 //     TestProgram beta("korbserver", port);
 //     beta.prepare("FORMAT 1 log=13 1 db=13");
@@ -18,12 +18,12 @@
 class TestProgram
 {
 public:
-    TestProgram(const std::string& name, int port); // and installs it
+    TestProgram(const std::string& name, int port); // also installs it
     ~TestProgram();                                 // halts it
     TestProgram(const TestProgram&) = delete;
     TestProgram& operator=(const TestProgram&) = delete;
 
-    void prepare(const std::string& words); // another start mode
+    void prepare(const std::string& words); // runs another start mode
     void start() { start(START_READY); }
     template <typename... I> void start(Message<I...> awaited) { startUntil(awaited.number); }
     void stop();

@@ -1,4 +1,4 @@
-// A terminal for tests, with as much of a screen as the server's console uses.
+// A terminal for tests, with the functions that the server's console uses.
 #pragma once
 
 #include <fcntl.h>
@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-// While it stands in the place of the standard files, the test must not report anything: it would go to it.
+// Replaces the standard files, so the test must not report anything meanwhile.
 class Screen
 {
 public:
@@ -39,7 +39,7 @@ public:
         EXPECT_EQ(write(master, keys.data(), keys.size()), static_cast<ssize_t>(keys.size()));
     }
 
-    // Waits until the screen looks like this; "|" is the cursor.
+    // Waits until the screen has this content; "|" is the cursor.
     bool shows(std::string_view expected)
     {
         pollfd output{master, POLLIN, 0};

@@ -48,7 +48,7 @@ static std::vector<std::string> wordsOf(const std::string& text)
     return {std::istream_iterator<std::string>(in), {}};
 }
 
-static std::vector<std::string> cellsOf(const std::string& line) // "| a | b |"
+static std::vector<std::string> cellsOf(const std::string& line) // splits "| a | b |"
 {
     std::vector<std::string> cells;
     std::string_view rest(line), cell;
@@ -88,7 +88,7 @@ static bool isMessage(const std::string& line, std::smatch& match)
     return std::regex_match(line, match, message);
 }
 
-static std::vector<std::string> messagesOf(const AdminReply& reply) // lines that belong to none are continued
+static std::vector<std::string> messagesOf(const AdminReply& reply) // other lines continue the message before them
 {
     std::vector<std::string> messages;
     std::istringstream lines(reply.text + (reply.question.empty() ? "" : "\n" + reply.question));
@@ -225,7 +225,7 @@ void Script::direct(const std::vector<std::string>& words)
     if (words.size() > 1 && verb == "clock") return clockJump(std::stoll(words[1]) * day);
     if (words.size() > 1 && verb == "days") {
         clockPass(std::stoll(words[1]) * day);
-        return admWatchServerDate(); // as the server does soon
+        return admWatchServerDate(); // as the server does regularly
     }
     if (words.size() != 3) {
         ADD_FAILURE() << "no such directive";
@@ -337,10 +337,10 @@ void Script::kill()
     server.start();
 }
 
-// What is wrong with an answer; empty: nothing.
+// Returns the difference from the expected answer; empty: none.
 static std::string faultOf(const Step& step, const AdminReply& reply)
 {
-    std::string rc = step.text.find('?') < 2 ? "1" : "RC_OK"; // 1: it has asked
+    std::string rc = step.text.find('?') < 2 ? "1" : "RC_OK"; // 1: a question
     std::size_t message = 0, row = 0;
     const std::vector<std::string> messages = messagesOf(reply);
     bool isRight = true, restOfRows = false;

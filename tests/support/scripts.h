@@ -1,30 +1,30 @@
-// Scripts: commands as people type them, and what they must answer. Each runs against a server of its own.
+// Scripts with commands and their expected answers. Each runs with its own server.
 //
 //     # A line of comment.
 //     register node ann secret
-//         ADM_NODE_REGISTERED ANN STANDARD       the message, and words that stand in it
+//         ADM_NODE_REGISTERED ANN STANDARD       the message, and words in it
 //     register node ann secret
 //         = RC_EXISTS                            the return code; without this line RC_OK
 //         ADM_NODE_NAME_TAKEN ANN
 //     query node *
-//         | ANN | * | STANDARD | ...             a row; "*" is any value, "..." any further ones
+//         | ANN | * | STANDARD | ...             a row; "*" is any value, "..." any other values
 //     query node ann f=d
 //         [Contact] the boss                     the value below a heading, in the first row
 //     show names ann 1
-//         "hl: /dir"                             a text that is no message, and words that stand in it
-//     ?remove node ann                           with the "?" it asks first, and does nothing yet
+//         "hl: /dir"                             a line that is no message, and words in it
+//     ?remove node ann                           "?": the command asks for a confirmation, and gets none
 //         ADM_NODE_REMOVE_CONF ANN
-//     +lock node ann                             with the "+" its transaction stays open for the session's next command
+//     +lock node ann                             "+": its transaction stays open for the session's next command
 //         ADM_NODE_NOW_LOCKED ANN
 //
-// All messages and rows must be listed, in their order; of "[...]" any. Commands come from the administrator ADMIN, who
-// has system authority. Directives:
+// All messages and rows must be listed, in their order; "[...]" stands for any of them. The commands come from the
+// administrator ADMIN, who has system authority. Directives:
 //
 //     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
 //     @client ANN secret      a client signs on and stays until "@leave ANN"
 //     @refused ANN secret     a client, or with "@refused-admin" an administrator, must not get in
-//     @days 40                40 days pass, or with a minus sign are taken back
-//     @clock 40               somebody sets the clock 40 days ahead, or with a minus sign back
+//     @days 40                40 days pass; a minus sign takes them back
+//     @clock 40               the clock is set 40 days ahead; with a minus sign back
 //     @filespace ANN /home    gives the node a filespace of 4 MB, a quarter of it used; "@unicode-filespace ANN /home"
 //     @backup ANN /home /dir /file   stores an object there, without data; also "@archive". "x*2000" is a long name
 //     @backup ANN /home /dir /a,/b 100   stores these together, with 100 KB of data each in the pool BACKUPPOOL
@@ -34,11 +34,11 @@
 //     @migrate ANN /home 0AF3... /file 100   the same for a file that has migrated, with its external id
 //     @until query process    gives the command again and again until it answers as expected
 //     @restart                halts the server and starts it again
-//     @kill                   starts it again as after a sudden end: what it has not written by now is lost
+//     @kill                   starts it again as after a kill: data that is not yet synced is lost
 #pragma once
 
 #include <string>
 #include <vector>
 
-std::vector<std::string> listScripts(const std::string& folder); // their names, without folder and ending
+std::vector<std::string> listScripts(const std::string& folder); // without folder and ending
 void runScript(const std::string& file);

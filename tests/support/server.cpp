@@ -30,8 +30,8 @@
 
 static constexpr std::uint32_t patienceMs = 10'000;
 
-// Ports that the system gives to nobody by itself. An abstract socket of the same number, held as long as the server,
-// keeps the other processes of a test run away from a port that nobody listens at yet, or not any more.
+// Uses ports that the system does not assign by itself. An abstract socket with the same number is held as long as the
+// server exists, so that other test processes do not take a port that is not open at the moment.
 static std::vector<int> portHolders;
 static int freePort()
 {
@@ -41,7 +41,7 @@ static int freePort()
         next = (next + 1) % count;
         sockaddr_un name{AF_UNIX, ""};
         const std::string number = "korb-test-" + std::to_string(first + next);
-        std::copy(number.begin(), number.end(), name.sun_path + 1); // after a zero: in no folder
+        std::copy(number.begin(), number.end(), name.sun_path + 1); // a leading zero byte: not in any folder
         const int holder = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
         Socket socket;
         if (bind(holder, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 &&
@@ -65,7 +65,7 @@ TestServer::TestServer(const std::string& optionLines) : port(freePort()), tlsPo
     request.registryFile = folder / "registry";
     request.key = "server1";
     request.console = false;
-    testing::internal::CaptureStderr(); // the start modes have no other place for their messages
+    testing::internal::CaptureStderr(); // start modes write their messages there
     EXPECT_EQ(run(request, runInstall, {"INSTALL", "PATH=" + home}), 0);
     const std::string first = std::to_string(port), second = std::to_string(tlsPort);
     const std::string lines =
@@ -91,7 +91,7 @@ void TestServer::start()
     ASSERT_EQ(startSteps(request), 0);
     isRunning = true;
     EXPECT_TRUE(says(START_READY));
-    admElDisableVector(receiverConsole, EventVector().set()); // the terminal shows the tests
+    admElDisableVector(receiverConsole, EventVector().set()); // the terminal is for the results of the tests
 }
 
 void TestServer::halt()
@@ -176,7 +176,7 @@ void TestServer::listen(const OutStream& from)
     }
 }
 
-// All that was said until now lies before the mark.
+// Waits until all messages so far are read, by a mark after them.
 void TestServer::catchUp()
 {
     if (!isRunning) return;

@@ -1,13 +1,12 @@
-// A whole server in the test's process: all start steps, in a folder of its own, on ports of its own. Everything it
-// says is kept, so that a test can wait for a message and count it:
-//
+// A whole server in the test's process, with its own folder and ports. All its messages are kept, so that a test can
+// wait for a message and count it:
 //     TestServer server;
 //     server.add(NodeRegistration{.name = "ANN", .password = "secret"});
 //     TestClient client(server.connect());
 //     ...
 //     EXPECT_TRUE(server.says(SESS_ENDED_NODE));
 //
-// It halts with the test and leaves nothing behind.
+// It halts at the end of the test and leaves nothing behind.
 #pragma once
 
 #include <thread>
@@ -26,23 +25,23 @@
 struct ToldMessage {
     unsigned number = 0;
     char severity = ' ';
-    unsigned session = 0; // that issued it
+    unsigned session = 0; // number of the session that caused it
     std::string text;
 };
 
-enum class Way { tcp, tls, pipe, sharedMemory }; // in which a peer can connect
+enum class Way { tcp, tls, pipe, sharedMemory }; // kinds of connections
 inline constexpr Way allWays[] = {Way::tcp, Way::tls, Way::pipe, Way::sharedMemory};
 
 class TestServer
 {
 public:
-    explicit TestServer(const std::string& optionLines = {}); // besides those for the ports; may be empty
+    explicit TestServer(const std::string& optionLines = {}); // lines for the options file, besides those for the ports
     ~TestServer();
     TestServer(const TestServer&) = delete;
     TestServer& operator=(const TestServer&) = delete;
-    void start(); // again, with all that it has stored
-    void halt();  // returns when it has said its last message
-    // While it is halted: in its database, as start modes do.
+    void start(); // again, with its database
+    void halt();  // returns after its last message
+    // Runs `work` in the database of the halted server, as start modes do.
     int workInDatabase(const std::function<int()>& work) const;
 
     void add(const NodeRegistration& node);
@@ -52,13 +51,13 @@ public:
 
     Connection connect(Way way = Way::tcp) const;
 
-    // What it said since its start, or since forget().
+    // Counts messages since its start or since forget().
     template <typename... I> bool says(Message<I...> message, unsigned times = 1)
     {
         return awaits(message.number, times);
     }
     template <typename... I> unsigned count(Message<I...> message) { return countOf(message.number); }
-    std::string troubles(); // the numbers of all warnings and errors: "0424 0418 "
+    std::string troubles(); // numbers of all warnings and errors: "0424 0418 "
     std::vector<ToldMessage> messages();
     void forget();
 
@@ -82,4 +81,4 @@ private:
     unsigned marksWritten GUARDED_BY(mutex) = 0, marksHeard GUARDED_BY(mutex) = 0;
 };
 
-bool untilTrue(const std::function<bool()>& isTrue, std::uint32_t milliseconds = 10'000); // looks again and again
+bool untilTrue(const std::function<bool()>& isTrue, std::uint32_t milliseconds = 10'000); // checks again and again

@@ -1,4 +1,4 @@
-// A database of SQLite beside that of the test: it has the same tables, so both must give the same rows.
+// A database of SQLite with the same tables as that of the test, to compare results:
 //
 //     SqlPeer peer;
 //     peer.copy("NODES", query);
@@ -12,7 +12,7 @@
 
 using SqlAnswer = std::vector<std::vector<std::string>>; // values as texts, or "null"
 
-inline SqlAnswer sqlAnswer(SqlQuery& query) // its further rows
+inline SqlAnswer sqlAnswer(SqlQuery& query) // reads the remaining rows
 {
     SqlAnswer answer;
     while (query.fetch()) {
@@ -51,7 +51,7 @@ public:
         return answer;
     }
 
-    void copy(const std::string& table, SqlQuery& open) // a table of what it gives
+    void copy(const std::string& table, SqlQuery& open) // makes a table of its rows
     {
         std::string columns, values;
         for (int column = 0; column < open.columnCount(); column++) {

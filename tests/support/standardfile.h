@@ -1,4 +1,4 @@
-// Puts another file in the place of a standard one for a scope.
+// Replaces a standard file within a scope.
 #pragma once
 
 #include <unistd.h>

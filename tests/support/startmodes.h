@@ -1,4 +1,4 @@
-// Start modes for the database of a test server, which is halted meanwhile. It has a device class FILES.
+// Runs start modes with the database of a halted test server, which has a device class FILES.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -13,16 +13,16 @@ protected:
     void addNode(const std::string& name) { server.add(NodeRegistration{.name = name, .password = "secret"}); }
     static bool has(const char* node);
 
-    // In a process of its own, which can end at a point as if the power had failed: then the answer is -1.
+    // Runs the start mode in another process. It can end at a point as by a power failure: then the result is -1.
     int start(int (*mode)(StartRequest&), const std::vector<std::string>& words, const char* end = nullptr,
               unsigned pass = 1);
     bool says(const std::string& part) const { return told.find(part) != told.npos; }
     std::string inHome(const std::string& name) const { return server.folder / ("home/" + name); }
     void lose(std::initializer_list<const char*> names) const;
-    void formatAnew(const std::string& database = "db=65"); // in place of the one that is there
+    void formatAnew(const std::string& database = "db=65"); // replaces the old database
     static void spoil(const std::string& file, std::uint64_t at);
 
     TestServer server{"DEVCONFIG config\nVOLUMEHISTORY history\n"};
     const std::string volumes = server.folder / "volumes";
-    std::string told; // by the last start mode
+    std::string told; // output of the last start mode
 };

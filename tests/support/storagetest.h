@@ -1,5 +1,5 @@
-// For tests of volumes and the devices that have them: a server with an administrator at work, and files of a node that
-// lie in BACKUPPOOL until they are copied to the pool COPIES. Its volumes, devices and libraries each test defines.
+// Base of tests with volumes and their devices: a server with an administrator, and files of a node, which are in
+// BACKUPPOOL and can be copied to the pool COPIES. Each test defines its own volumes, devices and libraries.
 //
 //     struct Robots : StorageTest {
 //         const TestLibrary library;
@@ -18,7 +18,7 @@ using Rows = std::vector<std::vector<std::string>>;
 
 struct StorageTest : testing::Test {
     explicit StorageTest(const std::string& optionLines = {});
-    void TearDown() override { halt(); } // while its devices are still there
+    void TearDown() override { halt(); } // halts before its devices are deleted
 
     void halt();
     void start();
@@ -26,23 +26,23 @@ struct StorageTest : testing::Test {
 
     AdminReply run(const std::string& command, AdmRc rc = RC_OK);
     template <typename... I>
-    void runUntil(const std::string& command, Message<I...> end) // and no process runs any more
+    void runUntil(const std::string& command, Message<I...> end) // and until the process has ended
     {
         server.forget();
         run(command);
         EXPECT_TRUE(server.says(end)) << command;
         EXPECT_TRUE(endsProcess()) << command;
     }
-    static bool endsProcess();                 // false: one runs on
+    static bool endsProcess();                 // false: a process still runs
     void reply(const std::string& words = {}); // to the newest request for a volume
     std::string valueOf(const std::string& select);
     Rows volumes(); // of all libraries: name, status, last use
 
     void defineDrive(const std::string& ofLibrary, const std::string& name, const std::string& device,
                      const std::string& operands = {});
-    void storeFile(std::uint64_t bytes = 1000); // a new one
+    void storeFile(std::uint64_t bytes = 1000); // stores a new file
     void copyAll(AdmRc rc = RC_OK) { run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES", rc); }
-    void audit(const std::string& volume); // which is sound
+    void audit(const std::string& volume); // must find no fault
 
     TestServer server;
     std::optional<AdminClient> joe;

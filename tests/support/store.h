@@ -1,5 +1,5 @@
-// Where tables and transactions of a test are: in the engine of its own process, or on the server of a storage agent.
-// Tests that are about their users, not about the engine, run on all of them:
+// A place for the tables and transactions of a test: the engine in this process, or the server of a storage agent.
+// Tests about users of the engine run with all of them:
 //
 //     class Rows : public StoreTest { ... };
 //     INSTANTIATE_TEST_SUITE_P(Everywhere, Rows, allStores, storeName);
@@ -14,7 +14,7 @@
 #include "support/agent.h"
 #include "support/engine.h"
 
-enum class Store { local, agent, agentAtOnce }; // the last one does not queue changes, so that each is answered
+enum class Store { local, agent, agentAtOnce }; // `agentAtOnce`: changes are not queued, but each is answered
 
 inline std::string storeName(const testing::TestParamInfo<Store>& info)
 {
@@ -35,7 +35,7 @@ protected:
             agent = std::make_unique<TestAgent>(GetParam() == Store::agent);
     }
 
-    void create(const TableBase& table) const // an agent's server has it already
+    void create(const TableBase& table) const // an agent's server already has it
     {
         if (agent) return;
         tmTxn txn(HERE);
@@ -49,7 +49,7 @@ protected:
         engine->halt();
         engine->start();
     }
-    void expectSound() const // nothing is damaged, and nothing is left open
+    void expectSound() const // no table is damaged, and no transaction is open
     {
         EXPECT_EQ(tmGetOldestTsn(), Tsn{});
         if (agent)

@@ -30,7 +30,7 @@ static std::vector<tbColValue> valuesOf(const StoredRow& row, std::size_t count)
     return values;
 }
 
-// Without what a repair cannot know: when something was changed, and by whom.
+// Leaves out the date and the administrator of the last change, which a repair cannot know.
 std::string textOf(const StoredRow& row)
 {
     std::string text;

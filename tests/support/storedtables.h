@@ -1,4 +1,4 @@
-// Tables as they stand, whatever their rows are: for tests that damage a database, and look what became of it.
+// Raw rows of any tables, for tests that damage a database and check the result.
 #pragma once
 
 #include <functional>
@@ -8,11 +8,11 @@
 
 #include "db/tb.h"
 
-struct StoredValue { // of a column
+struct StoredValue { // a value of a column
     explicit StoredValue(const tbColValue& value) : type(value.type()), number(value.number()), text(value.text()) {}
     tbColValue get() const;
     bool isNumber() const { return type <= tbColType::u64 && type != tbColType::null; }
-    bool isDate() const { return text.size() == 6 && text[1] <= 12; } // of the last change, mostly
+    bool isDate() const { return text.size() == 6 && text[1] <= 12; } // usually of the last change
     friend bool operator==(const StoredValue&, const StoredValue&) = default;
     tbColType type;
     std::uint64_t number;
@@ -20,15 +20,15 @@ struct StoredValue { // of a column
 };
 using StoredRow = std::vector<StoredValue>;
 using StoredRows = std::vector<StoredRow>;
-using StoredTables = std::map<std::string, StoredRows>; // without those that are empty
+using StoredTables = std::map<std::string, StoredRows>; // without empty tables
 
 StoredTables readTables(const std::vector<std::string>& names);
 void restoreTables(const StoredTables& before, const std::vector<std::string>& names);
-// The rows that only one of them has; nothing: they are the same.
+// Returns the rows that only one of them has. Empty: they are equal.
 std::string differenceOf(const StoredTables& before, const StoredTables& now);
 std::string textOf(const StoredRow& row);
 
 void removeRow(const std::string& table, const StoredRow& row);
 void replaceRow(const std::string& table, const StoredRow& row, const StoredRow& by);
-// With another number in a column; a key is one that no other row has.
+// Returns the row with another number in this column. A changed key is not used by any other row.
 StoredRow falsify(const std::string& table, StoredRow row, std::size_t column);

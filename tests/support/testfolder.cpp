@@ -23,7 +23,7 @@ public:
 static Remover& remover()
 {
     static Remover* const listening = [] {
-        auto* const made = new Remover; // the list of listeners owns it
+        auto* const made = new Remover; // deleted by the list of listeners
         testing::UnitTest::GetInstance()->listeners().Append(made);
         return made;
     }();
@@ -36,7 +36,7 @@ TestFolder::TestFolder()
     itsPath = mkdtemp(pattern);
 }
 
-// A server that lives longer than the folder's owner may still write there.
+// Deleted after the test, since a server in it can still write there.
 TestFolder::~TestFolder()
 {
     if (testing::UnitTest::GetInstance()->current_test_info())

@@ -1,4 +1,4 @@
-// An empty folder. It goes when the test has ended, with all that the test has started.
+// An empty folder, which is deleted at the end of the test.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// A library of virtual cartridges in a folder of its own, with somebody who moves cartridges by hand.
+// A library of virtual cartridges in a folder, with methods to move them by hand.
 //
 //     TestLibrary library({.slots = 4, .ports = 1, .drives = {"LTO5", "LTO5"}});
 //     library.add("slot0", "VOL001L5", "megabytes 20");
@@ -22,16 +22,16 @@ public:
 
     std::string changer() const { return folder / "changer"; }
     std::string drive(int number) const { return folder / ("drive" + std::to_string(number)); }
-    // Places are "slot0", "port0", "drive0", or "" beside the library.
+    // Places are "slot0", "port0", "drive0", or "" outside the library.
     void add(const std::string& place, const std::string& barcode, const std::string& text = "megabytes 20") const;
     void carry(const std::string& barcode, const std::string& from, const std::string& to) const;
     std::string barcodeIn(const std::string& place) const; // empty: there is none
-    void spoil(const std::string& fault) const;            // "drive0 0A 3/0C/00": the next WRITE fails so
+    void spoil(const std::string& fault) const;            // "drive0 0A 3/0C/00": the next WRITE fails with this sense
 
     const TestFolder folder;
 };
 
-class AcsFolder // while it lives, the library is the one behind tests/modules/acs.cpp
+class AcsFolder // makes it the library of tests/modules/acs.cpp during its life
 {
 public:
     explicit AcsFolder(const TestLibrary& library);

@@ -1,4 +1,4 @@
-// Administration by a browser, over real connections.
+// Administration with a browser, over real connections.
 #include <sys/statvfs.h>
 
 #include "command/actsummary.h"
@@ -70,7 +70,7 @@ protected:
         return send("POST " + url + " HTTP/1.1\r\nHost: here\r\nCookie: " + cookie + "\r\n" + more +
                     "Content-Length: " + std::to_string(fields.size()) + "\r\n\r\n" + fields);
     }
-    // The text between these, the first time.
+    // Returns the text between the first `begin` and the next `end`.
     static std::string between(const std::string& text, const std::string& begin, const std::string& end)
     {
         const std::size_t at = text.find(begin);
@@ -98,7 +98,7 @@ protected:
 
 TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
 {
-    EXPECT_NE(get("/class/NODE").find("name=\"PASSWORD\""), std::string::npos); // first somebody must say who he is
+    EXPECT_NE(get("/class/NODE").find("name=\"PASSWORD\""), std::string::npos); // a sign-on is needed first
     const std::string signedOn = signOn("joe", "joes");
     EXPECT_TRUE(signedOn.starts_with("HTTP/1.0 303 ")) << signedOn;
     EXPECT_EQ(between(signedOn, "Location: ", "\r"), "/class/NODE");
@@ -106,7 +106,7 @@ TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
 
     EXPECT_NE(get("/").find("href=\"/group/CLIENTS/class/NODE\""), std::string::npos);
     const std::string form = get("/class/NODE/operation/REGISTER");
-    EXPECT_NE(form.find("<option value=\"STANDARD\">"), std::string::npos) << form; // the domains that there are
+    EXPECT_NE(form.find("<option value=\"STANDARD\">"), std::string::npos) << form; // all domains can be chosen
     EXPECT_NE(form.find("type=\"hidden\" name=\"$PP1\" value=\"REGISTER\""), std::string::npos);
 
     const std::string done =
@@ -161,16 +161,16 @@ TEST_F(Browser, LeadsToAnotherServerWithoutASecondSignOnWhereNobodyListens)
         const std::string answer = post("/SERVERLINK", "$KEY=" + key + "&SERVER=FAR");
         std::string pass = between(answer, "Location: https://far.example", "\r");
         std::string stolen = pass;
-        EXPECT_EQ(HtVisitor().admitToken(stolen), htSignedOff); // whoever runs FAR gets in nowhere else
+        EXPECT_EQ(HtVisitor().admitToken(stolen), htSignedOff); // the token of FAR is not valid for other servers
         const std::string here = admGetServerName();
         joe.run("SET SERVERNAME FAR");
-        HtVisitor visitor; // as the other server sees him, when it knows him by the same password
+        HtVisitor visitor; // as on the other server, with the same password
         EXPECT_EQ(visitor.admitToken(pass), isSecret ? htOk : htSignedOff) << answer;
         EXPECT_EQ(visitor.administrator(), isSecret ? "JOE" : "");
         EXPECT_EQ(between(post("/SERVERLINK", "$KEY=" + key + "&SERVER=FAR"), "Location: ", "\r"),
-                  isSecret ? "https://far.example" : ""); // itself
+                  isSecret ? "https://far.example" : ""); // there it leads to itself
         joe.run("SET SERVERNAME " + here);
-        EXPECT_EQ(between(post("/SERVERLINK", "SERVER=FAR"), "Location: ", "\r"), ""); // the form of somebody else
+        EXPECT_EQ(between(post("/SERVERLINK", "SERVER=FAR"), "Location: ", "\r"), ""); // without the session's key
     }
 }
 
@@ -178,7 +178,7 @@ TEST_F(Browser, AFieldIsOneWordAndSeveralCommandsAreOneChange)
 {
     signOn("joe", "joes");
     give("$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret&CONTACT=x+ARCHDELETE%3DNO+%27%22");
-    give("$PP1=REGISTER&$PP2=NODE&$PP3=BOB+secret+ARCHDELETE%3DNO&$PP4=secret"); // no name has blanks
+    give("$PP1=REGISTER&$PP2=NODE&$PP3=BOB+secret+ARCHDELETE%3DNO&$PP4=secret"); // refused, as names have no blanks
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     const AdminReply reply = joe.run("SELECT NODE_NAME, ARCHDELETE, CONTACT FROM NODES");
     EXPECT_EQ(reply.rows, (std::vector<std::vector<std::string>>{{"ANN", "YES", "x ARCHDELETE=NO '\""}}));
@@ -196,7 +196,7 @@ TEST_F(Browser, FormsShowWhatIsSetAndChangeWhatDiffers)
 {
     signOn("joe", "joes");
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
-    EXPECT_EQ(joe.run("DAUDIT").rc, RC_OK); // all that comes with the server fits its tables
+    EXPECT_EQ(joe.run("DAUDIT").rc, RC_OK); // the tables contain all that belongs to this release
     joe.run("REGISTER NODE ANN secret CONTACT=\"room 7\" BACKDELETE=YES PASSEXP=77 USERID=NONE");
     const std::string form = get("/class/NODE/object/ANN/operation/UPDATE");
     EXPECT_NE(form.find("name=\"$WAS.CONTACT\" value=\"room 7\""), std::string::npos) << form;
@@ -206,7 +206,7 @@ TEST_F(Browser, FormsShowWhatIsSetAndChangeWhatDiffers)
     EXPECT_EQ(joe.run("SELECT PASSEXP, BACKDELETE FROM NODES WHERE CONTACT IS NULL").rows,
               (std::vector<std::vector<std::string>>{{"77", "YES"}}));
 
-    // A new one belongs where somebody stands; elsewhere he must say it.
+    // A new object belongs to the current one. Without one the user must choose.
     joe.run("DEFINE DOMAIN FIRST");
     const auto domains = [this](const char* place) {
         return between(get(place + std::string("/class/POLICYSET/operation/DEFINE")), "<select", "</select>");
@@ -214,7 +214,7 @@ TEST_F(Browser, FormsShowWhatIsSetAndChangeWhatDiffers)
     EXPECT_NE(domains("/class/DOMAIN/object/STANDARD").find("value=\"STANDARD\" selected"), std::string::npos);
     EXPECT_NE(domains("").find("<option value=\"\">"), std::string::npos);
 
-    // What is above the class's own parents says nothing about its objects.
+    // Only the direct parents of a class identify its objects.
     const std::string far = get("/class/NODE/object/ANN/class/DOMAIN/object/STANDARD/class/POLICYSET/object/STANDARD/"
                                 "operation/UPDATE");
     EXPECT_NE(far.find("name=\"$PP3\" value=\"STANDARD\""), std::string::npos) << far;
@@ -237,7 +237,7 @@ TEST_F(Browser, AFormThatFailsOrComesTooLateIsNotLost)
     EXPECT_NE(open.find("value=\"room 7\""), std::string::npos);
 
     clockJump(601);
-    get("/EVENTFRAME"); // which asks by itself
+    get("/EVENTFRAME"); // requests by the page itself do not keep the session alive
     for (const std::string& late : {give(form), post("/COMMANDFRAME", "$KEY=x&$FORM=%2FCOMMAND&$PP1=see+room+7")}) {
         std::string waiting = between(late, "name=\"$SENT\" value=\"", "\"");
         for (std::size_t i = 0; (i = waiting.find("&amp;", i)) != std::string::npos;) waiting.erase(++i, 4);
@@ -284,7 +284,7 @@ TEST_F(Browser, DefinitionsAreRenewedUntilSomebodyChangesThem)
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     const auto titleAfterStart = [] {
         tmTxn txn(HERE);
-        IdClass ofNodes{.name = "NODE", .title = ID_POOLS.number}; // as a server of another level has called them
+        IdClass ofNodes{.name = "NODE", .title = ID_POOLS.number}; // as left by another release of the server
         EXPECT_EQ(idClasses.update(txn, ofNodes, &IdClass::title), 0);
         EXPECT_EQ(txn.end(), tmOk);
         EXPECT_EQ(idInit(), 0);
@@ -309,7 +309,7 @@ TEST_F(Browser, FindsAndOrdersWhatListsShow)
     EXPECT_LT(at(down, "BOB"), at(down, "ANN"));
     EXPECT_NE(at(found, "BOB"), std::string::npos) << found;
     EXPECT_EQ(at(found, "ANN"), std::string::npos);
-    EXPECT_NE(at(get("/"), "ANN"), std::string::npos); // who was not backed up
+    EXPECT_NE(at(get("/"), "ANN"), std::string::npos); // listed, as it has no backup
     const std::string log = get("/class/ACTIVITYLOG?find=register+bob");
     EXPECT_NE(log.find("REGISTER NODE BOB"), std::string::npos) << log;
     EXPECT_EQ(log.find("REGISTER NODE ANN"), std::string::npos);
@@ -322,7 +322,7 @@ TEST_F(Browser, TheFirstPageFollowsWhatItTells)
     signOn("joe", "joes");
     const auto tellsOfAnn = [this] { return get("/").find("href=\"/class/NODE/object/ANN\"") != std::string::npos; };
     EXPECT_FALSE(tellsOfAnn());
-    joe.run("REGISTER NODE ANN secretword"); // who has no backup
+    joe.run("REGISTER NODE ANN secretword"); // listed, as it has no backup
     EXPECT_TRUE(untilTrue(tellsOfAnn, 30'000));
     joe.run("REMOVE NODE ANN");
     EXPECT_TRUE(untilTrue([&] { return !tellsOfAnn(); }, 30'000));
@@ -370,7 +370,7 @@ TEST_F(Browser, PagesOfWhatChangesRenewThemselvesAndLeaveTheLogAlone)
         EXPECT_NE(page.find("<div id=\"live\">"), std::string::npos) << page;
         const std::string renewal = get(between(page, "<iframe hidden src=\"", "\""));
         EXPECT_NE(renewal.find("script-src 'unsafe-inline'"), std::string::npos) << renewal;
-        EXPECT_EQ(page.find("<script"), std::string::npos); // it shows what others have written
+        EXPECT_EQ(page.find("<script"), std::string::npos); // pages with texts of others have no scripts
     }
     EXPECT_EQ(server.count(ADM_CMD_ECHO), before);
 }
@@ -408,7 +408,7 @@ TEST_F(Browser, NamesInUrlsStayNamesInSelects)
     EXPECT_TRUE(get("/class/PROCESS/object/1%20OR%201%3D1").starts_with("HTTP/1.0 404 "));
     const std::string form = get("/class/NODE/object/X'%20OR%20NODE_NAME='ANN/operation/UPDATE");
     EXPECT_NE(form.find("name=\"DOMAIN\""), std::string::npos);
-    EXPECT_EQ(form.find(" selected"), std::string::npos) << form; // nobody's domain
+    EXPECT_EQ(form.find(" selected"), std::string::npos) << form; // no such node, so no domain is selected
 }
 
 TEST_F(Browser, OnlyItsOwnFormsAndSignOnsCount)
@@ -428,9 +428,9 @@ TEST_F(Browser, OnlyItsOwnFormsAndSignOnsCount)
     server.add(AdminRegistration{.name = "TIM", .password = "tims"});
     give("$PP1=DISABLE+SESSIONS+ADMIN");
     EXPECT_NE(post("/SignOnPost", "USERID=TIM&PASSWORD=tims").find(outGetMsgText(HT_NOT_NOW)), std::string::npos);
-    give("$PP1=ENABLE+SESSIONS+ADMIN"); // who is in can do that
+    give("$PP1=ENABLE+SESSIONS+ADMIN"); // the existing session can do that
 
-    // After a log-off and a new password the cookie is worth nothing.
+    // After a log-off or a new password the old cookie is invalid.
     const std::string old = cookie;
     get("/LOGOFF");
     EXPECT_NE(get("/").find("name=\"PASSWORD\""), std::string::npos);
@@ -459,7 +459,7 @@ TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
     backup.hasFailed = true;
     admInsertActivitySummary(backup);
     signOn("joe", "joes");
-    EXPECT_TRUE(untilTrue([&] { return get("/").find(backup.activity) != std::string::npos; })); // kept for a while
+    EXPECT_TRUE(untilTrue([&] { return get("/").find(backup.activity) != std::string::npos; })); // cached for a while
 }
 
 TEST_F(Browser, ShowsFirstWhatARestoreWouldLack)

@@ -1,4 +1,4 @@
-// A web proxy gets pages over a session of its own, where no verbs are after the sign-on.
+// A web proxy gets pages over a session that has no verbs after the sign-on.
 #include "support/client.h"
 #include "support/server.h"
 
@@ -14,7 +14,7 @@ public:
         EXPECT_EQ(answerToSignOn(), signOnAccepted);
         verdict = prove("joes");
     }
-    std::string ask(std::string request) // the line, and the page behind it
+    std::string ask(std::string request) // returns the answer's first line and the page
     {
         std::vector<std::byte> bytes;
         std::string line(1, ' ');
@@ -28,7 +28,7 @@ public:
         std::vector<std::byte> sent(std::stoul(answer.substr(answer.find(' ')))), page;
         if (sent.empty()) return answer;
         EXPECT_TRUE(sess.connection->receive(sent) && smDecrypt(sess.key, sent, page));
-        return answer + '\n' + reinterpret_cast<const char*>(page.data()); // a zero byte ends it
+        return answer + '\n' + reinterpret_cast<const char*>(page.data()); // the page ends with a zero byte
     }
     AuthVerdict verdict{};
 };
@@ -38,7 +38,7 @@ TEST(Proxy, GetsEachPageForItself)
 {
     static constexpr const char* page = R"(HTML "/" PROXYURL="http://proxy")";
     TestServer server;
-    server.addSystemAdmin("JOE", "joes"); // the proxy's own
+    server.addSystemAdmin("JOE", "joes"); // the proxy signs on as JOE
     WebProxy proxy(server);
     EXPECT_EQ(proxy.verdict, AuthVerdict::accepted);
     const std::string first = proxy.ask(page);
@@ -49,6 +49,6 @@ TEST(Proxy, GetsEachPageForItself)
         EXPECT_EQ(proxy.ask(wrong), "RC_NOTAVAILABLE 0") << wrong;
     EXPECT_EQ(proxy.ask("BYE"), "");
 
-    EXPECT_TRUE(TestClient(server.connect()).enter(asAdmin("JOE"), "joes")); // who knows AES
-    EXPECT_EQ(WebProxy(server).verdict, AuthVerdict::refused);               // could be anybody at his address
+    EXPECT_TRUE(TestClient(server.connect()).enter(asAdmin("JOE"), "joes")); // JOE has used AES now
+    EXPECT_EQ(WebProxy(server).verdict, AuthVerdict::refused);               // the proxy knows only DES
 }

@@ -1,5 +1,5 @@
-// The commands on the trigger of database backups, and its work: after each checkpoint it looks whether a backup is
-// due.
+// The commands on the trigger of database backups, and the trigger itself: after each checkpoint it checks whether a
+// backup is due.
 #include "admin/database/backuptrigger.h"
 
 #include "admin/admoperand.h"
@@ -22,7 +22,7 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 
-// ---- Its work ------------------------------------------------------------------------------------------------------
+// ---- The trigger ---------------------------------------------------------------------------------------------------
 
 static double logUsedPct()
 {
@@ -30,21 +30,21 @@ static double logUsedPct()
     return log.usablePages ? log.pagesInUse * 100.0 / log.usablePages : 0;
 }
 
-// Of what a backup would free. The log is kept from the last one on.
+// The percentage of the recovery log that a backup would free: the log is kept since the last backup.
 static double logFreedPct()
 {
     const std::uint64_t pages = (logGetHeadLsn() - std::min(logGetHeadLsn(), icGetLogPinLsn())) / lvmPageSize;
     return static_cast<double>(pages) * 100 / std::max<std::uint32_t>(lvmGetAllocatedPages(lvLog), 1);
 }
 
-// Something else than the last backup can keep the log full.
+// The log may also be kept for other reasons, which a backup cannot remove.
 static bool isWorthwhile()
 {
     static constexpr double worthwhilePct = 5;
     return logFreedPct() >= worthwhilePct;
 }
 
-static bool haltsSoon; // which would end a backup
+static bool haltsSoon; // a backup would be cancelled by the halt
 
 void admHaltSoon() { haltsSoon = true; }
 
@@ -69,9 +69,9 @@ static bool isOn() { return icGetLogMode() == LogMode::rollForward; }
 static std::atomic<std::uint64_t> notBeforeNs;
 static constexpr std::uint64_t pauseNs = 60'000'000'000;
 
-static std::atomic<logLsn> keptFrom; // the log, when the backup began
+static std::atomic<logLsn> keptFrom; // begin of the kept log at the start of the backup
 
-// After one that has failed, the log would ask for the next one at once.
+// After a failed backup the trigger pauses, or the full log would start the next one at once.
 static void endBackup()
 {
     if (admIsHalting()) return icExpectBackup(false);
@@ -93,7 +93,7 @@ static void check()
     const std::string& className = isFull ? trigger.fullClass : trigger.incrementalClass;
     const DevClassPointer devClass = pvrFindDevClass(className);
     if (!devClass) {
-        if (pvrAllDevClasses().empty()) return; // at the start they come later
+        if (pvrAllDevClasses().empty()) return; // not read yet at the start
         notBeforeNs = clockMonotonicNs() + pauseNs;
         return outMsgf(ADM_DEVCLASS_NOT_DEFINED, "DBBACKUPTRIGGER", className);
     }
@@ -152,7 +152,7 @@ static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmC
         const AdmRc locked = admReply(cmd, admLock(change, AdmLock::triggers));
         return locked ? locked : work(change);
     });
-    if (!rc) dbRequestCheckpoint(); // it looks at once
+    if (!rc) dbRequestCheckpoint(); // checks the trigger at once
     return rc;
 }
 
@@ -167,7 +167,7 @@ static AdmRc defineTrigger(admCmdDesc& cmd)
     });
 }
 
-// Takes the row away, and tells what was in it.
+// Deletes the trigger's row, and gives its values.
 static AdmRc take(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
 {
     int rc = backupTriggers.fetch(change, trigger);
@@ -183,7 +183,7 @@ static AdmRc updateTrigger(admCmdDesc& cmd)
     if (cmd.tokens.size() < 3) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     return changeTrigger(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = take(cmd, change, trigger)) return rc;
-        if (const AdmRc rc = readOperands(cmd, trigger)) return rc; // now over what it had
+        if (const AdmRc rc = readOperands(cmd, trigger)) return rc; // changes the given values only
         change.tell(isOn() ? ADM_DBBKUP_TRIGGER_UPDATED_ENABLED : ADM_DBBKUP_TRIGGER_UPDATED_DISABLED);
         return put(cmd, change, trigger);
     });

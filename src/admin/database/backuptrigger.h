@@ -1,4 +1,4 @@
-// The trigger by which the database is backed up before a log that keeps everything is full.
+// Starts database backups before the recovery log is full, for servers that keep the log since the last backup.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 class SqlDb;
 class tmTxnDesc;
 
-void admStartBackupTrigger(); // at the start, once tables can be read
-void admHaltSoon(); // the server runs for a few commands only: no backup begins that can wait for the next start
-Message<> admBackupTriggerState(); // whether there is one, and whether it works
+void admStartBackupTrigger(); // called at the start, when tables can be read
+void admHaltSoon(); // the server only runs a few commands: no backup is started that can wait until the next start
+Message<> admBackupTriggerState(); // whether it is defined and active
 int sqlDeclareBackupTrigger(SqlDb& db);

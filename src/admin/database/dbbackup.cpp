@@ -1,4 +1,4 @@
-// BACKUP DB: the database to volumes of a device class, in the background.
+// BACKUP DB: backs up the database to volumes of a device class, in a background process.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
@@ -36,8 +36,8 @@ struct BackupStatus final : procStatus {
 
     const IcBackupType type;
     IcProgress progress;
-    std::unique_ptr<IcBackup> backup; // the work's, once the process runs
-    AdmRc result = RC_ERROR;          // and after its end the command's
+    std::unique_ptr<IcBackup> backup; // used by the process while it runs
+    AdmRc result = RC_ERROR;          // read by the command after the end
 };
 
 struct Failure {
@@ -78,7 +78,7 @@ static AdmRc tellStream(SsRc rc)
 
 namespace
 {
-class Writing // the stream of the backup that runs, as others see it
+class Writing // the running backup's stream, visible to others
 {
 public:
     explicit Writing(const AsSdOutput& stream)
@@ -95,7 +95,7 @@ public:
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
 
-    static ProcessNumber whoAwaitsVolume() // 0: nobody
+    static ProcessNumber whoAwaitsVolume() // 0: none
     {
         const Locked lock(mutex);
         return current && current->awaitsVolume() ? process : 0;
@@ -108,8 +108,9 @@ private:
 };
 } // namespace
 
-// What is logged during a backup is kept until its end. The next volume can take a drive or a person, and nobody could
-// work any more when the log is full; so the backup ends before. When the log waits for a backup anyway, it stays.
+// Cancels a backup that waits for its next volume while the recovery log is nearly full. The log is kept during a
+// backup, and the wait for a drive or an operator could otherwise stop all work. If the log is kept until the next
+// backup anyway, the backup continues.
 void admEndWaitingBackup()
 {
     static constexpr std::uint32_t nearlyFullPct = 90;
@@ -137,7 +138,8 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
     return RC_OK;
 }
 
-// The files without which nobody can restore a backup are as new as that before people are told that it is complete.
+// Writes the volume history and device configuration files before the backup is reported as complete, since a restore
+// needs them.
 static void tellEnd(const BackupStatus& status)
 {
     outStreamDesc* const out = procListener();
@@ -215,8 +217,7 @@ AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClas
     return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
 }
 
-// All of the database is backed up when its changes alone would not do: a schedule that is refused each night leaves
-// nothing to restore.
+// If an incremental backup is impossible, a full one is made: a schedule must not fail every night.
 static AdmRc begin(const admCmdDesc& cmd, IcBackupType type, bool waits, std::shared_ptr<BackupStatus>& status)
 {
     status = std::make_shared<BackupStatus>(type);
@@ -247,7 +248,7 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
     AsSdVolumes volumes;
     std::string className;
     bool waits = false, isDouble = true;
-    std::uint32_t bufferSize = 0; // this and the one before change nothing: buffers are always large and two
+    std::uint32_t bufferSize = 0; // accepted, but without effect, like isDouble: there are always two large buffers
     const AdmValue aType = aWord<IcBackupType>(type, {{"FULL", 1, IcBackupType::full},
                                                       {"INCREMENTAL", 1, IcBackupType::incremental},
                                                       {"DBSNAPSHOT", 3, IcBackupType::snapshot}});
@@ -312,7 +313,7 @@ AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::stri
 {
     std::string className;
     std::vector<std::string> names;
-    bool isSnapshot = false; // a volume says itself what it holds
+    bool isSnapshot = false; // ignored: the volume has its type
     const AdmValue aSource = aWord<bool>(isSnapshot, {{"DBSNAPSHOT", 3, true}, {"DBBACKUP", 3, false}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},

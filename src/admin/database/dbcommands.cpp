@@ -1,5 +1,5 @@
-// Commands that write the database out, and hold back all changes of it while somebody copies its volumes. Who holds
-// them back must not forget that: his session's end ends his hold, and the halt all of them.
+// Commands that dump the database, or suspend its changes while its volumes are copied. A suspension ends with the
+// session that requested it, and at the latest when the server halts.
 #include "admin/database/dbcommands.h"
 
 #include <map>
@@ -33,14 +33,14 @@ static AdmRc flush(admCmdDesc& cmd)
 using Hold = std::unique_ptr<DbHold>;
 
 static pkMutex mutex("holds of the database");
-// By session; 0 is the server's console. Empty: somebody else has let the work go on, which the session does not know.
+// By session; 0: the server's console. Empty: ended by another session, which this session has not been told yet.
 static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 
 static bool keep(Hold& hold)
 {
     const Locked lock(mutex);
     if (admIsHalting()) return false;
-    holders[pkGetThreadContext().session].swap(hold); // he may have one already
+    holders[pkGetThreadContext().session].swap(hold); // replaces an earlier one
     return true;
 }
 
@@ -55,14 +55,14 @@ static AdmRc quiesce(admCmdDesc& cmd)
             outPrintf(cmd.out, "All changes of the database are held back until RESTART TXNS, or until you leave.~");
             return RC_OK;
         }
-        hold = nullptr; // who waits for it may be the one whom this waits for
+        hold = nullptr; // other transactions may be waiting for each other behind it
         outPrintf(cmd.out, "Some transactions have not ended yet (attempt %d of %d).~", i, tries);
     }
     outPrintf(cmd.out, "You hold nothing back.~");
     return RC_ERROR;
 }
 
-// Holds are given back without the mutex.
+// The holds are released without the mutex.
 static std::map<std::uint32_t, Hold> takeAll()
 {
     std::map<std::uint32_t, Hold> taken;
@@ -88,7 +88,7 @@ static Holding endHoldOf(std::uint32_t session, std::size_t& others)
     return !isThere ? Holding::none : hold ? Holding::ended : Holding::endedByOthers;
 }
 
-// Who has a hold himself ends that one: others may still copy volumes. Anybody else ends them all.
+// Ends the session's own suspension. A session without one ends those of all sessions.
 static AdmRc restart(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;

@@ -1,4 +1,4 @@
-// The database as a whole, for commands.
+// Commands on the database as a whole.
 #pragma once
 
 #include "command/operands.h"
@@ -8,7 +8,7 @@
 #include "process/process.h"
 #include "storage/sequential/assdstream.h"
 
-class AdmProcessOutput final : public IcOutput // to volumes, until the process is cancelled
+class AdmProcessOutput final : public IcOutput // writes to volumes until the process is cancelled
 {
 public:
     AdmProcessOutput(AsSdOutput& stream, const procStatus& status) : stream(stream), status(status) {}
@@ -24,12 +24,12 @@ private:
     const procStatus& status;
 };
 
-// That database backups can go to; RC_OK.
+// Finds a device class that is suitable for database backups. RC_OK, or after a message.
 [[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
-// DISPLAY DBBACKUPVOLUMES. A start mode has to find the device class first.
+// DISPLAY DBBACKUPVOLUMES. Start modes give a routine that finds the device class first.
 AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&) = nullptr);
-std::optional<Message<>> admRunningBackup(); // the word for its type
-// In the background; the process then tells what becomes of it. 0: none could be begun.
+std::optional<Message<>> admRunningBackup(); // the name of its type
+// Begins a backup in the background, which reports its result. 0: no process could be started.
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());
-void admEndWaitingBackup(); // one that holds a nearly full log while it waits for its next volume
-void admEndHolds();         // halt step: whatever halts now may need the database
+void admEndWaitingBackup(); // one that waits for its next volume while the log is nearly full
+void admEndHolds();         // halt step: the halt may need the database

@@ -1,5 +1,5 @@
-// XDUMP DB: a dump of the database while the server works. It begins at a moment when nobody changes the database, and
-// holds what was there then, unless a dump will do in which transactions are there in part.
+// XDUMP DB: dumps the database while the server is running. Changes are suspended at the beginning, and the dump has
+// the state of that moment, unless an inconsistent dump was requested.
 #include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
 #include "command/admchange.h"
@@ -35,7 +35,7 @@ struct DumpStatus final : procStatus {
     std::atomic<std::uint32_t> pages{0}, bitPages{0}, badPages{0}, rows{0};
 };
 
-class Output final : public IcOutput // and the process's figures
+class Output final : public IcOutput // also counts for the process
 {
 public:
     Output(AsSdOutput& stream, DumpStatus& status) : stream(stream, status), status(status) {}
@@ -51,7 +51,7 @@ private:
     DumpStatus& status;
 };
 
-class Maintenance // nothing else works on the database as a whole
+class Maintenance // excludes other work on the whole database
 {
 public:
     explicit operator bool() const { return hasBegun; }
@@ -79,7 +79,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
 {
     outMsgf(DL_QUIESCE_TXN_START, commandName);
     while (!hold.emplace()) {
-        hold.reset(); // who waits for it may be the one whom this waits for
+        hold.reset(); // other transactions may be waiting for each other behind it
         if (status.isCancelled() || pkDelayThread(1000)) return false;
         outMsgf(DL_QUIESCE_TXN_RETRY, commandName);
     }
@@ -87,7 +87,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
     return true;
 }
 
-// Others are held back only until all is on the volumes: a stream can wait for its next one for long.
+// Changes are only suspended until the snapshot exists, since the stream may wait long for its next volume.
 static bool begin(const Request& wanted, const DumpStatus& status, std::optional<DbSnapshot>& moment)
 {
     std::optional<DbHold> hold;
@@ -119,7 +119,7 @@ static DumpRc write(const Request& wanted, DumpStatus& status, AsSdOutput& strea
     return dumpStreamFailed;
 }
 
-// From then on they belong to the history, which also says when they can be given up.
+// Adds the volumes to the volume history, which is responsible for them from now on.
 static void noteVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes)
 {
     tmTxn txn(HERE);

@@ -1,5 +1,5 @@
-// ESTIMATE DBREORGSTATS reads all leaves of the database in the background, one estimate at a time. Only one that got
-// to the end is kept; it stays until the next one does.
+// ESTIMATE DBREORGSTATS reads all leaf pages of the database in a background process, one at a time. Only a completed
+// estimate is kept, until the next one completes.
 #include "admin/database/dbestimate.h"
 
 #include "command/admattributes.h"
@@ -11,7 +11,7 @@
 #include "output/outmsg.h"
 #include "platform/point.h"
 
-// ---- The last one --------------------------------------------------------------------------------------------------
+// ---- The last estimate ---------------------------------------------------------------------------------------------
 
 static constexpr const char* estimateKey = "DBREORG_ESTIMATE";
 
@@ -60,7 +60,7 @@ static bool estimate(EstimateStatus& status)
     (void)POINT("adm.estimate.begins");
     TbReorgEstimate found;
     const bool isWhole = tbEstimateReorg(status, found);
-    bufResetStats(); // so much reading says nothing about the usual work
+    bufResetStats(); // this reading is not typical
     outMsgf(RESET_BUFPOOL_SUCCESSFUL);
     const auto megabytes = static_cast<std::uint32_t>(found.savedMegabytes());
     const bool isKept = isWhole && keep({megabytes, LocalDate()});

@@ -1,4 +1,4 @@
-// What reorganizing the database would save, as ESTIMATE DBREORGSTATS found out the last time that it got through.
+// How much space a reorganization of the database would save, according to the last completed ESTIMATE DBREORGSTATS.
 #pragma once
 
 #include <cstdint>
@@ -10,4 +10,4 @@ struct ReorgEstimate {
     std::uint32_t megabytes;
     Date made;
 };
-std::optional<ReorgEstimate> admGetReorgEstimate(); // null: nobody has estimated it yet
+std::optional<ReorgEstimate> admGetReorgEstimate(); // null: there is no estimate

@@ -1,4 +1,4 @@
-// How large the database and the recovery log are and how well they do, as QUERY and SELECT show it.
+// Size and performance of the database and the recovery log, for QUERY and SELECT.
 #pragma once
 
 #include "admin/database/dbestimate.h"

@@ -1,5 +1,5 @@
-// Commands that change the database by hand, by the pages and records that the displays show. Only the server's console
-// and the service's own administrator have them; for everybody else they do not exist.
+// Commands that change pages and rows of the database directly, as shown by the displays. They only exist for the
+// server's console and the service administrator.
 #include <charconv>
 
 #include "command/admchange.h"
@@ -12,7 +12,7 @@
 #include "messages/output.h"
 #include "output/stream.h"
 
-// RC_OK; else the command ends with that.
+// Any answer but RC_OK ends the command.
 static AdmRc admit(const admCmdDesc& cmd, const char* caution)
 {
     if (!admIsService(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
@@ -56,7 +56,7 @@ static AdmRc setRawNode(admCmdDesc& cmd)
 
 namespace
 {
-struct Place { // of a row, as the displays show it
+struct Place { // a row as shown by the displays
     PageAddr page = 0;
     std::uint32_t record = 0;
     std::string table{};
@@ -88,7 +88,7 @@ static AdmRc tell(const admCmdDesc& cmd, int rc, const std::string& table)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-// Takes the row away, with what it holds now.
+// Deletes the row, and reads its present values.
 static int remove(tmTxnDesc* txn, Place& place, tbHandle*& table)
 {
     if (const int rc = tbOpen(txn, place.table, table)) return rc;
@@ -115,7 +115,7 @@ static AdmRc deleteRecord(admCmdDesc& cmd)
     });
 }
 
-// A first row tells of what kind the columns are.
+// The table's first row determines the types of the new row's columns.
 static int addTo(tmTxnDesc* txn, const std::string& name)
 {
     tbHandle* table;
@@ -163,9 +163,9 @@ namespace
 enum class Form { plain, date, hex };
 struct NewValue {
     Form form = Form::plain;
-    std::optional<tbColType> type{}; // when the field does not tell it
-    std::string text{};              // as it was typed
-    std::string bytes{};             // of a text
+    std::optional<tbColType> type{}; // null: as the field
+    std::string text{};              // as entered
+    std::string bytes{};             // for a text
 };
 } // namespace
 
@@ -178,7 +178,7 @@ static bool readInteger(std::string_view text, Form form, std::uint64_t& number)
     return isRead && !text.empty();
 }
 
-// A number of 64 bits is written as its two halves.
+// Reads a 64-bit number that is written as two halves.
 static bool readHalves(std::string_view text, Form form, std::uint64_t& number)
 {
     const std::size_t point = text.find('.');
@@ -278,7 +278,7 @@ static const char* nameOf(tbColType type, Form form)
     }
 }
 
-// What the field is going to be; nothing after a message.
+// The new type of the field; null after a message.
 static std::optional<tbColType> chooseType(const admCmdDesc& cmd, const tbColValue& field, const NewValue& value)
 {
     const bool mayDiffer = field.isNull() || value.type == tbColType::null;

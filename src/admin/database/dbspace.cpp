@@ -1,5 +1,5 @@
-// How large the database and the recovery log are and how well they do, and the commands that make them larger and
-// smaller within their volumes.
+// Size and performance of the database and the recovery log, and the commands that extend and reduce them within their
+// volumes.
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
 #include "admin/database/dbfigures.h"
@@ -18,7 +18,7 @@
 
 static AdmRc readSize(admCmdDesc& cmd, std::uint32_t& megabytes, std::initializer_list<AdmKeyword> keywords = {})
 {
-    static constexpr std::uint32_t mostMegabytes = 16'777'216; // as many pages as have numbers
+    static constexpr std::uint32_t mostMegabytes = 16'777'216; // the largest page number
     return admOperands(cmd, 1, {aNumber(megabytes, 1, mostMegabytes)}, keywords);
 }
 

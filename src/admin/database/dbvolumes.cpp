@@ -1,5 +1,5 @@
-// The commands on the volumes of the database and of the recovery log. Both work alike; one row for each says how it is
-// told. A file that was made for a command does not stay when it cannot be used as a volume.
+// The commands on volumes of the database and the recovery log. Both are handled alike, with different messages. A file
+// that was created by a command is deleted if it cannot be used as a volume.
 #include "admin/admquery.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admchange.h"
@@ -68,8 +68,8 @@ constexpr Kind recoveryLog{lvLog,
                            RC_NOLOG};
 
 struct NewVolume {
-    std::string name, copied;    // copied: the volume of which it is a copy; empty: of none
-    std::uint32_t megabytes = 0; // of a file that is to be made; 0: it exists
+    std::string name, copied;    // `copied`: the volume of which it is a copy, if any
+    std::uint32_t megabytes = 0; // of a new file; 0: the file exists
     bool waits = false;
 };
 } // namespace
@@ -118,7 +118,7 @@ static AdmRc refuseNew(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, const 
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// Another change of the same volumes may be about to end, such as an extension that the same person has just started.
+// Waits until another change of the volumes has ended, for example an extension that was just started.
 static LvmRc addWhenIdle(const Kind& kind, const std::string& name)
 {
     static constexpr int patienceSeconds = 100;
@@ -160,12 +160,12 @@ static AdmRc makeAndAdd(const admCmdDesc& cmd, const Kind& kind, const NewVolume
     AdmRc rc = RC_NOTAVAILABLE;
     const auto take = [&] {
         rc = add(cmd, kind, volume);
-        return lvmGetVolumeLV(volume.name) != lvNone; // perhaps only the process is missing that fills a copy
+        return lvmGetVolumeLV(volume.name) != lvNone; // only the copying may have failed
     };
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
-// The process speaks to everybody: whoever gave the command may be gone when it ends.
+// The process reports to the server's log, since the session may have ended.
 static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     const auto file = std::make_shared<psVolumeFormat>(volume.name, volume.megabytes);
@@ -186,7 +186,7 @@ static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolum
     return RC_OK;
 }
 
-// Before a file is made: whether it will fit, for that can take long.
+// Checked before a file is created, which may take long.
 static constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize;
 
 static AdmRc checkSize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
@@ -198,19 +198,20 @@ static AdmRc checkSize(const admCmdDesc& cmd, const Kind& kind, const NewVolume&
 
 static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
-    const std::uint32_t usable = volume.megabytes - 1; // the first one is the volume manager's
+    const std::uint32_t usable = volume.megabytes - 1; // the first megabyte is reserved
     for (const LvmVolumeInfo& info : lvmQueryVolumes(kind.volume)) {
         const auto isCopied = [&](const LvmVolumeInfo::Copy& copy) { return copy.name == volume.copied; };
         if (std::none_of(info.copies.begin(), info.copies.end(), isCopied)) continue;
         const std::uint32_t needed = info.definedPages / pagesPerMB;
         if (usable < needed) return refuseNew(cmd, kind, lvmCopyUnsuitable, volume);
-        if (usable < needed + lvmPartitionPages / pagesPerMB) return RC_OK; // the rest would not be used anyway
+        if (usable < needed + lvmPartitionPages / pagesPerMB) return RC_OK; // the rest would not be used
         return admConfirm(cmd, kind.takesLargerCopy, volume.name, volume.copied, usable - needed);
     }
     return RC_OK;
 }
 
-// A pool may have lost the file for a while: what was made in its place would be deleted with the pool's volume.
+// The file's name may belong to a volume of a storage pool whose file is temporarily missing. A new file would be
+// deleted with that volume.
 static AdmRc checkFree(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     tmTxn txn(HERE);
@@ -274,7 +275,7 @@ template <const Kind& kind> static AdmRc deleteVolume(admCmdDesc& cmd)
 
 // ---- VARY ----------------------------------------------------------------------------------------------------------
 
-// No kind: a volume of a storage pool.
+// No kind: the volume belongs to a storage pool.
 static AdmRc readVary(admCmdDesc& cmd, std::string& name, bool& waits, const Kind*& kind)
 {
     if (const AdmRc rc =
@@ -307,7 +308,7 @@ static AdmRc varyOnline(admCmdDesc& cmd)
 static AdmRc varyOffline(admCmdDesc& cmd)
 {
     std::string name;
-    bool waits = false; // it is done at once
+    bool waits = false; // ignored: takes no time
     const Kind* kind = nullptr;
     if (const AdmRc rc = readVary(cmd, name, waits, kind)) return rc;
     if (!kind) return admVaryDiskVolume(cmd, name, waits, false);
@@ -337,7 +338,7 @@ template <std::size_t copy> static Cell copyState(Volume volume)
     return state == LvmCopyState::synced ? RESP_SYNCD : state == LvmCopyState::stale ? RESP_STALE : RESP_OFFLINE;
 }
 
-template <std::size_t copy> static Cell copyStateCode(Volume volume) // fixed: programs know them
+template <std::size_t copy> static Cell copyStateCode(Volume volume) // fixed: used by programs
 {
     if (copy >= volume.copies.size()) return 23;
     const LvmCopyState state = volume.copies[copy].state;

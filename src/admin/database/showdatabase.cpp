@@ -1,5 +1,5 @@
-// SHOW commands for the database, its transactions and locks, the recovery log and the volumes: for whoever looks for
-// the cause of a trouble. They change nothing, RESET, KILL and CANCEL apart.
+// SHOW commands for diagnosis: the database, transactions, locks, the recovery log and volumes. They change nothing,
+// except RESET, KILL and CANCEL.
 #include "admin/show.h"
 #include "command/command.h"
 #include "command/operands.h"
@@ -36,7 +36,7 @@ template <bool onlyOpen, bool isBrief> static void objects(outStreamDesc* out)
     dbShowObjects(out, onlyOpen, isBrief);
 }
 
-// ---- Those with a word of their own --------------------------------------------------------------------------------
+// ---- Displays with operands ----------------------------------------------------------------------------------------
 
 static AdmRc showBufferPool(admCmdDesc& cmd)
 {

@@ -1,4 +1,4 @@
-// The commands on the volume history: what volumes outside of the pools, and those that left one, were used for.
+// The commands on the volume history: what volumes were used for that are in no pool, or have left one.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "command/admchange.h"
@@ -28,7 +28,7 @@ static constexpr Types ofPools = bitsOf(VolHistType::stgNew, VolHistType::stgReu
 static constexpr Types ofBackups = bitsOf(VolHistType::backupFull, VolHistType::backupIncr);
 static constexpr Types ofDatabase = ofBackups | bitOf(VolHistType::dbSnapshot);
 static constexpr Types ofPlans = bitsOf(VolHistType::rpFile, VolHistType::rpfSnapshot);
-static constexpr Types ofOthers = bitsOf(VolHistType::backupSet, VolHistType::remote); // whose owners delete them
+static constexpr Types ofOthers = bitsOf(VolHistType::backupSet, VolHistType::remote); // deleted by their own commands
 static constexpr Types withCommand = bitsOf(VolHistType::exported, VolHistType::backupSet);
 static constexpr Types allTypes = 0xFFF;
 
@@ -88,7 +88,7 @@ static AdmRc queryHistory(admCmdDesc& cmd)
                                       {"TYPE", aType(types), ADM_IC_INV_TYPE}}))
         return rc;
     if (begin >= end) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(begin), DateTimeStr(end));
-    if (end == now) end = foreverDate; // the clocks can have been ahead of now
+    if (end == now) end = foreverDate; // clocks may have been ahead
     AdmTable<VolHistRow> table(cmd, columns, AdmFormat::standard);
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
@@ -152,7 +152,7 @@ static AdmRc checkDeletion(const admCmdDesc& cmd, const Deletion& wanted)
 static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
 {
     IcNewestBackups newest;
-    if (const int rc = icLockVolHist(txn)) return rc; // a backup that ends now is either there or not
+    if (const int rc = icLockVolHist(txn)) return rc; // a backup that is ending is included or not
     std::vector<VolHistRow> entries;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
@@ -174,9 +174,9 @@ static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& 
     return rc;
 }
 
-// ---- Volumes that have an owner ------------------------------------------------------------------------------------
+// ---- Volumes that belong to other objects --------------------------------------------------------------------------
 
-// The newest entry of the volume up to then; of a backup set those of all its volumes.
+// Finds the volume's newest entry up to the given date; for a backup set the entries of all its volumes.
 static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHistRow>& found)
 {
     int rc;
@@ -195,7 +195,7 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     return rc;
 }
 
-// A set goes only by its own command. What is left of one that is not whole can go with its volume.
+// A backup set is deleted by its own command. Only the rest of an incomplete one is deleted with its volume.
 static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;
@@ -278,7 +278,7 @@ static AdmRc deleteHistory(admCmdDesc& cmd)
 
 // ---- UPDATE --------------------------------------------------------------------------------------------------------
 
-// The newest entry of the volume that is not about a pool.
+// The volume's newest entry of these types.
 static int findEntry(tmTxnDesc* txn, const std::string& volume, Types types, VolHistRow& found)
 {
     int rc;

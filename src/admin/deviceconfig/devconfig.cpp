@@ -1,6 +1,5 @@
-// Reads the device configuration files. A statement counts by what it is about, whether it begins with SET or with
-// DEFINE. What no component takes from the files yet is passed over. Statements can hold passwords, so that messages
-// tell their line and not their text.
+// Reads the device configuration files. Statements are recognised by their object, with SET or DEFINE. Unknown objects
+// are skipped. Statements may have passwords, so messages only give the line number.
 #include "admin/deviceconfig/devconfig.h"
 
 #include "admin/deviceconfig/serversconfig.h"
@@ -20,7 +19,7 @@
 #include "output/outmsg.h"
 #include "platform/file.h"
 
-// ---- This process itself -------------------------------------------------------------------------------------------
+// ---- This server ---------------------------------------------------------------------------------------------------
 
 static AdmRc setName(admCmdDesc& cmd)
 {
@@ -51,7 +50,7 @@ template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc 
 
 // ---- Device classes ------------------------------------------------------------------------------------------------
 
-// In memory only: the catalogue lies in the database.
+// Defines the class in memory only, since the catalogue is in the database.
 static AdmRc defineClass(admCmdDesc& cmd)
 {
     ClassOperands operands;
@@ -69,7 +68,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
 
 static AdmRc keepKey(admCmdDesc&)
 {
-    admKeepPasswordKeys(); // it has been read with the options
+    admKeepPasswordKeys(); // read with the options already
     return RC_OK;
 }
 
@@ -117,8 +116,8 @@ static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd
     return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
 }
 
-// What is wrong in the lines of other classes and of paths stops nobody. With their directories some are too long:
-// those of classes that older servers wrote, and those of paths by which other servers reach files.
+// Errors in lines of other device classes and of paths are ignored. These lines may be too long because of their
+// directories, if they were written by older servers, or describe paths of other servers.
 static bool isUnneeded(std::string_view text, const std::string& deviceClass)
 {
     const std::string verb = strUpper(strNextWord(text)), object = strUpper(strNextWord(text));
@@ -155,7 +154,7 @@ static bool readFile(const std::string& file, const std::string& deviceClass)
     int number = 0;
     for (std::size_t at = 0; at < content.text.size();) {
         const std::size_t end = std::min(content.text.find('\n', at), content.text.size());
-        if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // both join the next line
+        if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // both continue in the next line
         std::string_view line = std::string_view(content.text).substr(at, end - at);
         if (strUpper(line.substr(0, optKeyStatement.size())) == optKeyStatement) line = optKeyStatement;
         reader.take(++number, line);

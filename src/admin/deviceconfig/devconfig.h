@@ -1,22 +1,22 @@
-// The device configuration files: who this process is, which servers there are, and its device classes. A storage agent
-// begins with them, and a server whose database is lost. They hold commands, in lines that a person can read and mend.
+// The device configuration files: this server's identity, other servers, and device classes. They are read by storage
+// agents at each start, and by a server whose database is lost. They consist of commands, so that they can be edited.
 #pragma once
 
 #include <string>
 #include <string_view>
 
-// Takes the first file of the option DEVCONFIG that is right. 0, or 1 after a message: there is none. Of the device
-// classes only this one is taken: the directories of the others may be gone.
+// Reads the first valid file of the option DEVCONFIG. 0, or 1 after a message: there is none. `deviceClass`: only this
+// class is defined, since the directories of others may not exist.
 int ssReadDevConfig(const std::string& deviceClass = {});
 
-// All files of the option, with what has lasted by now.
+// The results of writing all files with the committed configuration.
 enum class DevConfigRc { written, noFiles, failed }; // after a message
 DevConfigRc ssWriteDevConfig();
 bool ssWriteDevConfigFile(const std::string& file); // false after a message
-std::string ssMakeDevConfig();                      // what it writes there; has passwords
-bool ssIsDevConfig(std::string_view start);         // of a file
+std::string ssMakeDevConfig();                      // the text of these files, with passwords
+bool ssIsDevConfig(std::string_view start);         // of a file; tells whether it is one
 
-// Adds lines for the next start, such as a storage agent's; all else in the files stays.
+// Adds lines for the next start, for example of a storage agent, and keeps the others.
 DevConfigRc ssAddToDevConfig(const std::string& lines);
-// So that a server without its other files can read its passwords. What else a restored one has brought stays.
+// Adds the keys of stored passwords, for a server that has lost its other files. Keeps all other lines.
 void ssKeepKeysInDevConfig();

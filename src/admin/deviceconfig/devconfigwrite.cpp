@@ -1,5 +1,5 @@
-// A file is always written as a whole, and one after the other, so that the last one tells the latest. Memory holds all
-// that stands in it: nobody waits here for an open transaction.
+// Each file is written completely, and writers take turns, so the last one has the latest configuration. Everything is
+// taken from memory, without waiting for transactions.
 #include "admin/admoperand.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/deviceconfig/serversconfig.h"
@@ -33,7 +33,7 @@ static pkMutex writing{"device configuration files"};
 
 static bool write(const std::string& path, const std::string& text) REQUIRES(writing)
 {
-    const int error = psWriteList(path, text, ssIsDevConfig, filePrivate); // it holds passwords
+    const int error = psWriteList(path, text, ssIsDevConfig, filePrivate); // it has passwords
     if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : SS_DEVCONFIG_FLUSH_ERROR, path);
     return !error;
 }
@@ -91,7 +91,7 @@ void ssKeepKeysInDevConfig()
         AdmSecret text;
         std::string missing;
         if (fileExists(path) && (psCheckList(path, ssIsDevConfig) || fileReadAll(path, text.text))) continue;
-        if (text.text.empty()) { // also what a full disk has left
+        if (text.text.empty()) { // for example after a full disk
             if (folderIsOwn(folderOf(path))) (void)ssWriteDevConfigFile(file);
             continue;
         }

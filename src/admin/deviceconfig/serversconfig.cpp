@@ -1,4 +1,4 @@
-// Passwords stand enciphered in all of these files, since more people can read them than the database.
+// Passwords are encrypted in these files, since more people can read them than the database.
 #include "admin/deviceconfig/serversconfig.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -19,8 +19,8 @@
 
 // ---- Lines ---------------------------------------------------------------------------------------------------------
 
-// Between quotes where it would not be read as it is: a dash at the end of a line joins the next one to it, and a text
-// can look like a comment.
+// Quotes a word that would be misread otherwise: a dash at the end continues the line, and the text may look like a
+// comment.
 static std::string asWord(const std::string& text)
 {
     const bool isPlain = text.find_first_of("\"' =/\\") == text.npos && !text.ends_with("-");
@@ -106,7 +106,7 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
     if (answer) return admReply(cmd, answer);
     for (const auto& other : serverDirectory.all()) server->id = std::max(server->id, other->id);
     server->id++;
-    server->info.resets = resetNodeKey; // the key of this server's data there is gone
+    server->info.resets = resetNodeKey; // this server's data there has a new key
     if (server->key.empty()) server->info.resets |= resetServerKey;
     serverDirectory.show(server->name, server);
     return RC_OK;
@@ -114,7 +114,7 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
 
 // ---- SETSTORAGESERVER ----------------------------------------------------------------------------------------------
 
-// For the next start: the option cannot change while the agent runs.
+// Adds the name to the options file for the next start, since it cannot change while the agent is running.
 static int nameServer(const std::string& name)
 {
     const std::string path = optFileName();
@@ -137,7 +137,7 @@ int admWriteStorageAgentDef(const StorageServer& definition)
     return ssAddToDevConfig(lines) == DevConfigRc::written ? nameServer(server.name) : int{admInternal};
 }
 
-// One that is not given stays out of the list of processes and the shell's history.
+// Asks for a missing password, so that it need not appear in process lists and the shell's history.
 static AdmRc takeSecret(const admCmdDesc& cmd, const std::string& keyword, std::string& secret)
 {
     const bool isThere = !secret.empty() || pkConsoleGetSecret(keyword + ": ", secret);

@@ -1,5 +1,5 @@
-// Definitions of servers outside the database: as lines of the device configuration, which a server reads when its
-// database is lost and a storage agent at every start.
+// Definitions of servers outside the database: lines of the device configuration files, which are read by storage
+// agents, and by a server whose database is lost.
 #pragma once
 
 #include <string>
@@ -9,15 +9,15 @@
 #include "command/command.h"
 
 std::vector<std::string> admKeyConfigLines(); // of stored passwords
-std::string admServerConfigLines();           // the servers that are defined here, and this one itself
+std::string admServerConfigLines();           // of the defined servers, and of this one
 
-// Takes a DEFINE SERVER line, for a process without a database of its own.
+// Reads a DEFINE SERVER line, for processes without a database.
 AdmRc admDefineServerFromConfig(admCmdDesc& cmd);
 
-// What a storage agent must know before its first start: itself and its server. Both files get it, for each start.
+// What a storage agent needs before its first start: its own name and its server. Written to both configuration files.
 struct StorageServer {
     std::string agent{}, agentPassword{}, agentAddress{};
     ServerDefinition server{};
 };
-[[nodiscard]] int admWriteStorageAgentDef(const StorageServer& definition); // 0, or what is wrong has been told
+[[nodiscard]] int admWriteStorageAgentDef(const StorageServer& definition); // 0, or after a message
 int admSetStorageServerCmd(admCmdDesc& cmd);                                // the start mode; 0, or 1 after a message

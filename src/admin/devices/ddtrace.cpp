@@ -1,4 +1,4 @@
-// DDTRACE: what the drivers of tape drives and changers do, kept in memory until it is asked for.
+// DDTRACE: records the work of the drivers for tape drives and changers in memory, until it is displayed.
 #include "command/admchange.h"
 #include "command/admsettings.h"
 #include "device/mms/mms.h"
@@ -13,14 +13,13 @@
 #include "output/trace.h"
 #include "output/tracecontrol.h"
 
-static std::string driverKind(std::string_view name) // empty: it is none
+static std::string driverKind(std::string_view name) // empty: unknown
 {
     for (const char* kind : {"LIBRARYDD", "TAPEDD", "OPTICALDD"})
         if (strAbbrevMatch(name, kind, std::string_view(kind) == "TAPEDD" ? 6 : 9)) return kind;
     return {};
 }
 
-// The device behind a library, or behind a drive of it.
 static AdmRc findDevice(const admCmdDesc& cmd, const std::string& library, const std::string& drive,
                         std::string& device)
 {

@@ -1,16 +1,16 @@
-// What the commands on paths and data movers share.
+// Shared by the commands on paths and data movers.
 #pragma once
 
 #include "command/admchange.h"
 #include "kernel/message.h"
 #include "nas/na.h"
 
-struct DataFormatRow { // of a data mover's images, or of what a storage pool takes
+struct DataFormatRow { // the format of a data mover's images, or of a storage pool
     MoverFormat format;
     const char* name;
     Message<> word;
 };
-const DataFormatRow* admDataFormat(MoverFormat format); // null: there is none
+const DataFormatRow* admDataFormat(MoverFormat format); // null: unknown format
 
-// How the catalogue's answers are told that any of these commands can get.
+// Reports answers that are common to all of these commands.
 [[nodiscard]] AdmRc naReply(const admCmdDesc& cmd, NaRc rc);

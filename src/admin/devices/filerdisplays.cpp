@@ -1,11 +1,11 @@
-// SHOW NASINFO, NASFS and NASDEV ask a file server about itself.
+// SHOW NASINFO, NASFS and NASDEV: information from a file server about itself.
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "command/admnames.h"
 #include "nas/ndmp/ndmp.h"
 #include "output/stream.h"
 
-// False: there is no session, and why has been told.
+// False, after a message: no session could be opened.
 static bool open(const admCmdDesc& cmd, const std::string& name, NdmpSession& session)
 {
     MoverPointer mover;

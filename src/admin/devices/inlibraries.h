@@ -1,4 +1,4 @@
-// Queries for what libraries hold: QUERY DRIVE and QUERY LIBVOLUME.
+// Queries on the contents of libraries: QUERY DRIVE and QUERY LIBVOLUME.
 #pragma once
 
 #include "admin/admquery.h"
@@ -6,7 +6,7 @@
 #include "command/admnames.h"
 #include "db/table.h"
 
-// The operands are patterns for the library and the name, and FORMAT. `look`: what is shown of a row.
+// Operands: patterns for library and name, and FORMAT. `look`: makes the displayed value of a row.
 template <typename Shown, typename Row, typename Look>
 AdmRc admQueryInLibraries(admCmdDesc& cmd, const Table<Row>& rows, std::span<const AdmColumn<Shown>> columns, Look look)
 {

@@ -1,5 +1,5 @@
-// Which data of a node its storage agent can write and read by itself: VALIDATE LANFREE, and SHOW PATHQ, which asks the
-// manager of a shared library.
+// Which of a node's data its storage agent can read and write directly: VALIDATE LANFREE, and SHOW PATHQ, which asks
+// the manager of a shared library.
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
 #include "bitfile/bfagent.h"
@@ -22,7 +22,7 @@ namespace
 {
 struct Route {
     std::string node{}, agent{}, className{}, pool{};
-    std::optional<Message<>> obstacle{}; // none: the data can go past the network
+    std::optional<Message<>> obstacle{}; // null: possible without the network
 };
 } // namespace
 

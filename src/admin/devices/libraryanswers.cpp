@@ -1,4 +1,4 @@
-// The messages for what the libraries answer.
+// The messages for answers of libraries.
 #include "admin/devices/librarycommands.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -14,7 +14,7 @@ namespace
 struct Row {
     MmsRc answer;
     AdmRc rc;
-    void (*tell)(const admCmdDesc&, const MmsObject&); // null: a message has told it already
+    void (*tell)(const admCmdDesc&, const MmsObject&); // null: already reported
 };
 constexpr auto library = &MmsObject::library, drive = &MmsObject::drive, volume = &MmsObject::volume,
                keyword = &MmsObject::keyword, libraryType = &MmsObject::libraryType;

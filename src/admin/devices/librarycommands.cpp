@@ -1,4 +1,4 @@
-// DEFINE, UPDATE and DELETE of libraries and drives, and the switch for what tape drives warn of.
+// DEFINE, UPDATE and DELETE for libraries and drives, and the switch for alerts of tape drives.
 #include "admin/devices/librarycommands.h"
 
 #include "command/admdirectory.h"
@@ -94,7 +94,7 @@ static AdmRc deleteDrive(admCmdDesc& cmd)
     });
 }
 
-// ---- What tape drives warn of --------------------------------------------------------------------------------------
+// ---- Alerts of tape drives -----------------------------------------------------------------------------------------
 
 static AdmRc readAlerts(const admCmdDesc& cmd, tmTxnDesc* txn, MmsGlobals& globals)
 {

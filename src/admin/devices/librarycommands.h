@@ -1,37 +1,37 @@
-// What the commands on libraries, their drives and their volumes share.
+// Shared by the commands on libraries, drives and library volumes.
 #pragma once
 
 #include "command/admchange.h"
 #include "device/mms/mms.h"
 
-struct MmsObject { // what a command is about, as far as it has that
+struct MmsObject { // the object of a command, for messages
     std::string library{}, drive{}, volume{};
-    std::string keyword{};     // whose value is wrong
-    std::string libraryType{}; // empty: that which the library has
-    std::string owner{};       // whose the volume cannot be
+    std::string keyword{};     // with the wrong value
+    std::string libraryType{}; // empty: the library's own type
+    std::string owner{};       // the server that cannot own the volume
 };
-// How an answer of the libraries is told. 0: RC_OK, without a message.
+// Reports an answer of a library. RC_OK for 0, without a message.
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 
-// REMOVE and CAP of commands that take volumes out of libraries: where to, and what if there is no room. CAP counts
-// only where a library has a choice of ports.
+// The keywords REMOVE and CAP of commands that remove volumes from libraries: where the volumes go, and what happens
+// when that is full. CAP only applies to libraries with several ports.
 std::vector<AdmKeyword> admRemovalKeywords(struct MmsCheckout& request, bool knowsUntilFull);
 
-// This server, which an empty name means, too, or one that it knows.
+// Whether the name is this server's, also by an empty name, or that of a defined server.
 bool admCanOwnVolumes(const std::string& server);
 
 // ---- Attributes ----------------------------------------------------------------------------------------------------
 
-// The operands of DEFINE and UPDATE, also as the device configuration files have them; says what is wrong.
+// Read the operands of DEFINE and UPDATE, also from device configuration files; errors are reported.
 [[nodiscard]] AdmRc MmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes);
 [[nodiscard]] AdmRc MmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive,
                                        DriveChanges& changes);
-// Of a new library: its type is one that this server can work with.
+// Whether this server supports the type of a new library.
 [[nodiscard]] AdmRc admCheckLibraryType(const admCmdDesc& cmd, const LibraryChanges& changes, std::string& type);
 
 // ---- Device configuration files ------------------------------------------------------------------------------------
 
-std::string admLibraryConfigLines(); // libraries and drives, by commands that define them anew
+std::string admLibraryConfigLines(); // commands that define libraries and drives
 AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd);
 AdmRc admDefineDriveFromConfig(admCmdDesc& cmd);
-void admTakeLibVolumeLine(std::string_view line); // a comment for all else; other lines are passed over
+void admTakeLibVolumeLine(std::string_view line); // reads a comment with a library's volume; other lines are skipped

@@ -1,4 +1,5 @@
-// Libraries and drives in the device configuration files. Who reads them there has no database; he gets them in memory.
+// Libraries and drives in the device configuration files. A process that reads these files has no database and defines
+// them in memory.
 #include "admin/devices/librarycommands.h"
 #include "device/mms/mmsinventory.h"
 #include "kernel/bytes.h"
@@ -9,9 +10,9 @@ static constexpr std::string_view inventoryKeyword = "LIBRARYINVENTORY", scratch
 
 namespace
 {
-template <typename Row> struct Written { // an attribute that is set
+template <typename Row> struct Written { // an attribute with a value
     const char* keyword;
-    std::string (*value)(const Row& row); // empty: it is not
+    std::string (*value)(const Row& row); // empty: not set
 };
 } // namespace
 
@@ -70,8 +71,8 @@ template <typename Row> static std::string describe(std::span<const Written<Row>
     return line + "\n";
 }
 
-// Where volumes are, for a server that has lost its database. To all else these lines are comments. Nobody waits for an
-// open transaction here: what it changes is written when it has ended.
+// Comments with the places of volumes, for a server that has lost its database. Read without waiting for open
+// transactions, whose changes are written after their end.
 static std::string describeVolumes(const std::string& library, const char* type)
 {
     static constexpr int noCode = 100;
@@ -115,7 +116,7 @@ AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd)
     if (const AdmRc rc = MmsParseLibAttrs(cmd, library.name, changes)) return rc;
     const MmsRc rc = MmsDescribeLibrary(library, changes, keyword);
     if (rc) return pvrCmdReportRc(cmd, rc, {.library = library.name, .keyword = keyword});
-    if (platformOptions.sanDiscovery != sanOn) library.serial.reset(); // it can be another one after a disaster
+    if (platformOptions.sanDiscovery != sanOn) library.serial.reset(); // may be another device after a disaster
     MmsPutLibrary(library);
     return RC_OK;
 }
@@ -140,7 +141,7 @@ void admTakeLibVolumeLine(std::string_view line)
     LibVolume row{std::string(strNextWord(line)), std::string(strNextWord(line)), LibVolumeStatus::inPrivate};
     const std::string_view home = strNextWord(line);
     if (!strIsNumeric(home) || AToInt64(home) > most) return;
-    (void)strNextWord(line); // the code
+    (void)strNextWord(line); // skips the code
     if (strNextWord(line).starts_with(scratchWord)) row.status = LibVolumeStatus::scratch;
     row.libraryData.assign(8, '\0');
     putLe16(row.libraryData.data(), static_cast<std::uint16_t>(AToInt64(home)));

@@ -1,4 +1,4 @@
-// QUERY LIBCONFIG: what a library consists of, as its changer tells it.
+// QUERY LIBCONFIG: the elements of a library, as reported by its changer.
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
 #include "command/admnames.h"

@@ -1,5 +1,5 @@
-// What can be said of libraries and drives. Each keyword is one row, for the commands and for the device configuration
-// files.
+// The attributes of libraries and drives. Each keyword has one row, which is used by the commands and the device
+// configuration files.
 #include "admin/devices/librarycommands.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
@@ -36,14 +36,14 @@ static Apply<Row> readNumber(std::string_view text)
     return setTo<Row>(field, static_cast<std::uint32_t>(number));
 }
 
-// From 0xFF00 on, library managers have uses of their own for them.
+// Categories from 0xFF00 on may be reserved by the library's manager.
 template <auto field> static Apply<Library> readCategory(std::string_view text)
 {
     return platformOptions.highLibraryCategories ? readNumber<field, Library, 1, 0xFFFF>(text)
                                                  : readNumber<field, Library, 1, 0xFEFF>(text);
 }
 
-// A value that cannot be written into one line again would be lost.
+// Refuses values that could not be written to a single line again.
 template <auto field, typename Row, std::size_t longest> static Apply<Row> readText(std::string_view text)
 {
     const bool isOdd = std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
@@ -64,7 +64,7 @@ template <typename Row> static Apply<Row> readSerial(std::string_view text)
     return readText<&Row::serial, Row, longest>(text);
 }
 
-// Blanks take away the one that it has.
+// Blanks clear the value.
 template <typename Row> static Apply<Row> readWwn(std::string_view text)
 {
     static constexpr std::size_t digits = 16;
@@ -154,7 +154,7 @@ static constexpr Attribute<Drive> driveAttributes[] = {
     {"CLEANFREQUENCY", readCleaning},   {"WWN", readWwn<Drive>},    {"SERIAL", readSerial<Drive>},
     {"CLEARDRIVEOWNER", readClearOwner}};
 
-// ---- Reading them --------------------------------------------------------------------------------------------------
+// ---- Reading -------------------------------------------------------------------------------------------------------
 
 template <typename Row>
 static std::vector<AdmKeyword> keywordsOf(std::span<const Attribute<Row>> attributes,

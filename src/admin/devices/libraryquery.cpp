@@ -1,4 +1,4 @@
-// QUERY LIBRARY, QUERY DRIVE, and the tables LIBRARIES and DRIVES. What an object has no value for stays empty.
+// QUERY LIBRARY and QUERY DRIVE, and the tables LIBRARIES and DRIVES. Missing values are shown as empty cells.
 #include "admin/admquery.h"
 #include "admin/devices/inlibraries.h"
 #include "admin/devices/librarycommands.h"
@@ -103,7 +103,7 @@ static AdmRc queryLibrary(admCmdDesc& cmd)
 namespace
 {
 struct ShownDrive : Drive {
-    DriveView now{}; // without a drive: memory does not know it
+    DriveView now{}; // empty if not in memory
     LibraryPointer of{};
 };
 } // namespace
@@ -116,7 +116,7 @@ static ShownDrive look(const Drive& drive)
     return shown;
 }
 
-// Others can have the drives of a shared library.
+// The server that uses a drive of a shared library.
 static std::string user(const ShownDrive& drive)
 {
     if (!drive.of || !drive.of->isShared.value_or(0)) return {};
@@ -126,7 +126,7 @@ static std::string user(const ShownDrive& drive)
     return isFree ? "" : admGetIdentity().serverName;
 }
 
-// Nobody gets one that does not answer now.
+// A drive that does not respond counts as offline.
 static bool isOnline(const ShownDrive& drive) { return drive.isOnline && !drive.now.isAway(); }
 
 static constexpr AdmColumn<ShownDrive> driveColumns[] = {

@@ -1,4 +1,4 @@
-// The volumes that libraries hold: QUERY and UPDATE LIBVOLUME, and the table LIBVOLUMES.
+// The volumes in libraries: QUERY and UPDATE LIBVOLUME, and the table LIBVOLUMES.
 #include "admin/admquery.h"
 #include "admin/devices/inlibraries.h"
 #include "admin/devices/librarycommands.h"
@@ -33,7 +33,7 @@ static Cell status(const LibVolume& volume)
     return isScratch ? RESP_VOLSTAT_SCRATCH : RESP_VOLSTAT_PRIVATE;
 }
 
-// Volumes of a shared library belong to one of its servers.
+// The server that owns a volume in a shared library.
 static std::optional<std::string> owner(const LibVolume& volume)
 {
     const LibraryPointer library = MmsFindLibDesc(volume.library);
@@ -41,7 +41,7 @@ static std::optional<std::string> owner(const LibVolume& volume)
     return volume.owner.value_or(admGetServerName());
 }
 
-// Null: none.
+// Null: unknown or none.
 static const char* lastUse(const LibVolume& volume)
 {
     switch (volume.lastUse) {
@@ -139,7 +139,7 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
     return RC_OK;
 }
 
-// After a restore of the database, only the server that has the volume can tell that it is its own.
+// After a restore of the database the owner of a volume may be unknown; only the owning server can claim it then.
 static MmsRc changeOwner(tmTxnDesc* txn, const Update& to)
 {
     std::string recorded;
@@ -160,7 +160,7 @@ static MmsRc update(tmTxnDesc* txn, const Update& to)
     const int found = libVolumes.fetch(txn, row);
     if (found == tbNotFound) return mmsVolumeIsNotThere;
     if (found) return MmsTableRc(HERE, found, DIAG_TB_FETCH, libVolumes);
-    const auto reservation = std::make_shared<MmsVolReservation>(); // nobody moves it meanwhile
+    const auto reservation = std::make_shared<MmsVolReservation>(); // keeps the volume in its place
     if (const MmsRc rc = reservation->obtain(to.library, to.volume, MmsVolumeUse::update)) return rc;
     if (!MmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;
     std::string recorded;

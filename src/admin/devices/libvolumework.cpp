@@ -1,5 +1,5 @@
-// CHECKIN, CHECKOUT and LABEL LIBVOLUME, AUDIT and SCAN LIBRARY, CLEAN DRIVE: what libraries do as background
-// processes.
+// Work of libraries in background processes: CHECKIN, CHECKOUT and LABEL LIBVOLUME, AUDIT and SCAN LIBRARY, and CLEAN
+// DRIVE.
 #include <atomic>
 
 #include "admin/devices/librarycommands.h"
@@ -26,17 +26,17 @@ static constexpr std::uint32_t longestWait = 9999;
 
 namespace
 {
-template <typename Request> struct LibraryWork : procStatus { // the library stays as it is while it lives
+template <typename Request> struct LibraryWork : procStatus { // reserves the library until the end
     Request request{};
     MmsLibraryUse use{};
-    MmsVolReservation reservation{}; // of the volume, if it is about a single one
+    MmsVolReservation reservation{}; // for work on a single volume
     std::function<std::string(const LibraryWork&)> tells{};
     std::string text() override { return tells(*this); }
 };
 template <typename Request> using WorkPointer = std::shared_ptr<LibraryWork<Request>>;
 } // namespace
 
-// What every type must know, and have: a drive.
+// Checks that the library exists, supports the command and, if necessary, has drives.
 static MmsRc check(const std::string& library, bool isKnown, bool needsDrives = true)
 {
     if (!MmsFindLibDesc(library)) return mmsNoLibrary;
@@ -60,7 +60,7 @@ static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, cons
     const auto whole = [run, raw = work.get()](procStatus&) {
         const bool isDone = run();
         raw->reservation.release();
-        admTellDeviceChange(); // it tells which volumes are where
+        admTellDeviceChange(); // it has the places of volumes
         return isDone;
     };
     if (procBeginProcess(cmd.name, work, whole, &process))
@@ -75,13 +75,13 @@ static MmsRc checkIsAway(const std::string& library, const std::string& volume)
     return rc == mmsVolumeIsNotThere ? mmsOk : rc ? rc : mmsVolumeIsThere;
 }
 
-// For a volume that somebody puts in. One that is in the library stays free for those who mount it.
+// Reserves a volume that is being inserted. A volume that is in the library already must remain available for mounts.
 static MmsRc reserveNew(const std::string& library, const std::string& volume, MmsVolumeUse use,
                         MmsVolReservation& reservation)
 {
     if (const MmsRc rc = checkIsAway(library, volume)) return rc;
     if (const MmsRc rc = reservation.obtain(library, volume, use)) return rc;
-    return checkIsAway(library, volume); // it may have come in just before
+    return checkIsAway(library, volume); // it may have been checked in just before
 }
 
 static AdmRc tellStart(const admCmdDesc& cmd, AdmRc rc, Message<Text, Text, Int> message, const std::string& library,
@@ -183,7 +183,7 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
     if (const AdmRc rc = checkOperands(cmd, request, given)) return rc;
     VolumeSelection selection;
     if (const AdmRc rc = given.volumes.read(cmd, request.volume, selection)) return rc;
-    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // also for what nobody has put in
+    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // includes volumes inserted by others
     if ((isForAll && !request.owner.empty()) || (given.search == Search::no && selection.isGiven()))
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const bool isCleaner = given.status == LibVolumeStatus::cleaner;
@@ -260,7 +260,7 @@ namespace
 struct ManyCheckouts : MmsRequest {
     MmsCheckout each{};
     std::vector<std::string> volumes{};
-    std::atomic<std::size_t> now{0}; // which of them is checked out
+    std::atomic<std::size_t> now{0}; // index of the current volume
     bool isOne = false;
 };
 } // namespace
@@ -288,7 +288,7 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
     return isDone && !work.isCancelled();
 }
 
-// Libraries with a manager of their own have several ports to choose from.
+// Whether the text names a port, for libraries whose manager has several: store, module and port.
 static bool isPort(std::string_view text)
 {
     static constexpr std::size_t longest = 8;
@@ -343,7 +343,7 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     if (request.isOne) {
         request.volumes = {request.each.volume};
         LibVolume row{request.library, request.each.volume};
-        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // else its manager knows
+        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // otherwise known to the manager
     }
     std::vector<LibVolume> all;
     if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;
@@ -403,7 +403,7 @@ static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
     if (!isSearch && source) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_SEARCH);
     if (source == MmsLabelSource::list && !selection.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const MmsTypeRow& type = typeOf(request.library);
-    const bool isKnown = type.checkIn; // without a changer there is nothing to search
+    const bool isKnown = type.checkIn; // searching needs a changer
     if (type.namesVolumes && search == Search::ports)
         return pvrCmdReportRc(cmd, mmsNotForType, {.library = request.library});
     if (type.namesVolumes && source) return pvrCmdReportRc(cmd, mmsBadOption, {.library = request.library});

@@ -1,4 +1,4 @@
-// Commands on data movers. Whoever defines or changes one learns whether it answers.
+// Commands on data movers. DEFINE and UPDATE also report whether the data mover responds.
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"
@@ -39,7 +39,7 @@ static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const std::string& name)
 
 // ---- DEFINE, UPDATE and DELETE -------------------------------------------------------------------------------------
 
-// The password stands apart: the record has it enciphered.
+// The password is separate, since it is stored encrypted.
 static std::vector<AdmKeyword> commonKeywords(DataMover& mover, AdmSecret& password)
 {
     static constexpr AdmRefusal isTooLong{ADM_ARG_LEN_INV};
@@ -50,7 +50,7 @@ static std::vector<AdmKeyword> commonKeywords(DataMover& mover, AdmSecret& passw
             {"ONLINE", aYesNo(mover.isOnline)}};
 }
 
-static AdmRc checkPassword(const admCmdDesc& cmd, const AdmSecret& password) // which no message may show
+static AdmRc checkPassword(const admCmdDesc& cmd, const AdmSecret& password) // without showing it in a message
 {
     static constexpr std::size_t longest = 64;
     return password.text.size() <= longest ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_ARG_LEN_INV, "PASSWORD");
@@ -70,7 +70,7 @@ static bool isFormatOf(FilerVendor vendor, MoverFormat format)
     }
 }
 
-// Why not has been told. `fits`: it also says of itself that it makes images of this format.
+// False, after a message: there is no connection. `fits`: the file server supports images of this format.
 static bool testConnection(const admCmdDesc& cmd, const DataMover& mover, bool& fits)
 {
     NdmpSession session;
@@ -118,7 +118,7 @@ static AdmRc refuseUsed(const admCmdDesc& cmd, const std::string& name)
     return isUsed ? reply(cmd, naMoverInUse, name) : RC_OK;
 }
 
-// What is given is read twice: first to find out whether it is right, and then into the data mover as it is.
+// The operands are read twice: first to check them, and then into the locked data mover.
 static AdmRc updateMover(admCmdDesc& cmd)
 {
     DataMover mover;
@@ -131,7 +131,7 @@ static AdmRc updateMover(admCmdDesc& cmd)
         if (const AdmRc rc = readOperands()) return rc;
         return password.text.empty() ? RC_OK : reply(cmd, naPutPassword(mover, password.text), mover.name);
     };
-    // Before it is changed: nobody else is to wait for a file server that does not answer.
+    // tested before the change, so that nobody waits for a lock while a file server does not respond
     bool answers = false, fits = false;
     if (MoverPointer before; !naObtainDmAttr(mover.name, before)) {
         mover = *before;

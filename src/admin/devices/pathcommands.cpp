@@ -49,7 +49,7 @@ struct PathOperands {
     std::optional<std::uint32_t> initiator{};
     std::vector<std::string> directories{};
     std::optional<bool> isOnline{}, detects{};
-    std::vector<MmsDevice> devices{}; // that this server reaches by it
+    std::vector<MmsDevice> devices{}; // accessible to this server by the path
 
     bool isOfServer() const { return sourceType == PathSource::server; }
     bool isToDrive() const { return destinationType == PathDestination::drive; }
@@ -59,7 +59,7 @@ struct PathOperands {
 };
 } // namespace
 
-static AdmValue aDevice(std::string& to) // or several of a library
+static AdmValue aDevice(std::string& to) // a device, or several of a library
 {
     return [&to](std::string_view text) {
         static constexpr int most = 8;
@@ -107,7 +107,7 @@ static AdmRc readOperands(admCmdDesc& cmd, PathOperands& to)
                        std::span(keywords).first(isDeletion ? namingOnly : std::size(keywords)));
 }
 
-// ---- What goes together --------------------------------------------------------------------------------------------
+// ---- Combinations of operands --------------------------------------------------------------------------------------
 
 static AdmRc refuse(const admCmdDesc& cmd, std::initializer_list<AdmGiven> conflicts)
 {
@@ -158,7 +158,7 @@ static AdmRc isMissing(const admCmdDesc& cmd, const std::string& name)
     return RC_NOTFOUND;
 }
 
-// Only some libraries let a file server move their cartridges.
+// Finds the destination, and checks that a file server can use it: it can only move the cartridges of some libraries.
 static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
 {
     const PathTo to = given.to();
@@ -171,7 +171,7 @@ static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
         outTextf(cmd.out, ADM_PATH_LIB_NOT_SCSI, to.library);
         return RC_INVALIDUSE;
     }
-    if (!given.lun.empty() && drive.drive->wwn.value_or("").empty()) { // it is found by both together
+    if (!given.lun.empty() && drive.drive->wwn.value_or("").empty()) { // both are needed to find the drive
         outTextf(cmd.out, ADM_PATH_INV_WWN);
         return RC_SYNTAX;
     }
@@ -183,18 +183,18 @@ static bool isThere(const MmsDevice& device)
     return device.answers || fileExists(device.name) || folderExists(device.name);
 }
 
-// What this server reaches must be there, unless it is to be used later.
+// Devices of this server must exist, unless the path is defined as offline.
 static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
     const LibraryPointer library = MmsFindLibDesc(given.to().library);
-    if (!given.isToDrive() && library && MmsTypeOf(library->type).namesVolumes) return RC_OK; // its manager has no file
+    if (!given.isToDrive() && library && MmsTypeOf(library->type).namesVolumes) return RC_OK; // from its manager
     for (const MmsDevice& one : given.devices)
         if (!isThere(one)) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, one.name);
     return RC_OK;
 }
 
-// Devices are asked before the change, since nobody else is to wait for one that does not answer. A drive that somebody
-// else has is one that is away; it has to be known what a library is.
+// Asks the devices before the change, so that nobody waits for a lock while a device does not respond. A drive in use
+// by others counts as absent; the type of a library must be known.
 static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
     std::string_view list = given.device;
@@ -219,13 +219,14 @@ static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
     return RC_OK;
 }
 
-// Each device class on the library has as many directories. This server uses those.
+// The number of directories must match every device class on the library. This server uses the directories of the
+// class.
 static AdmRc checkDirectories(const admCmdDesc& cmd, const PathOperands& given, const NaPath& path)
 {
     if (given.directories.empty()) return RC_OK;
     if (path.device != fileDevice || given.source == admGetServerName()) return refuse(cmd, {{true, "DIRECTORY"}});
     const std::vector<DevClassPointer> classes = naClassesOf(given.library);
-    if (classes.empty() && given.directories.size() > 1) return refuse(cmd, {{true, "DIRECTORY"}}); // of which class?
+    if (classes.empty() && given.directories.size() > 1) return refuse(cmd, {{true, "DIRECTORY"}}); // in no class
     for (const DevClassPointer& one : classes) {
         if (one->directories.size() == given.directories.size()) continue;
         outTextf(cmd.out, DIRS_MISMATCH_COUNT, one->name, given.source, static_cast<int>(one->directories.size()),
@@ -255,7 +256,7 @@ static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const PathOperands& given)
     return rc == naNoSource ? isMissing(cmd, given.source) : naReply(cmd, rc);
 }
 
-// A device, an external manager and a LUN stand in each other's place.
+// Device, external manager and LUN replace each other.
 static void apply(const PathOperands& given, NaPath& path)
 {
     if (!given.device.empty() || !given.externalManager.empty() || !given.lun.empty()) {
@@ -270,7 +271,7 @@ static void apply(const PathOperands& given, NaPath& path)
     path.isUnchecked = 0;
 }
 
-// Libraries come first, as everywhere, so that they stay as they are when the path is locked.
+// Libraries are locked before paths, as everywhere.
 static AdmRc lockLibraries(const admCmdDesc& cmd, tmTxnDesc* txn)
 {
     return MmsLockUniverse(txn, LockMode::exclusive) ? admReply(cmd, admLockConflict) : RC_OK;
@@ -283,7 +284,7 @@ static AdmRc tell(AdmChange& change, Message<Text, Text> message, const PathOper
     return RC_OK;
 }
 
-// By its device the server knows what a drive is, and whether it is the library that was defined.
+// Records the drive's type according to its device, and checks that a library is the defined one.
 static AdmRc identify(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands& given)
 {
     if (given.devices.empty()) return RC_OK;
@@ -326,7 +327,7 @@ static AdmRc updatePath(admCmdDesc& cmd)
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
     if (given.detects == true && given.isOfServer() && given.device.empty())
-        (void)naGetPathDeviceName(given.to(), given.device, given.from()); // the one that it has
+        (void)naGetPathDeviceName(given.to(), given.device, given.from()); // the present one
     if (const AdmRc rc = askDevices(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
@@ -358,7 +359,8 @@ static AdmRc deletePath(admCmdDesc& cmd)
     });
 }
 
-// After a disaster another drive can be there, and on another machine the same ones have their names in another order.
+// After a disaster, drives may have been replaced, or have other device names on another machine, so the drive is
+// identified again.
 static void identifyInMemory(const PathOperands& given)
 {
     DriveView view;
@@ -373,7 +375,7 @@ static void identifyInMemory(const PathOperands& given)
     if (device.answers && !identify(drive, device)) MmsPutDrive(drive);
 }
 
-// Into memory only. The libraries are defined before.
+// Defines a path in memory only. Its library must have been defined before.
 AdmRc admDefinePathFromConfig(admCmdDesc& cmd)
 {
     PathOperands given;

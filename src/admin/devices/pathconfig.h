@@ -3,4 +3,4 @@
 
 #include "command/command.h"
 
-AdmRc admDefinePathFromConfig(admCmdDesc& cmd); // a statement of a file
+AdmRc admDefinePathFromConfig(admCmdDesc& cmd); // reads one statement

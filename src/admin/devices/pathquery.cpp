@@ -1,4 +1,4 @@
-// QUERY PATH, SHOW PATH and the table PATHS.
+// QUERY PATH, SHOW PATH, and the table PATHS.
 #include <tuple>
 
 #include "admin/admquery.h"
@@ -17,7 +17,7 @@
 
 namespace
 {
-struct PathView { // a path as people name it
+struct PathView { // a path with names for display
     PathPointer path;
     PathFrom from = path->from();
     PathTo to = path->to();

@@ -1,4 +1,4 @@
-// QUERY REQUEST, REPLY and CANCEL REQUEST: what the server asks of its operators.
+// QUERY REQUEST, REPLY and CANCEL REQUEST: the server's requests to operators.
 #include "command/admadmin.h"
 #include "command/admchange.h"
 #include "device/mms/mmsrequest.h"
@@ -70,7 +70,7 @@ static AdmRc cancelRequest(admCmdDesc& cmd)
         }
         const auto message = isPermanent ? OPER_CANCEL_PERM : OPER_CANCEL_NORM;
         outMsgf(message, one.number, one.volume, cmd.administrator);
-        if (cmd.administrator != serverConsole) // which shows it already
+        if (cmd.administrator != serverConsole) // shown there already
             outTextf(cmd.out, message, one.number, one.volume, cmd.administrator);
         rc = RC_OK;
     }

@@ -1,4 +1,4 @@
-// SHOW ACSVOLUME: what the system behind a library of the type ACSLS says of a volume.
+// SHOW ACSVOLUME: information about a volume from the manager of an ACSLS library.
 #include "command/operands.h"
 #include "device/mms/acsls/acslibrary.h"
 #include "output/stream.h"

@@ -1,4 +1,4 @@
-// SHOW FIXWORMLABELS and SHOW FIXOPTICALINFO: optical disks are read and put right.
+// SHOW FIXWORMLABELS and SHOW FIXOPTICALINFO: read and repair optical disks.
 #include <map>
 
 #include "command/operands.h"

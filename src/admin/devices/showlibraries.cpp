@@ -1,4 +1,4 @@
-// SHOW commands for libraries and drives. All is copied first: whoever pauses the listing holds up nobody.
+// SHOW commands for libraries and drives. The data is copied first, so that no lock is held if the output pauses.
 #include <cstdio>
 
 #include "command/admnames.h"

@@ -1,4 +1,4 @@
-// SHOW SPIVARS: what has been loaded besides the server's own program.
+// SHOW SPIVARS: modules loaded in addition to the server's program.
 #include "command/operands.h"
 #include "device/centera/spicentera.h"
 

@@ -1,5 +1,5 @@
-// The devices that the operating system knows: QUERY OSDEVICES, and QUERY SAN and SHOW SAN for those in a storage
-// network, which SELECT shows as the table SAN.
+// The devices of the operating system: QUERY OSDEVICES, and QUERY SAN, SHOW SAN and the table SAN for those in a
+// storage network.
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"
@@ -62,7 +62,7 @@ static constexpr AdmColumn<ScsiDevice> systemColumns[] = {
 
 static AdmRc querySystemDevices(admCmdDesc& cmd)
 {
-    enum class Driver { any, native, none, other }; // the other ones are not made for this system
+    enum class Driver { any, native, none, other }; // `other`: not available on this system
     int type = 0;
     Driver driver = Driver::any;
     AdmFormat format = AdmFormat::standard;
@@ -115,7 +115,7 @@ static constexpr AdmColumn<ScsiDevice> networkColumns[] = {
 
 static AdmRc queryNetwork(admCmdDesc& cmd)
 {
-    static constexpr int others = 99; // none of them is ever shown
+    static constexpr int others = 99; // never found
     int type = 0;
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(

@@ -29,7 +29,7 @@ std::string VolumeSelection::nameAt(std::uint64_t index) const
     return prefix + std::string(zeros, '0') + digits + suffix;
 }
 
-// Two names that differ in one number only.
+// Reads a range: two names that differ in a single number.
 static bool readRange(std::string_view first, std::string_view last, VolumeSelection& to)
 {
     static constexpr std::size_t mostDigits = 18;

@@ -1,4 +1,4 @@
-// VOLRANGE and VOLLIST of the commands on volumes in libraries.
+// The operands VOLRANGE and VOLLIST of commands on library volumes.
 #pragma once
 
 #include <string>
@@ -7,18 +7,18 @@
 #include "command/admchange.h"
 
 struct VolumeSelection {
-    std::vector<std::string> names{}; // a list, or
-    std::string prefix{}, suffix{};   // all names of this length with a number between them
+    std::vector<std::string> names{}; // either a list of names,
+    std::string prefix{}, suffix{};   // or names of this length with a number between both
     std::uint64_t low = 0, high = 0;
     std::size_t length = 0; // 0: no range
 
     bool isGiven() const { return !names.empty() || length; }
-    bool contains(const std::string& name) const; // all when nothing is given
-    std::uint64_t count() const;                  // of names
+    bool contains(const std::string& name) const; // without a selection: all names
+    std::uint64_t count() const;                  // number of names
     std::string nameAt(std::uint64_t index) const;
 };
 
-// How a command reads them; a volume of its own excludes both.
+// Reads the operands. A single volume excludes both.
 struct VolumeOperands {
     std::string range{};
     std::vector<std::string> list{};

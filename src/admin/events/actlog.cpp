@@ -1,6 +1,6 @@
-// The thread of the activity log. It takes messages off a stream and stores those that have come together in one
-// transaction. While the database has no room for them they wait in the stream. When that is full, further ones are
-// dropped, and the log tells how many are missing.
+// The thread of the activity log. It takes messages from a stream and stores them in batches, one transaction each.
+// While the database has no space for them, they wait in the stream; when that is full, further messages are dropped
+// and counted.
 #include "admin/events/actlog.h"
 
 #include <algorithm>
@@ -18,7 +18,7 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
-static OutStream stream; // these two are the main thread's; the log's own thread lives in between
+static OutStream stream; // both used by the main thread only
 static ThreadIndex thread = -1;
 
 static pkMutex mutex("activity log");
@@ -27,7 +27,7 @@ static bool isHalting GUARDED_BY(mutex) = false;
 
 namespace
 {
-class LogKeeper // what the thread does
+class LogKeeper // the work of the log's thread
 {
 public:
     int run();
@@ -48,7 +48,7 @@ private:
 
 // ---- Taking entries off the stream ---------------------------------------------------------------------------------
 
-// An event that belongs to nobody, behind everything that the stream holds now.
+// Puts an event without a number behind everything that is in the stream now.
 std::uint32_t LogKeeper::putMark()
 {
     Event mark;
@@ -63,8 +63,8 @@ static bool isMark(const StreamRecord& record, std::uint32_t number)
     return record.kind == RecordKind::event && be16(&record.bytes[0]) == 0 && be32(&record.bytes[4]) == number;
 }
 
-// What the stream holds, up to a limit; when it is empty, the next that comes. A mark can be missing only if the stream
-// was full, and then there is more than enough behind it. False: the log halts.
+// Takes the records in the stream, up to a limit; `waits`: at least one. The end is a mark, which is only missing if
+// the stream is full, when there are enough records behind it. False: the log is halting.
 bool LogKeeper::takeEntries(bool waits)
 {
     static constexpr std::size_t most = 1000;
@@ -81,7 +81,7 @@ bool LogKeeper::takeEntries(bool waits)
 
 // ---- Storing them --------------------------------------------------------------------------------------------------
 
-// The log can be switched off. Its last entry tells so.
+// Drops entries while the log is switched off, except the message that says so.
 void LogKeeper::dropUnwanted()
 {
     const bool wasOn = isOn;
@@ -97,7 +97,7 @@ static Message<> reasonFor(int rc)
     return rc == tbNoLogSpace ? ACT_LOG_NO_LOG_SPACE : ACT_LOG_DB_FAILURE;
 }
 
-static bool rest(std::uint32_t milliseconds) // false: the log halts
+static bool rest(std::uint32_t milliseconds) // false: the log is halting
 {
     const std::uint64_t until = clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000};
     const Locked lock(mutex);
@@ -106,7 +106,8 @@ static bool rest(std::uint32_t milliseconds) // false: the log halts
     return !isHalting;
 }
 
-// Whatever is wrong is told once, and tried again more and more rarely. False: the log halts before it is done.
+// Repeats the work until it succeeds, with increasing pauses. An error is only reported once. False: the log is
+// halting.
 bool LogKeeper::insist(const std::function<int()>& work)
 {
     static constexpr std::uint32_t firstRestMs = 500, longestRestMs = 2000;
@@ -122,7 +123,7 @@ bool LogKeeper::insist(const std::function<int()>& work)
     return true;
 }
 
-// Who needs room has the log keep less: what it no longer keeps goes even while nothing can be added.
+// Stores the entries. Without space, old ones are deleted first, which also helps after the retention was reduced.
 int LogKeeper::store()
 {
     if (entries.empty()) return tbOk;
@@ -134,7 +135,7 @@ int LogKeeper::store()
 int LogKeeper::run()
 {
     if (!insist([this] { return table.open(); })) return 0;
-    dropUnwanted(); // tells whether the log is on
+    dropUnwanted(); // reports whether the log is active
     for (bool goesOn = true, isDeleting = false; goesOn;) {
         goesOn = takeEntries(!isDeleting);
         dropUnwanted();
@@ -146,7 +147,7 @@ int LogKeeper::run()
 
 static int keepLog()
 {
-    struct Close { // however the thread ends: without a reader the stream would only take memory
+    struct Close { // in any case: without a reader the stream would only use memory
         ~Close() { outCloseStream(stream); }
     } const close;
     return LogKeeper().run();
@@ -179,7 +180,7 @@ void admHaltActivityLog()
 {
     static constexpr std::uint32_t patienceMs = 2000;
     if (!stream) return;
-    (void)outFlush(patienceMs); // then all that was issued is in the stream
+    (void)outFlush(patienceMs); // moves all messages to the stream
     {
         const Locked lock(mutex);
         isHalting = true;

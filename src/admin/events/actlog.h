@@ -1,14 +1,13 @@
-// The activity log: what the server has said, and what clients and other servers have told it, as rows of a table.
-// Whoever issues a message never waits for it. What comes in the last moment before a power failure can be missing, but
-// nothing else is.
+// The activity log: messages of this server, and events from clients and other servers, as rows of a table. A thread
+// that issues a message never waits for the log. After a power failure only the last moments are missing.
 #pragma once
 
 #include <cstdint>
 
-// As early as messages can be issued: from here on they are kept for the log, which gets them when it starts.
+// Called as early as possible: from here on messages are kept until the log starts.
 void admOpenActivityLog();
-int admStartActivityLog(); // start step, behind the settings; 0 or -1
-void admHaltActivityLog(); // everything that was issued before is in the log when this returns
+int admStartActivityLog(); // start step, after the settings; 0 or -1
+void admHaltActivityLog(); // returns when all earlier messages are stored
 
 struct ActivityLogSize {
     bool operator==(const ActivityLogSize&) const = default;

@@ -1,5 +1,5 @@
-// QUERY ACTLOG finds its entries by their time, so its cost is that of the time asked for. Rows go out as they are
-// read; nobody who writes waits for that.
+// QUERY ACTLOG finds entries by time, so the effort depends on the requested time span. Rows are written while the log
+// is read, without locks that writers would wait for.
 #include "admin/admquery.h"
 #include "command/admchange.h"
 #include "command/admtables.h"
@@ -11,13 +11,13 @@
 #include "messages/output.h"
 #include "output/receivers/record.h"
 
-// ---- What is asked for ---------------------------------------------------------------------------------------------
+// ---- Operands ------------------------------------------------------------------------------------------------------
 
 enum class Asked { all, server, client };
 
 namespace
 {
-struct Pattern { // of a name
+struct Pattern { // for a name
     std::string encoded{};
     bool isGiven() const { return !encoded.empty(); }
     bool fits(const std::string& name) const { return !isGiven() || MatchPattern(strUpper(name), encoded); }
@@ -30,7 +30,7 @@ struct Question {
     bool fits(const LogEntry& entry) const;
     bool fitsText(const LogEntry& entry) const;
 };
-struct Words { // operands with messages of their own
+struct Words { // operands with special messages
     std::optional<std::string> beginDate{}, beginTime{}, endDate{}, endTime{}, number{};
 };
 } // namespace
@@ -66,7 +66,7 @@ static AdmValue aSearch(Pattern& to)
     };
 }
 
-// Without a begin it is an hour ago.
+// By default the query begins an hour ago.
 static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& question)
 {
     constexpr std::size_t withSeconds = 8;
@@ -81,7 +81,7 @@ static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& ques
     if (words.endTime && ParseTime(*words.endTime, question.end))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDTIME, *words.endTime);
     if (words.endTime && words.endTime->size() < withSeconds) question.end.second = 59;
-    if (!words.endDate && !words.endTime) question.end = foreverDate; // the clocks can have been ahead of now
+    if (!words.endDate && !words.endTime) question.end = foreverDate; // clocks may have been ahead
     if (question.begin <= question.end) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, ACT_INV_TIMERANGE, FmtDateStr(question.begin), FmtTimeStr(question.begin),
                      FmtDateStr(question.end), FmtTimeStr(question.end));
@@ -97,7 +97,7 @@ static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& que
     return RC_OK;
 }
 
-// Some names are known of clients' events only, and that of a server only of servers'.
+// Some names only apply to events of clients or of servers.
 static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
 {
     if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;
@@ -142,7 +142,7 @@ static AdmRc readQuestion(admCmdDesc& cmd, Question& question)
     return readTimes(cmd, words, question);
 }
 
-// ---- The answer ----------------------------------------------------------------------------------------------------
+// ---- Result --------------------------------------------------------------------------------------------------------
 
 static std::string shownText(const LogEntry& entry)
 {

@@ -1,5 +1,5 @@
-// What the activity log stores, and how it gets rid of it. Everything happens in small transactions: the log grows
-// while old entries are deleted, and a full database or recovery log costs no more than the present one.
+// Adds and deletes entries of the activity log in small transactions, so that the log can grow during a deletion, and
+// little is lost when the database or recovery log is full.
 #include "admin/events/actlogtable.h"
 
 #include <algorithm>
@@ -23,7 +23,7 @@ static constexpr std::size_t longestText = 1600, longestName = 64, longestShortN
 
 static std::string cut(const std::string& text, std::size_t longest) { return text.substr(0, longest); }
 
-// What is too long for one entry goes on in the next.
+// A text that is too long for one entry continues in the next.
 static void addText(const LogEntry& form, std::string_view text, std::vector<LogEntry>& entries)
 {
     while (!text.empty()) {
@@ -44,14 +44,14 @@ static void addLines(const LogEntry& form, std::string_view text, std::vector<Lo
 
 static void addMessage(const LogEntry& form, std::string text, std::vector<LogEntry>& entries)
 {
-    if (form.number == ACT_LOG_NO_LOG_SPACE.number || form.number == ACT_LOG_NO_DB_SPACE.number) return; // it waits
+    if (form.number == ACT_LOG_NO_LOG_SPACE.number || form.number == ACT_LOG_NO_DB_SPACE.number) return; // log is full
     std::replace(text.begin(), text.end(), '\n', ' ');
     addText(form, text, entries);
 }
 
 static void addEvent(const Event& event, std::vector<LogEntry>& entries)
 {
-    if (event.number == 0 || event.origin == EventOrigin::own) return; // a mark, or a message that came already
+    if (event.number == 0 || event.origin == EventOrigin::own) return; // a mark, or already added as a message
     LogEntry form{.date = event.date, .number = event.number};
     form.origin = event.origin == EventOrigin::server ? LogOrigin::server : LogOrigin::client;
     form.peerSession = event.session;
@@ -77,9 +77,9 @@ void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries
     addMessage(form, record.text, entries);
 }
 
-// ---- Their number and size -----------------------------------------------------------------------------------------
+// ---- Size of the log -----------------------------------------------------------------------------------------------
 
-static constexpr const char* sizeKey = "ACTLOGSIZEKEY"; // among the rows of the server itself
+static constexpr const char* sizeKey = "ACTLOGSIZEKEY"; // among the server's attributes
 static pkMutex sizeMutex("size of the activity log");
 static ActivityLogSize shownSize GUARDED_BY(sizeMutex);
 
@@ -105,10 +105,10 @@ static int readSize(tmTxnDesc* txn, ActivityLogSize& size)
     tbRow row;
     const int rc = admReadAttribute(txn, sizeKey, row);
     if (rc == tbOk) size = {row[1].number(), row[2].number()};
-    return rc == tbNotFound ? tbOk : rc; // nothing was logged yet
+    return rc == tbNotFound ? tbOk : rc; // nothing has been logged yet
 }
 
-// In place, which works in a full database, too.
+// Updates the row in place, which also works in a full database.
 static int writeSize(tmTxnDesc* txn, const ActivityLogSize& size)
 {
     int rc = admUpdateAttribute(txn, sizeKey, 1, size.entries);
@@ -128,12 +128,12 @@ static int countAnew(tmTxnDesc* txn, ActivityLogSize& size)
     return rc;
 }
 
-static bool canBeRight(const ActivityLogSize& size) // each has a head, and all of them lie in the database
+static bool canBeRight(const ActivityLogSize& size) // entries have a minimum size and fit into the database
 {
     return size.entries <= size.bytes / bytesOfHead && size.bytes / lvmPageSize <= 2 * lvmGetAllocatedPages(lvDb);
 }
 
-static bool subtract(ActivityLogSize& size, const LogEntry& entry) // false: there cannot have been so little
+static bool subtract(ActivityLogSize& size, const LogEntry& entry) // false: the recorded size was too small
 {
     const std::uint64_t bytes = bytesOf(entry);
     if (size.entries == 0 || size.bytes < bytes) return false;
@@ -161,16 +161,16 @@ int ActivityLogTable::open()
 
 // ---- Adding --------------------------------------------------------------------------------------------------------
 
-// Messages come in the order in which they were issued, but each has the time at which its thread began to write it.
+// The largest difference in time between consecutive entries: an entry has the time at which its message was begun.
 static constexpr std::int64_t disorderSeconds = 5;
 
-// Nobody can work in a database that messages have filled up.
+// Whether enough of the database remains free for other work.
 static bool leaveRoom(const std::vector<LogEntry>& entries)
 {
-    constexpr std::uint32_t neverUsed = 256, mostKept = 25'600; // pages
+    constexpr std::uint32_t neverUsed = 256, mostKept = 25'600; // in pages
     std::uint64_t bytes = 0;
     for (const LogEntry& entry : entries) bytes += bytesOf(entry);
-    const std::uint64_t pages = lvmGetAllocatedPages(lvDb), needed = 2 * bytes / lvmPageSize; // half full at worst
+    const std::uint64_t pages = lvmGetAllocatedPages(lvDb), needed = 2 * bytes / lvmPageSize; // pages may be half full
     return pages >= dbGetUsage().pagesInUse + needed + neverUsed + std::min<std::uint64_t>(pages / 20, mostKept);
 }
 
@@ -224,11 +224,11 @@ ActivityLogTable::Limits ActivityLogTable::limitsNow()
         limits.megabytes = settings.activityLogRetention;
     else
         limits.log = AddDays(today, -settings.activityLogRetention);
-    if (settings.activityLogRetention == 0) limits = {{}, limits.summary}; // what there is stays
+    if (settings.activityLogRetention == 0) limits = {{}, limits.summary}; // existing entries are kept
     return limits;
 }
 
-// The first rows of the table, as long as they are too many.
+// Deletes the first rows of the table, as long as they exceed the limit.
 template <typename Row, typename IsTooMuch>
 static int deleteFirst(tmTxnDesc* txn, const Table<Row>& table, unsigned& count, IsTooMuch isTooMuch)
 {
@@ -255,7 +255,7 @@ int ActivityLogTable::deleteSome(const Limits& limits, unsigned& count)
         isRight = isRight && subtract(left, entry);
         return true;
     });
-    if (!isRight || (count < rowsOfTxn && isTooMuch())) // or all are deleted, and it is still too much
+    if (!isRight || (count < rowsOfTxn && isTooMuch())) // the size was wrong: too few rows, or still too large
         if (!rc) rc = countAnew(txn, left);
     if (!rc)
         rc = deleteFirst(txn, activitySummaries, count,
@@ -270,14 +270,14 @@ int ActivityLogTable::deleteSome(const Limits& limits, unsigned& count)
 void ActivityLogTable::tellBegin(const Limits& limits, const ActivityLogSize& before) const
 {
     const std::uint64_t megabytes = before.bytes / megabyte;
-    const Date oldest = std::max(limits.log, limits.summary); // a log that is kept by size has no date
+    const Date oldest = std::max(limits.log, limits.summary); // a log limited by size has no date
     if (megabytes > limits.megabytes)
         outMsgf(ACT_LOG_SIZE_DELETE_STARTED, megabytes - limits.megabytes, megabytes, limits.megabytes);
     else
         outMsgf(ACT_LOG_DELETE_STARTED, FmtDateStr(oldest), FmtTimeStr(oldest));
 }
 
-// By size it begins a megabyte late, so that not every entry costs another one its place.
+// A limit by size may be exceeded by a megabyte, so that not every new entry requires a deletion.
 bool ActivityLogTable::deleteOld()
 {
     static constexpr std::uint64_t restNs = 3600 * std::uint64_t{1'000'000'000};

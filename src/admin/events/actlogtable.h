@@ -1,5 +1,5 @@
-// The rows of the activity log, as its own thread changes them, and the figures of its size, which change in the same
-// transactions. Whoever else changes rows does not count them: figures that cannot be right are counted anew.
+// The rows of the activity log, and its recorded size, which is changed in the same transactions. Other writers do not
+// update the size; if it is found to be wrong, the entries are counted again.
 #pragma once
 
 #include <vector>
@@ -8,21 +8,21 @@
 #include "command/admtables.h"
 #include "output/stream.h"
 
-// Makes entries of what a stream holds: one for each line, or for a message. Marks and the server's own events make
-// none.
+// Makes entries of a record: one per line or message. Marks, and the server's own events, make none.
 void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries);
 
 class ActivityLogTable
 {
 public:
     [[nodiscard]] int open(); // TbRc
-    // Gives them their places; all or none. TbRc: tbNoDbSpace also when others need the room that is left.
+    // Adds all entries or none, and assigns their sequence. TbRc: tbNoDbSpace also if the remaining space is needed by
+    // others.
     [[nodiscard]] int add(std::vector<LogEntry>& entries);
-    bool deleteOld(); // a small part of what is older than log and summary are kept; true: there is more
+    bool deleteOld(); // deletes some entries that exceed the limits; true: there are more
 
 private:
-    struct Limits {            // what is kept
-        Date log{}, summary{}; // everything from here on
+    struct Limits {            // the limits of the log
+        Date log{}, summary{}; // the oldest dates to be kept
         std::uint64_t megabytes = UINT32_MAX;
         bool operator==(const Limits&) const = default;
     };
@@ -32,12 +32,12 @@ private:
     void use(const ActivityLogSize& changed);
 
     ActivityLogSize size;
-    Date lastDate; // of the last entry, with its sequence
+    Date lastDate; // date of the last entry
     std::uint16_t lastSequence = 0;
 
-    Limits reached; // by the last complete deletion
+    Limits reached; // after the last complete deletion
     bool isDeleting = false;
-    unsigned deleted = 0;           // since it began
-    Limits failed;                  // those that could not be reached
-    std::uint64_t restsUntilNs = 0; // while they stay the same
+    unsigned deleted = 0;           // in this deletion
+    Limits failed;                  // limits that could not be reached
+    std::uint64_t restsUntilNs = 0; // pause after a failure, unless the limits change
 };

@@ -1,5 +1,5 @@
-// ENABLE and DISABLE EVENTS, QUERY ENABLED and QUERY EVENTRULES. In lists, what is wrong is told and skipped; all rules
-// of a command are stored together.
+// ENABLE and DISABLE EVENTS, QUERY ENABLED and QUERY EVENTRULES. Invalid items in lists are reported and skipped; all
+// rules of a command are stored together.
 #include <functional>
 
 #include "admin/admquery.h"
@@ -16,7 +16,7 @@
 
 using Words = std::vector<std::string>;
 
-// ---- Whose events --------------------------------------------------------------------------------------------------
+// ---- Sources of events ---------------------------------------------------------------------------------------------
 
 template <typename Entry> static bool anyFits(const Directory<Entry>& directory, const std::string& item)
 {
@@ -47,7 +47,8 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
-// "ALL" is every receiver that commands can name. This server's own messages always go to the activity log.
+// "ALL" means all receivers that can be named. Own messages are always sent to the activity log, which cannot be named
+// here.
 static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;
@@ -68,7 +69,7 @@ static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource 
     return receivers;
 }
 
-// Servers pass on both kinds of events. Those of applications are for one receiver only.
+// Servers forward their own events and those of clients. Events of applications are only sent to one receiver.
 static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource source, const Words& receivers)
 {
     const bool takesApplications = source == EventSource::node && receivers == Words{"VELTRA"};
@@ -104,7 +105,7 @@ static AdmRc changeEvents(admCmdDesc& cmd, bool enables)
                 events = eventsOf(cmd, eventItems, source, receivers);
     if (std::none_of(receiverItems.begin(), receiverItems.end(), isReceiver))
         return admRefuse(cmd, RC_SYNTAX, EVENTLOG_NO_VALID_RECEIVER);
-    if (partners.empty()) return RC_NOTFOUND; // all of it has been told
+    if (partners.empty()) return RC_NOTFOUND; // has been reported
     if (events.empty()) return RC_SYNTAX;
     return admChange(cmd, [&](AdmChange& change) {
         for (const std::string& partner : partners)
@@ -125,9 +126,9 @@ static AdmRc disableEvents(admCmdDesc& cmd) { return changeEvents(cmd, false); }
 
 namespace
 {
-struct EnabledTexts { // numbers of messages with the same inserts: the receiver, and whose events they are
+struct EnabledTexts { // numbers of messages for each source; the inserts are the receiver and the partner
     std::uint16_t all, none, enabled, disabled;
-    std::uint16_t most; // the count before them
+    std::uint16_t most; // the count in front
 };
 } // namespace
 static constexpr EnabledTexts enabledTexts[] = {
@@ -165,7 +166,7 @@ static EventSet allOf(EventSource source)
     return all;
 }
 
-// The shorter list: of those that the receiver gets, or of the others.
+// Shows the enabled or the disabled events, whichever list is shorter.
 static void showEnabled(outStreamDesc* out, const std::string& receiver, EventSource source, const std::string& partner)
 {
     const EnabledTexts& texts = enabledTexts[static_cast<int>(source)];

@@ -1,5 +1,5 @@
-// BEGIN and END EVENTLOGGING, and which server is the event server. A receiver hears of its own end: that message is
-// the last one that it gets.
+// BEGIN and END EVENTLOGGING, and the commands on the event server. The last message that a receiver gets is that of
+// its own end.
 #include <functional>
 
 #include "command/admchange.h"
@@ -11,7 +11,7 @@
 #include "output/events.h"
 #include "output/output.h"
 
-// Who works at the server's own console reads its messages there.
+// For the server's console the message in the log is sufficient.
 template <typename... I>
 static void tell(const admCmdDesc& cmd, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
@@ -28,7 +28,7 @@ static AdmRc readReceivers(admCmdDesc& cmd, std::vector<std::string>& items, boo
 
 // ---- BEGIN EVENTLOGGING --------------------------------------------------------------------------------------------
 
-// One that has been ended still writes what it holds.
+// Waits until a receiver has written its remaining events after END EVENTLOGGING.
 static bool hasEnded(int receiver)
 {
     constexpr std::uint32_t restMs = 100, patienceMs = 10'000;
@@ -83,7 +83,7 @@ static AdmRc beginLogging(admCmdDesc& cmd)
 
 // ---- END EVENTLOGGING ----------------------------------------------------------------------------------------------
 
-// What was issued before still goes to them, and that they end is the last that they get.
+// Ends receivers. They still get all earlier messages, and the one about their end.
 static void end(ReceiverSet receivers, const std::function<void()>& tellIt)
 {
     constexpr std::uint32_t patienceMs = 1000;

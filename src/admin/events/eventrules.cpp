@@ -1,5 +1,5 @@
-// The rules in memory are those of the last commit, each with its events as bits, so that nobody who asks reads a text.
-// What a receiver gets is made by going through them, the oldest first.
+// The committed rules are kept in memory, with events as bits. A receiver's events are determined by applying all rules
+// in order, the oldest first.
 #include "admin/events/eventrules.h"
 
 #include "command/admdirectory.h"
@@ -32,16 +32,16 @@ bool EventSet::covers(const EventSet& others) const
 
 namespace
 {
-struct ClientEvents { // of one kind of client
+struct ClientEvents { // for one type of client
     std::string_view prefix;
-    std::size_t first, last; // numbers
-    std::size_t place;       // of the first in a vector; fixed: clients and other servers see it
+    std::size_t first, last; // range of numbers
+    std::size_t place;       // of the first one; fixed: sent
 };
 } // namespace
 static constexpr ClientEvents clientEvents[] = {{"KVJ", 4000, 4999, 0},    {"KYP", 3500, 3649, 1000},
                                                 {"KYH", 5200, 5299, 1150}, {"KYT", 3000, 3999, 1250},
                                                 {"KVW", 500, 599, 2250},   {"KVW", 600, 699, 2350}};
-static constexpr std::size_t ownClientEvents = 1000; // all others are of applications
+static constexpr std::size_t ownClientEvents = 1000; // the others belong to applications
 
 bool admElIsOfApplication(std::string_view event)
 {
@@ -60,10 +60,10 @@ std::string admElClientEventName(std::size_t place)
 enum Severity { info, warning, error, severe, severityCount };
 static constexpr std::string_view severityNames[] = {"INFO", "WARNING", "ERROR", "SEVERE"};
 
-// Nobody knows how grave those of applications are.
+// Events of applications have no severity.
 static EventSet findSeverity(char letter)
 {
-    constexpr std::size_t firstMessage = 14'000; // the texts of clients' events
+    constexpr std::size_t firstMessage = 14'000; // the messages for clients' events
     EventSet events{admElSeverityVector({&letter, 1})};
     for (std::size_t i = 0; i < ownClientEvents; i++)
         events.client[i] = outMsgSeverity(static_cast<std::uint16_t>(firstMessage + i)) == letter;
@@ -107,8 +107,8 @@ namespace
 {
 struct KnownRule : EventRule {
     EventSet events{};
-    int receiverNumber = receiverAny; // of none
-    std::string pattern{};            // of the partner; encoded
+    int receiverNumber = receiverAny; // receiverAny: unknown
+    std::string pattern{};            // encoded pattern for the partner
     bool isOwn() const { return partner == admElOwnEvents; }
 };
 using Rules = std::vector<KnownRule>;
@@ -140,7 +140,7 @@ static void setRules(EventSource source, const RulesPointer& rules)
 static KnownRule known(const EventRule& rule)
 {
     KnownRule result{rule};
-    (void)admElParseEvent(rule.event, result.events); // one that nobody knows any more has no effect
+    (void)admElParseEvent(rule.event, result.events); // unknown events have no effect
     result.receiverNumber = admElLookupReceiver(rule.receiver).value_or(receiverAny);
     result.pattern = EncodePattern(rule.partner);
     return result;
@@ -154,9 +154,9 @@ std::vector<EventRule> admElRules(EventSource source)
     return result;
 }
 
-// ---- What receivers get --------------------------------------------------------------------------------------------
+// ---- Events of a receiver ------------------------------------------------------------------------------------------
 
-// Consoles show what this server says, and nobody has to store for them what others say.
+// The events enabled without rules. Consoles only get this server's messages.
 static EventSet defaultEvents(int receiver, EventSource source)
 {
     EventSet errors = eventsOfSeverity(error);
@@ -178,7 +178,7 @@ static EventSet defaultEvents(int receiver, EventSource source)
 static EventSet eventsFor(int receiver, EventSource source, std::string_view partner)
 {
     EventSet events = defaultEvents(receiver, source);
-    if (source == EventSource::own && isStorageAgent()) return events; // the rules are about its server's
+    if (source == EventSource::own && isStorageAgent()) return events; // the rules apply to its server
     for (const KnownRule& rule : *rulesOf(source)) {
         if (rule.receiverNumber != receiver || rule.isOwn() != (source == EventSource::own)) continue;
         if (!MatchPattern(partner, rule.pattern)) continue;
@@ -209,7 +209,7 @@ ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, std::
     return receivers;
 }
 
-// This server's own messages are routed by vectors.
+// This server's own messages are distributed by bit vectors.
 static void setOwnVectors()
 {
     for (int receiver = 0; receiver < receiverAny; receiver++) {
@@ -219,11 +219,11 @@ static void setOwnVectors()
     }
 }
 
-// What a client is told to report: a bit for each of its own events, the first one the highest. The events in which it
-// passes on what applications say always count.
+// The events that a client must report: one bit for each, beginning with the highest. Events forwarded from
+// applications are always included.
 static std::vector<std::byte> clientVector(std::string_view node)
 {
-    (void)admElFollowServer(); // without it those that were known last count
+    (void)admElFollowServer(); // on failure uses the last known rules
     ClientEventVector events = admElEventsFor(receiverAny, EventSource::node, node).client;
     for (std::size_t place = 991; place <= 994; place++) events.set(place);
     std::vector<std::byte> bytes(ownClientEvents / 8);
@@ -255,7 +255,7 @@ template <EventSource source> static void follow(tmTxnDesc* txn, tbColumns, int)
     admRefreshAtCommit(txn, refresh<source>, tableOf(source).name);
 }
 
-// An older rule for a pattern of names says nothing any more only beside one for the same pattern or for all.
+// Whether the older rule has no effect any more: the new one must cover its events, and the same pattern or all names.
 static bool replaces(const KnownRule& rule, const KnownRule& older)
 {
     if (rule.receiver != older.receiver || !rule.events.covers(older.events)) return false;
@@ -274,7 +274,7 @@ AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule)
     rule.date = LocalDate();
     int rc;
     for (const EventRule& older : table.scan(txn, rc)) {
-        rule.date = std::max(rule.date, older.date); // the clock can have been ahead
+        rule.date = std::max(rule.date, older.date); // the clock may have been ahead
         if (!replaces(added, known(older))) continue;
         if (const int failed = table.remove(txn, older)) return admAnswerOfTable(failed);
     }

@@ -1,5 +1,5 @@
-// Event rules: which receivers get which events of this server, of another server that passes its events on, or of a
-// client's node. Each rule changes what the ones before it say. They are stored in tables and read from memory.
+// Event rules determine which receivers get which events of this server, of other servers, and of client nodes. Later
+// rules change the result of earlier ones. They are stored in tables and kept in memory.
 #pragma once
 
 #include <bitset>
@@ -14,7 +14,7 @@
 
 class tmTxnDesc;
 
-// The first 1000 are KVJ4000 to KVJ4999, behind them stand those of clients of applications.
+// The first 1000 bits are KVJ4000 to KVJ4999, followed by events of applications.
 using ClientEventVector = std::bitset<2500>;
 
 struct EventSet {
@@ -25,25 +25,25 @@ struct EventSet {
     bool covers(const EventSet& others) const;
     std::size_t count() const { return server.count() + client.count(); }
 };
-// "ALL", a severity, or an identifier such as KVQ0984; in capitals. False: it is none of them.
+// Reads "ALL", a severity, or an identifier such as KVQ0984, in capitals. False: invalid.
 [[nodiscard]] bool admElParseEvent(std::string_view event, EventSet& events);
-bool admElIsOfApplication(std::string_view event);   // by its prefix, such as that of KYT3000
-std::string admElClientEventName(std::size_t place); // its identifier; empty: no event has this place in a vector
+bool admElIsOfApplication(std::string_view event);   // according to its prefix, for example KYT3000
+std::string admElClientEventName(std::size_t place); // its identifier; empty: no event has this place in the vector
 
-// Whose events they are, and the table of the rules for them.
+// The source of events, and the table with its rules.
 enum class EventSource { own, server, node };
-inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // stands for the partner in rules for own events
+inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // replaces the partner in rules for own events
 
-// What a receiver gets of this server or node. Receiver 11: what any of them gets, so what a client must report at all.
+// The events of this server or node for a receiver. Receiver 11: all that any receiver gets, which clients must report.
 [[nodiscard]] EventSet admElEventsFor(int receiver, EventSource source, std::string_view partner = {});
-// Those that get one event of a server or a node, by its identifier.
+// The receivers of one event, given by its identifier.
 [[nodiscard]] ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, std::string_view event);
 
 std::vector<EventRule> admElRules(EventSource source); // the oldest first
 
-// Stores a rule and removes those that say nothing any more beside it. It counts from the commit on.
+// Stores a rule, and deletes rules that it makes ineffective. Applies after the commit.
 [[nodiscard]] AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule);
 
-int admElStartRules(); // start step, behind the settings: the stored rules count from here on; 0 or an AdmAnswer
-// For whoever needs the rules of this moment on a storage agent, whose server changes them. Elsewhere nothing is done.
+int admElStartRules(); // start step, after the settings: loads the stored rules; 0 or an AdmAnswer
+// On a storage agent, reads the present rules from its server. Does nothing elsewhere.
 [[nodiscard]] AdmAnswer admElFollowServer();

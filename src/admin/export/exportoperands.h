@@ -1,4 +1,4 @@
-// What the commands EXPORT, IMPORT and those on exports to other servers share.
+// Shared by the commands for EXPORT and IMPORT, and those on exports to other servers.
 #pragma once
 
 #include "admin/admoperand.h"
@@ -11,8 +11,8 @@ AdmKeyword xiFileDataKeyword(XiFileData& to);
 // Whether the command has this keyword, however it was shortened.
 bool xiHasKeyword(const admCmdDesc& cmd, const char* name);
 
-// The operands of an export, checked. RC_OK, or after a message.
+// Reads and checks the operands of an export. RC_OK, or after a message.
 [[nodiscard]] AdmRc xiReadExport(admCmdDesc& cmd, XiParms& parms);
 
-// A class whose volumes can hold an export, and volumes as it names them. RC_OK, or after a message.
+// Finds a device class that is suitable for exports, and the full names of the volumes. RC_OK, or after a message.
 [[nodiscard]] AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes);

@@ -1,4 +1,4 @@
-// RESTART EXPORT: the command that began the export is read again, as it was meant on that day, and the export goes on
+// RESTART EXPORT: reads the original command again, with its dates as they were at that time, and continues the export
 // with the nodes and filespaces that it had then.
 #include "admin/export/exportoperands.h"
 #include "command/admnode.h"
@@ -36,7 +36,7 @@ static void moveBack(const admCmdDesc& saved, const char* dateWord, const char* 
     date = AddSeconds(date, -seconds);
 }
 
-// ---- The command as it was -----------------------------------------------------------------------------------------
+// ---- The original command ------------------------------------------------------------------------------------------
 
 static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiParms& parms)
 {
@@ -49,20 +49,20 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
         outDiagf(HERE, "Internal command parser error detected on Restarted Export.~");
         return RC_ERROR;
     }
-    parms.kind = saved.name == "EXPORT SERVER" ? XiKind::server : XiKind::node; // the others have no files
+    parms.kind = saved.name == "EXPORT SERVER" ? XiKind::server : XiKind::node; // others have no files
     if (const AdmRc rc = xiReadExport(saved, parms)) return rc;
     moveBack(saved, "FROMDATE", "FROMTIME", session.started, parms.from);
     moveBack(saved, "TODATE", "TOTIME", session.started, parms.to);
     parms.identifier = session.identifier;
     parms.isRestartable = true;
-    if (session.phase == XiPhase::definitions) return RC_OK; // they all go again
+    if (session.phase == XiPhase::definitions) return RC_OK; // all definitions are sent again
     parms.isRestarted = true;
     parms.replaceDefs = parms.previewImport = parms.proxyNodeAssoc = false;
-    parms.mergeFilespaces = true; // they are there by now
+    parms.mergeFilespaces = true; // the first run has created them
     return RC_OK;
 }
 
-// What the earlier runs have reached. Without anything of that the command says what goes.
+// Reads the positions reached by earlier runs. Without any, the command's own selection applies.
 static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
 {
     int rc;
@@ -71,12 +71,12 @@ static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
     if (rc || parms.restartFilespaces.empty() || !parms.isRestarted) return rc;
     parms.nodes.clear();
     parms.domains.clear();
-    for (const XiRestartFs& fs : parms.restartFilespaces) // in the order of the nodes
+    for (const XiRestartFs& fs : parms.restartFilespaces) // sorted by node
         if (parms.nodes.empty() || parms.nodes.back() != fs.node) parms.nodes.push_back(fs.node);
     return tbOk;
 }
 
-// What has another name now would stay here without a word.
+// Refuses the restart if a filespace was renamed or deleted, since it would be left out without notice.
 static AdmRc checkNames(const admCmdDesc& cmd, tmTxnDesc* txn, const XiParms& parms)
 {
     if (!parms.isRestarted) return RC_OK;

@@ -1,4 +1,4 @@
-// Commands on exports to other servers that can be interrupted: QUERY, SUSPEND, RESTART and CANCEL EXPORT.
+// Commands on restartable exports to other servers: QUERY, SUSPEND, RESTART and CANCEL EXPORT.
 #include "admin/admquery.h"
 #include "command/admadmin.h"
 #include "command/admchange.h"
@@ -12,7 +12,7 @@
 #include "messages/session.h"
 #include "output/stream.h"
 
-// ---- Which ones ----------------------------------------------------------------------------------------------------
+// ---- Selection -----------------------------------------------------------------------------------------------------
 
 static AdmRc readSessions(const admCmdDesc& cmd, std::vector<ExportSession>& sessions)
 {
@@ -29,7 +29,8 @@ static bool isRunning(const ExportSession& session)
     return session.state == XiState::running || session.state == XiState::suspending;
 }
 
-// Runs the work on those that a pattern names and that are as they have to be. One that is named alone must be so.
+// Calls `work` for all exports that match a pattern and are in the required state. A single named export must be in
+// this state.
 static AdmRc forEach(admCmdDesc& cmd, bool areRunning, Message<Text, Text> refusal,
                      const std::function<AdmRc(const ExportSession&)>& work)
 {
@@ -59,7 +60,7 @@ static AdmRc suspendExport(admCmdDesc& cmd)
         if (!XiSuspendExport(session.identifier))
             return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_RUNNING, session.identifier);
         const int rc = xiUpdateExportSession(session.identifier, [](ExportSession& row) {
-            if (row.state == XiState::running) row.state = XiState::suspending; // it can have ended meanwhile
+            if (row.state == XiState::running) row.state = XiState::suspending; // it may have ended meanwhile
         });
         if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
         outTextf(cmd.out, XI_SUSPEND_REQUESTED, session.identifier, static_cast<int>(session.process));
@@ -176,7 +177,7 @@ static constexpr AdmColumn<ExportSession> columns[] = {
 static AdmRc queryExport(admCmdDesc& cmd)
 {
     std::string pattern = "*";
-    XiState state = XiState::complete; // stands for all here
+    XiState state = XiState::complete; // here: any state
     std::optional<std::uint32_t> process;
     AdmFormat format = AdmFormat::standard;
     std::vector<ExportSession> sessions;

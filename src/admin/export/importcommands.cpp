@@ -1,4 +1,4 @@
-// IMPORT SERVER, POLICY, NODE and ADMIN: what an export has put on volumes.
+// IMPORT SERVER, POLICY, NODE and ADMIN: from volumes written by an export.
 #include "admin/admoperand.h"
 #include "admin/export/exportoperands.h"
 #include "command/admadmin.h"
@@ -62,7 +62,7 @@ static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
     const bool areGiven = !parms.filespaces.empty() || !parms.uniFilespaces.empty();
     if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_PARMS);
-    if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST"); // no import can do either
+    if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST"); // not supported
     if (parms.toc) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "TOC");
     if (areGiven && parms.fileData == XiFileData::none) return admRefuse(cmd, RC_SYNTAX, XI_IMP_FS_NO_FILEDATA);
     if (parms.mergeFilespaces && parms.datesRelative) return admRefuse(cmd, RC_SYNTAX, XI_MERGE_RELATIVE);

@@ -1,5 +1,5 @@
-// BACKUP NODE: an image of each file system that is wanted, by a process each. A virtual filespace is backed up only
-// when it is named: its file system has it already.
+// BACKUP NODE: makes an image of each selected file system, in a process of its own. Virtual filespaces are only
+// included if they are named, since their file system has the same data.
 #include <algorithm>
 
 #include "admin/fsnames.h"
@@ -24,7 +24,7 @@ struct Operands {
     bool isSnapMirror = false, waits = false;
     NasToc toc = NasToc::preferred;
 };
-struct Wanted { // a filespace of the node
+struct Wanted { // a selected filespace
     std::string name{};
     NasPlace place{};
     FilerFileSystem system{};
@@ -47,9 +47,9 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
     return admMayWait(cmd, operands.waits);
 }
 
-// ---- Which file systems --------------------------------------------------------------------------------------------
+// ---- File systems --------------------------------------------------------------------------------------------------
 
-// The file server has a file system of that name now, which comes first.
+// A new file system of the file server has the name of a virtual filespace, which is renamed.
 static AdmRc renameMapping(const admCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer,
                            const std::string& name)
 {
@@ -118,7 +118,7 @@ static AdmRc checkMirror(const admCmdDesc& cmd, const NasFiler& filer, Operands&
     return RC_OK;
 }
 
-// ---- What the node and its policy say ------------------------------------------------------------------------------
+// ---- Node and policy -----------------------------------------------------------------------------------------------
 
 static std::string typeOf(const Wanted& one)
 {
@@ -129,7 +129,7 @@ static std::string typeOf(const Wanted& one)
 
 static ImRc registerFilespace(tmTxnDesc* txn, std::uint32_t node, Wanted& one)
 {
-    static constexpr std::string_view info{"3333333\0\4\30\55\3\0\0\0\0", 16}; // fixed: clients read it
+    static constexpr std::string_view info{"3333333\0\4\30\55\3\0\0\0\0", 16}; // fixed: read by clients
     const bool isWhole = one.place.folder.empty(), isUnicode = hasUnicodeTag(one.name);
     ImRc rc = imGetFsId(txn, node, one.name, one.fs);
     if (!rc) rc = imUpdateFsCapacity(txn, node, one.fs, one.system.capacity);

@@ -1,4 +1,4 @@
-// What the commands on images of file servers begin with: the node, the rights over it, and what its file server says.
+// Shared by the commands on images of file servers: finds the node, checks the rights, and asks the file server.
 #pragma once
 
 #include "command/admchange.h"
@@ -11,12 +11,12 @@ struct AdmFilerNode {
     NodeOpen open{};
     std::string name{};
 };
-// It must be a file server's, and the administrator one of its owners. Says what is wrong, as the others do.
+// The node must belong to a file server, and the administrator must have rights over it. Errors are reported.
 [[nodiscard]] AdmRc admOpenFilerNode(const admCmdDesc& cmd, const std::string& name, AdmFilerNode& node);
 [[nodiscard]] AdmRc admAskFiler(const admCmdDesc& cmd, const std::string& node, NasFiler& filer);
-[[nodiscard]] AdmAnswer admNoteFiler(tmTxnDesc* txn, const std::string& node, const NasFiler& filer); // with the node
+[[nodiscard]] AdmAnswer admNoteFiler(tmTxnDesc* txn, const std::string& node, const NasFiler& filer); // goes with node
 
 AdmValue aMirrorType(bool& isSnapMirror);
 
-// How a process has ended, or why it has not begun.
+// Reports the result of a process, or why it could not be started.
 AdmRc admTellImage(const admCmdDesc& cmd, BfRc rc, const NasWork& work, const std::string& pool);

@@ -1,4 +1,4 @@
-// QUERY NASBACKUP: which images there are of the filespaces of a file server's node, the oldest first.
+// QUERY NASBACKUP: lists the images of a file server's filespaces, the oldest first.
 #include <algorithm>
 
 #include "admin/admquery.h"

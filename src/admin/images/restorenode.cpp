@@ -1,5 +1,4 @@
-// RESTORE NODE: the image that was the newest one at some time goes back to its file server, as a whole or some files
-// of it.
+// RESTORE NODE: restores the latest image at some point in time to its file server, completely or only some files.
 #include "admin/fsnames.h"
 #include "admin/images/filers.h"
 #include "command/admnames.h"
@@ -19,7 +18,7 @@ namespace
 {
 struct Operands {
     std::string node{}, source{}, destination{}, files{};
-    TextForm form = TextForm::local; // of the files' names
+    TextForm form = TextForm::local; // of file names
     Date pointInTime = LatestDate();
     bool isSnapMirror = false, waits = false;
 };
@@ -45,7 +44,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
     return admMayWait(cmd, operands.waits);
 }
 
-// ---- Which files ---------------------------------------------------------------------------------------------------
+// ---- Files ---------------------------------------------------------------------------------------------------------
 
 static AdmRc addFile(const admCmdDesc& cmd, TextForm form, std::string_view typed, NasFile file,
                      std::vector<NasFile>& files)
@@ -57,7 +56,7 @@ static AdmRc addFile(const admCmdDesc& cmd, TextForm form, std::string_view type
     return RC_OK;
 }
 
-// "17", or with the high half in front: "0.17".
+// Reads an id, as "17" or as two halves: "0.17".
 static bool takeHalves(std::string_view text, std::uint64_t& number)
 {
     const std::size_t point = text.find('.');
@@ -69,12 +68,13 @@ static bool takeHalves(std::string_view text, std::uint64_t& number)
     return true;
 }
 
-// A name, and what QUERY TOC tells of it: its history data, its number at the file server, and D for a folder.
+// A line with a name, and optionally the values shown by QUERY TOC: history data, the file's number, and D for a
+// directory.
 static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view line, std::vector<NasFile>& files)
 {
     NasFile file;
     const std::string_view name = strNextToken(line);
-    if (name.empty() || name.starts_with('*')) return RC_OK; // a comment
+    if (name.empty() || name.starts_with('*')) return RC_OK; // empty or a comment
     for (std::uint64_t* const number : {&file.position, &file.number})
         if (const std::string_view word = strNextToken(line); !word.empty() && !takeHalves(word, *number))
             return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, word);
@@ -111,7 +111,7 @@ static AdmRc readFiles(const admCmdDesc& cmd, const Operands& operands, std::vec
     return RC_OK;
 }
 
-// ---- From where, and to where --------------------------------------------------------------------------------------
+// ---- Source and destination ----------------------------------------------------------------------------------------
 
 static AdmRc checkMirror(const admCmdDesc& cmd, const Operands& operands, const NasFiler& filer, bool hasVirtual,
                          const FilerFileSystem& target)
@@ -140,7 +140,7 @@ static AdmRc findPlaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& o
     return checkMirror(cmd, operands, filer, !source || !target, *system);
 }
 
-// The image that was the newest one then.
+// Finds the latest image at the point in time.
 static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& operands, NasRestore& restore)
 {
     ImBackupsWanted wanted{.node = restore.node, .fs = restore.fs};
@@ -148,7 +148,7 @@ static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& op
     wanted.high = EncodePattern(nasImageHigh);
     wanted.low = EncodePattern(operands.isSnapMirror ? nasMirrorLow : nasImageLow);
     wanted.pointInTime = operands.pointInTime;
-    std::pair<Date, std::uint64_t> newest{}; // with its id
+    std::pair<Date, std::uint64_t> newest{}; // and its id
     ImRc rc;
     {
         ImBackupQuery query(txn, {restore.node}, std::move(wanted));

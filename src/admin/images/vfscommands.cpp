@@ -1,4 +1,4 @@
-// Commands on virtual filespaces, which only file servers have.
+// Commands on virtual filespaces, which only exist for file servers.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/images/filers.h"
@@ -33,13 +33,13 @@ static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& 
     return admDemandNode(cmd, node);
 }
 
-// As far as its file server is known already: else the next backup shows it.
+// Checks that the file system exists, if the node's data mover is defined already.
 static AdmRc demandFileSystem(const admCmdDesc& cmd, const std::string& nodeName, const std::string& fileSystem)
 {
     const auto node = nodeDirectory.find(nodeName);
     MoverPointer mover;
     NasFiler filer;
-    if (!node || node->type != NodeType::nas) return RC_OK; // which is told
+    if (!node || node->type != NodeType::nas) return RC_OK; // reported by the change
     if (const AdmRc rc = admDemandNode(cmd, *node)) return rc;
     if (naObtainDmAttr(nodeName, mover) == naNoMover) return RC_OK;
     if (const AdmRc rc = admAskFiler(cmd, nodeName, filer)) return rc;
@@ -47,7 +47,7 @@ static AdmRc demandFileSystem(const admCmdDesc& cmd, const std::string& nodeName
     return admRefuse(cmd, RC_NOTFOUND, ADM_VFS_BACKUP_FSNOTDEFINED, fileSystem, nodeName);
 }
 
-// Runs a change of one of them, and tells it.
+// Changes a virtual filespace, and reports it.
 template <typename Work>
 static AdmRc changeVfs(const admCmdDesc& cmd, const std::string& nodeName, const std::string& name,
                        Message<Text, Text> done, Work work)

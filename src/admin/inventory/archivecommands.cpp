@@ -20,7 +20,7 @@ static AdmRc findNode(const admCmdDesc& cmd, const std::string& name, std::uint3
     return node->type == NodeType::server ? admRefuse(cmd, RC_SYNTAX, IM_ARCH_NOT_BANODE, name) : RC_OK;
 }
 
-// ---- Their order ---------------------------------------------------------------------------------------------------
+// ---- Sorting by description ----------------------------------------------------------------------------------------
 
 static AdmRc begin(admCmdDesc& cmd, std::uint32_t node, ImArchiveOrder order, bool waits)
 {
@@ -83,7 +83,7 @@ static AdmRc updateArchive(admCmdDesc& cmd)
     };
     ImCleanupWork work;
     bool waits = false;
-    AdmFormat format = AdmFormat::standard; // both are the same
+    AdmFormat format = AdmFormat::standard; // both formats show the same
     if (const AdmRc rc =
             admOperands(cmd, 1,
                         {aName(work.nodeName),

@@ -55,7 +55,7 @@ static AdmRc cancelExpiration(admCmdDesc& cmd)
     }
 }
 
-// ---- The entries by which expiration goes --------------------------------------------------------------------------
+// ---- The table of expiring objects ---------------------------------------------------------------------------------
 
 static AdmRc cleanUpTable(admCmdDesc& cmd)
 {
@@ -75,7 +75,7 @@ static AdmRc cleanUpTable(admCmdDesc& cmd)
 
 static AdmRc findNodes(const admCmdDesc& cmd, const std::string& pattern, std::vector<std::uint32_t>& nodes)
 {
-    if (pattern == "*") return RC_OK; // also those that are gone
+    if (pattern == "*") return RC_OK; // an empty list: all nodes, also removed ones
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, {pattern}, wanted)) return rc;
     admForEach(nodeDirectory, wanted, [&nodes](const Node& node) {
@@ -116,7 +116,7 @@ static AdmRc repairExpiration(admCmdDesc& cmd)
     if (wanted.isOfArchives) {
         if (const AdmRc rc = checkArchiveRepair(cmd, wanted)) return rc;
     } else {
-        wanted.events = ImEventDates::used; // which backups do not have
+        wanted.events = ImEventDates::used; // backups have no events
     }
     if (const AdmRc rc = findNodes(cmd, pattern, wanted.nodes)) return rc;
     ProcessNumber process = 0;

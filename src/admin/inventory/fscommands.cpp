@@ -1,4 +1,4 @@
-// Commands on filespaces. Their names are any bytes, so they are taken as they are typed.
+// Commands on filespaces. The names may hold any bytes, so they are not converted to capitals.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "command/admchange.h"
@@ -84,7 +84,7 @@ static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& 
 static AdmRc renameFs(const admCmdDesc& cmd, AdmChange& change, const Node& node, const Filespace& fs,
                       const std::string& newName)
 {
-    if (fs.type == imServerFsType && newName != smVolumeFilespace) // where it was before may be its name again
+    if (fs.type == imServerFsType && newName != smVolumeFilespace) // only the usual name is allowed
         return admRefuse(cmd, RC_INVALIDUSE, ADM_FS_NAME_FIXED, node.name, outDisplayName(fs.name));
     const ImRc rc = imUpdateFsName(change, node.id, fs.id, newName);
     if (rc == imNoFs) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_FS_MATCH, node.name);
@@ -162,7 +162,8 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
     return admReadFsNames(cmd, given.names);
 }
 
-// A client can call a filespace "/a*", and whoever types that may mean this one alone, or all that it fits.
+// A filespace can really be called "/a*". The typed name "/a*" is then ambiguous: it may mean this filespace or a
+// pattern.
 static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
     tmTxn txn(HERE);

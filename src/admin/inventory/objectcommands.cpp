@@ -73,7 +73,7 @@ static AdmRc signalObject(admCmdDesc& cmd)
 
 static constexpr std::size_t pieceSize = 1023;
 
-// In pieces for one message each, never cut inside a character.
+// Divides the names into pieces that fit into one message each, without cutting a character.
 static std::vector<std::string> piecesOf(const StoredNames& names)
 {
     const std::string tag(hasUnicodeTag(names.high) ? unicodeTag : "");
@@ -117,7 +117,7 @@ static AdmRc displayObjectName(admCmdDesc& cmd)
 
 namespace
 {
-struct NameRange { // of a filespace
+struct NameRange { // within a filespace
     std::string nodeName{};
     std::uint32_t node = 0, fs = 0;
     std::optional<std::string> first{}, last{};
@@ -137,7 +137,7 @@ static AdmRc readRange(admCmdDesc& cmd, NameRange& range, const AdmKeyword& type
                         state});
 }
 
-// Names are asked for as they are typed, and stored as the filespace has them.
+// Finds the filespace and converts the typed names to its character code.
 static AdmRc findRange(const admCmdDesc& cmd, tmTxnDesc* txn, NameRange& range)
 {
     const auto node = admGetNodeId(range.nodeName);
@@ -180,7 +180,6 @@ static AdmRc showNames(admCmdDesc& cmd)
     return rc == imEnd ? RC_OK : admReplyIm(cmd, rc);
 }
 
-// The names of one state and type.
 static ImRc showBackups(const admCmdDesc& cmd, tmTxnDesc* txn, ImState state, ImObject type, NameRange& range)
 {
     const std::array<tbColValue, 5> first{range.node, range.fs, tbfield::get(state), tbfield::get(type),
@@ -214,7 +213,7 @@ static AdmRc showBackupNames(admCmdDesc& cmd)
     if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = findRange(cmd, txn, range)) return rc;
 
-    constexpr int types = 32; // more than there are
+    constexpr int types = 32; // more than the types that exist
     for (int i = 0; i < 2 * types; i++) {
         const int at = range.backwards ? 2 * types - 1 - i : i;
         const auto stateNow = static_cast<ImState>(1 + at / types);

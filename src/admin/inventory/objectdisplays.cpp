@@ -1,5 +1,5 @@
-// What is recorded of stored objects, for those who look for the cause of a trouble. These displays read and change
-// nothing; names are shown as the inventory has them.
+// SHOW commands that display all that is recorded of stored objects, for diagnosis. They change nothing, and show names
+// as they are stored.
 #include <array>
 
 #include "admin/fsnames.h"
@@ -40,7 +40,7 @@ static std::string className(tmTxnDesc* txn, std::uint32_t id)
     return name.empty() ? "(mcId=" + std::to_string(id) + ")" : name;
 }
 
-// One number is the lower half of an id, two are both halves.
+// Reads an object id: one number is its lower half, two numbers are both halves.
 static AdmRc readId(admCmdDesc& cmd, std::uint64_t& id)
 {
     std::uint64_t first = 0;
@@ -59,7 +59,7 @@ struct WantedObjects {
     std::uint32_t node = 0;
     AdmFsNames filespaces{};
     std::optional<std::string> high{}, low{};
-    std::uint32_t contents = 0; // loaded tables of contents, in place of the inventory
+    std::uint32_t contents = 0; // the number of loaded tables of contents, which are read instead of the inventory
 };
 } // namespace
 
@@ -79,7 +79,7 @@ static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword
     return admReadFsNames(cmd, wanted.filespaces);
 }
 
-// The names are asked for as they are typed, and stored as the filespace has them.
+// Compares the names as typed with both the stored and the displayed form.
 template <typename Row> static bool fits(const Row& row, const std::string& high, const WantedObjects& wanted)
 {
     const auto isLike = [](std::string_view name, const std::optional<std::string>& typed) {
@@ -95,8 +95,8 @@ static std::string unnamedFs(std::uint32_t id)
     return text;
 }
 
-// Archives can lie in filespaces that have no row: object sets, and what should not be there. "3fffffff" names the
-// former alone, by four letters at least.
+// Archives can lie in filespaces without a row: backup sets do, and so do misplaced objects. "3fffffff", or at least
+// its first four letters, selects the filespace of the backup sets; "*" selects all.
 static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
 {
     static constexpr std::string_view ofSets = "3fffffff";
@@ -113,7 +113,7 @@ static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32
     return !rc;
 }
 
-// Gives the display each object of the wanted filespaces with its whole names.
+// Calls `show` for each object of the wanted filespaces, with its long names filled in.
 template <typename Row, typename Show>
 static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedObjects& wanted, Show show)
 {
@@ -169,7 +169,7 @@ static void showGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const BackupObject
                   group.leader == row.id ? "Leader" : "Member", imFormatId(group.leader).c_str());
 }
 
-// A loaded table of contents does not know all of it.
+// Loaded tables of contents lack some of the values.
 static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const BackupObject& row,
                         bool isLoaded = false)
 {
@@ -233,7 +233,7 @@ static void showArchive(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
     outPrintf(cmd.out, "~");
 }
 
-static ImRc isSortedNode(std::uint32_t node, bool& is) // by the descriptions of its archives
+static ImRc isSortedNode(std::uint32_t node, bool& is) // whether its archives are sorted by description
 {
     const tmTxn txn(HERE);
     return txn ? imIsArchConverted(txn, node, is) : imNoMemory;
@@ -301,7 +301,7 @@ static const char* copyName(ImCopy copy)
                                           : "Unknown";
 }
 
-// The row by its key, or whatever the filespace has with that id.
+// Finds the object's row: by its key, or by its id among all rows of the filespace.
 template <typename Row>
 static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object,
                     ImRc found, Row& row)
@@ -318,7 +318,7 @@ static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& tab
     return false;
 }
 
-// Gives the entry that the object should have for its expiration, if it has the row that tells it.
+// Shows the object's own row, and fetches its entry among the expiring objects. False: it has none.
 static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object, const std::string& fs,
                        ExpiringObject& entry)
 {
@@ -355,7 +355,7 @@ static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     }
 }
 
-// One that the object's row does not lead to is wrong, and the more worth seeing.
+// Searches the whole filespace for an expiration entry of the object that its own row does not lead to.
 static AdmRc findEntry(tmTxnDesc* txn, const StoredObject& object, bool& has, ExpiringObject& entry)
 {
     int rc;
@@ -381,8 +381,8 @@ static AdmRc showEntry(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     return RC_OK;
 }
 
-// In what is kept of it, 2 is the place of what the file server needs for later images, 3 the length (2), and 16 who
-// has begun the image (2).
+// Layout of the stored information: at 2 the offset of the file server's data for later images, at 3 its length (2
+// bytes), at 16 who started the backup (2 bytes).
 static void showImage(const admCmdDesc& cmd, const BackupObject& image)
 {
     static constexpr int byClient = 1, fullByServer = 13, deltaByServer = 14;
@@ -462,7 +462,7 @@ static AdmRc showEncryption(admCmdDesc& cmd)
 
 // ---- Groups and duplicates -----------------------------------------------------------------------------------------
 
-// One that is no longer known by its id can still stand in groups; then the whole table is read.
+// An object that its id no longer finds can still be in groups; then the whole table is searched.
 template <typename Row, typename Show>
 static AdmRc showRelationships(admCmdDesc& cmd, const Table<Row>& table, std::uint64_t Row::*self, Show show)
 {

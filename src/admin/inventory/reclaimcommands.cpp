@@ -1,4 +1,4 @@
-// AUDIT RECLAIM, and what becomes of the files that it has listed.
+// AUDIT RECLAIM, and the commands on the files that it has listed.
 #include "admin/fsnames.h"
 #include "bitfile/bfreclaim.h"
 #include "command/admchange.h"
@@ -68,7 +68,7 @@ static AdmRc auditReclaim(admCmdDesc& cmd)
     return answer(cmd, begun, wanted.isShort, process);
 }
 
-// ---- Its list ------------------------------------------------------------------------------------------------------
+// ---- The list of files ---------------------------------------------------------------------------------------------
 
 static AdmValue anObjectId(std::uint64_t& id) // "0.17", as displays and tables show it
 {
@@ -82,7 +82,7 @@ static AdmValue anObjectId(std::uint64_t& id) // "0.17", as displays and tables 
     };
 }
 
-// While the list grows, and without one, nothing is decided on it.
+// Refuses the command while the list is still being made, or if there is none.
 static AdmRc demandList(const admCmdDesc& cmd)
 {
     const tmTxn txn(HERE);

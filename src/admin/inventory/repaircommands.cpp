@@ -1,5 +1,5 @@
-// REPAIR BACKDEAC: when old backup versions were deactivated, node by node. Marks say how far a repair has come, so
-// that one that was interrupted can go on, and nodes that are done are passed over.
+// REPAIR BACKDEAC: repairs the deactivation dates of old backup versions, node by node. Stored marks record the
+// progress, so that an interrupted repair can continue and finished nodes are skipped.
 #include "command/admchange.h"
 #include "command/admnames.h"
 #include "command/admnode.h"
@@ -14,14 +14,14 @@
 namespace
 {
 enum class RepairWay : std::uint8_t { start = 2, force = 3, showNodes = 4 }; // fixed: stored
-constexpr std::uint8_t fixFlag = 0x80;                                       // beside it
+constexpr std::uint8_t fixFlag = 0x80;                                       // added to it
 
-struct RepairMark {         // of a node, or of the whole repair
-    std::uint32_t kind = 9; // fixed: tells these rows from others of the table
+struct RepairMark {         // progress of a node, or of the whole repair
+    std::uint32_t kind = 9; // fixed: the table has other kinds of rows, too
     std::string name = "$REPAIRBACKDEAC$";
-    std::uint64_t place = 0; // of a node: all is done; of the repair: the last node that is
+    std::uint64_t place = 0; // node: allDone; whole repair: the last finished node
     Date date{};
-    std::optional<std::string> nodes{}; // as they were typed
+    std::optional<std::string> nodes{}; // as typed
     std::optional<std::uint8_t> way{};
 };
 const Table<RepairMark> repairMarks{"Extended.Attrs",

@@ -1,4 +1,4 @@
-// Commands on restores that run or can be taken up again.
+// Commands on running and restartable restores.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/restorelist.h"
@@ -14,7 +14,7 @@
 #include "output/displayname.h"
 #include "session/session.h"
 
-// ---- The list ------------------------------------------------------------------------------------------------------
+// ---- The list of restores ------------------------------------------------------------------------------------------
 
 std::int64_t AdmRestore::minutes() const { return SecondsBetween(LocalDate(), row.stamp) / 60; }
 std::string AdmRestore::state() const { return outGetMsgText(imIsRestoreRunning(row) ? RESP_ACTIVE : RESP_RESTART); }
@@ -101,7 +101,7 @@ static AdmValue aRestore(std::optional<std::int32_t>& number) // none: all
     };
 }
 
-// The sessions of a running one end, too.
+// Deletes the restore, and cancels its session if it is running.
 static AdmRc cancel(const admCmdDesc& cmd, const RestoreSession& row)
 {
     if (const ImRc rc = imCancelRestore(row)) return admReplyIm(cmd, rc);

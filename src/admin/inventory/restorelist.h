@@ -1,4 +1,4 @@
-// Restores that run or can be taken up again, as people see them.
+// The running and restartable restores, with names for display.
 #pragma once
 
 #include <string>
@@ -12,5 +12,5 @@ struct AdmRestore {
     std::int64_t minutes() const;
     std::string state() const;
 };
-// Without those whose node or filespace has gone meanwhile. False: they cannot be read.
+// Restores of deleted nodes or filespaces are left out. False: the restores cannot be read.
 [[nodiscard]] bool admReadRestores(std::vector<AdmRestore>& restores);

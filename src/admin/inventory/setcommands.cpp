@@ -1,4 +1,4 @@
-// Backup sets that exist: QUERY, UPDATE and DELETE BACKUPSET.
+// QUERY, UPDATE and DELETE BACKUPSET.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -80,7 +80,7 @@ static AdmRc querySets(admCmdDesc& cmd)
 
 // ---- DELETE BACKUPSET ----------------------------------------------------------------------------------------------
 
-// Each by itself: what is deleted stays so when a later one cannot be.
+// Each set is deleted in its own transaction, so a later failure does not undo it.
 static AdmRc deleteOne(const admCmdDesc& cmd, const AdmFoundSet& one)
 {
     const std::string name = outDisplayName(one.set.high), type = dataTypeOf(one.set);
@@ -127,7 +127,7 @@ static AdmRc deleteSets(admCmdDesc& cmd)
 
 // ---- UPDATE BACKUPSET ----------------------------------------------------------------------------------------------
 
-// The name of a set is that of its series, and a number.
+// A set's name consists of the name of its series and a number.
 static std::string seriesOf(const AdmFoundSet& one) { return one.set.high.substr(0, one.set.high.find('.')); }
 
 static AdmRc keepLatest(const admCmdDesc& cmd, const AdmSets& wanted, std::vector<AdmFoundSet>& found)

@@ -1,4 +1,4 @@
-// What is in a backup set: QUERY BACKUPSETCONTENTS reads the part of one node, SHOW VERIFYBKSET all of it.
+// Contents of backup sets: QUERY BACKUPSETCONTENTS reads the part of one node, SHOW VERIFYBKSET the whole set.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -12,7 +12,7 @@
 #include "output/displayname.h"
 #include "output/stream.h"
 
-// Until the transaction ends nobody deletes the set.
+// Finds the set and locks it against deletion until the transaction ends.
 static AdmRc findSet(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, std::optional<std::uint8_t> data,
                      AdmFoundSet& found)
 {
@@ -73,7 +73,7 @@ static SetFile fileOf(const Verb& entry)
             outDisplayName(entry[V::hl]) + outDisplayName(entry[V::ll])};
 }
 
-static bool isFile(const Verb& entry) // and not only what is said of one that the node had no longer
+static bool isFile(const Verb& entry) // not a filespace or a deleted file
 {
     namespace V = vb::ObjectInsNorm;
     static constexpr std::uint8_t filespaceRecord = 8;
@@ -81,7 +81,7 @@ static bool isFile(const Verb& entry) // and not only what is said of one that t
            entry[V::state] != static_cast<std::uint8_t>(ImState::inactive);
 }
 
-// A file is listed when all of it has been read and found as it was written, be others damaged.
+// Lists only files that were read completely and undamaged. Damage elsewhere is returned at the end.
 static SsRc listFiles(BfSetInput& input, const ImSetStream& stream, AdmTable<SetFile>& table)
 {
     std::vector<std::byte> bytes;
@@ -144,7 +144,7 @@ static SsRc countVerbs(BfSetInput& input, std::map<std::uint32_t, unsigned>& cou
     std::vector<std::byte> bytes;
     SsRc rc = input.open();
     while (!rc && !(rc = input.next(bytes))) counts[Verb(bytes).code()]++;
-    return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc; // all of it
+    return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc; // until the end of the set
 }
 
 template <bool readsIt> static AdmRc showSet(admCmdDesc& cmd)

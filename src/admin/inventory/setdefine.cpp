@@ -1,5 +1,5 @@
-// DEFINE BACKUPSET: a set that another server has made, or this one before it lost its database. All of it is read
-// once, so that nobody counts on a damaged one.
+// DEFINE BACKUPSET: registers a set that another server has made, or this one before its database was lost. The whole
+// set is read once, so that damage is found now.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -27,13 +27,13 @@ struct SetDefinition {
     ImObjectSet set{};
     AdmToc toc = AdmToc::preferred;
     std::string tocClass{};
-    std::vector<std::shared_ptr<TocEntries>> contents{}; // of each node's part
+    std::vector<std::shared_ptr<TocEntries>> contents{}; // one for each node's part
 };
 } // namespace
 
 // ---- The process ---------------------------------------------------------------------------------------------------
 
-// The node can only restore into filespaces that it has.
+// Adds the filespace to the node if it is missing: restores need it.
 static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
 {
     namespace V = vb::ObjectInsNorm;
@@ -53,7 +53,7 @@ static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Null: of a node that is not wanted, or data of another kind.
+// Null: the node or the kind of data is not wanted.
 static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
 {
     namespace V = vb::ObjectSetInsNorm;
@@ -70,7 +70,7 @@ static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
     return &definition.set.nodes.back();
 }
 
-// Files alone can do without a table of contents.
+// Only sets of files can do without a table of contents.
 static bool hasContents(const SetDefinition& definition, const ImSetOfNode& part)
 {
     return definition.toc != AdmToc::no || part.data != static_cast<std::uint8_t>(BackupSetData::files);
@@ -121,7 +121,7 @@ static Message<Text> failureOf(SsRc rc)
     }
 }
 
-// The set is known already, and stays so without.
+// A failure here does not undo the definition of the set.
 static bool storeContents(const SetDefinition& definition, const ImSetOfNode& part, TocEntries& entries)
 {
     const std::string nodeName = admNodeNameForId(part.node), type = imDataTypeName(part.data);
@@ -164,7 +164,7 @@ static bool define(const procStatus& status, SetDefinition& definition)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-// By their full names. What the server uses for something else could be deleted with the set.
+// Completes the volumes' names, and refuses volumes that the server uses otherwise: they could be deleted with the set.
 static AdmRc checkVolumes(const admCmdDesc& cmd, AsSdVolumes& volumes)
 {
     tmTxn txn(HERE);

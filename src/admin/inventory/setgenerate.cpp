@@ -1,4 +1,4 @@
-// GENERATE BACKUPSET
+// GENERATE BACKUPSET: makes a backup set in a background process.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -22,11 +22,11 @@ namespace
 {
 struct Operands {
     std::vector<std::string> nodes{};
-    AdmFsNames given{};                   // a list of filespaces
+    AdmFsNames given{};                   // the typed list of filespaces
     std::vector<AdmFsNames> filespaces{}; // each item of it
     std::string className{};
     unsigned data = 1;  // see aSetData
-    std::string base{}; // the name of a series of sets
+    std::string base{}; // the series of sets that the differential set is based on
     BackupSetData baseData = BackupSetData::files;
     AdmToc toc = AdmToc::preferred;
     std::string tocClass{};
@@ -40,7 +40,7 @@ static AdmRc readFilespaces(const admCmdDesc& cmd, Operands& operands)
     std::string_view rest(operands.given.text);
     if (operands.given.nameType != FsNameType::id)
         for (std::string_view item; psNextListItem(rest, item);) items.emplace_back(item);
-    if (items.empty()) items.push_back(operands.given.text); // ids are a list in any case
+    if (items.empty()) items.push_back(operands.given.text); // admReadFsNames takes a list of ids as a whole
     for (const std::string& item : items) {
         AdmFsNames& names = operands.filespaces.emplace_back(operands.given);
         names.text = item;
@@ -94,9 +94,10 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
     return readFilespaces(cmd, operands);
 }
 
-// ---- What each node has --------------------------------------------------------------------------------------------
+// ---- The data of each node -----------------------------------------------------------------------------------------
 
-// Applications have filespaces of their own, and only some of them can restore from a set.
+// Filespaces of applications ("API:") go only into sets of application data, and only if the application can restore
+// from them.
 static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, const BackupSetNode& one,
                      const Filespace& fs)
 {
@@ -109,7 +110,8 @@ static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, con
     return false;
 }
 
-// A difference would lack the older files of filespaces that its base does not have.
+// A set is no base if it lacks a filespace that has files older than the set: the differential set would lack them,
+// too.
 static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode& one, bool& is)
 {
     std::vector<std::uint32_t> held;
@@ -125,7 +127,7 @@ static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode
     return imOk;
 }
 
-// The node's last complete set of the series. imNotFound: there is none.
+// Finds the node's latest complete set of the series. imNotFound: there is none.
 static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node, BackupSetNode& one)
 {
     const BackupSetData data = one.data == BackupSetData::applications ? one.data : operands.baseData;
@@ -176,7 +178,7 @@ static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& oper
     AdmToc toc = operands.toc;
     if (admFindTocDestination(cmd, node, request.name, static_cast<std::uint8_t>(data), toc, operands.tocClass,
                               one.contents))
-        return RC_OK; // the others go on
+        return RC_OK; // continues with the other nodes
     one.needsContents = toc == AdmToc::yes;
     request.nodes.push_back(std::move(one));
     return RC_OK;

@@ -1,4 +1,4 @@
-// How commands choose backup sets: by nodes, names, the time in which they were made, and what is known of them.
+// Selection of backup sets by the operands of commands: nodes, names, dates and other attributes.
 #pragma once
 
 #include "command/admnames.h"
@@ -21,35 +21,35 @@ struct AdmFoundSet {
     ImSetVolumes volumes{};
 };
 
-// The keywords that all of these commands have; the list may grow.
+// The keywords that all commands on backup sets have. A command may add its own.
 std::vector<AdmKeyword> admSetKeywords(AdmSets& wanted);
 AdmValue aSetRetention(std::uint32_t& days);
 AdmValue aSetRetention(std::optional<std::uint32_t>& days);
 AdmValue aSetData(unsigned& bits);
 inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
 
-// Says so when there is none. With `demandsPolicy` nodes over which the administrator has no rights are left out.
+// Reports if no set is found. With `demandsPolicy`, nodes that the administrator has no authority over are left out.
 [[nodiscard]] AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy,
                                 std::vector<AdmFoundSet>& found);
-// The same of one node, without a word.
+// The same for one node, without messages.
 [[nodiscard]] ImRc admFindSetsOfNode(tmTxnDesc* txn, const struct Node& node, const AdmSets& wanted,
                                      std::vector<AdmFoundSet>& found);
-// For the volumes of a set.
+// Finds the device class for the volumes of a backup set.
 [[nodiscard]] AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
-// Says what has gone wrong.
+// Reports an error that occurred while a set was read.
 AdmRc admTellSetReading(const admCmdDesc& cmd, SsRc rc);
 
 enum class AdmToc : std::uint8_t { no, yes, preferred };
 AdmValue aToc(AdmToc& toc);
-// Where policy keeps the table of contents of such data of a node. None, with RC_OK: the set is made without one. Only
-// files can do without: for images and what applications have stored it is made whatever was wanted.
+// Finds where policy stores the table of contents for this kind of data of the node. No destination with RC_OK: the set
+// is made without a table of contents. That is only possible for files; images and application data always need one.
 [[nodiscard]] AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::string& setName,
                                           std::uint8_t data, AdmToc& toc, const std::string& className,
                                           std::optional<TocDestination>& found);
-AdmRc admTocResult(TocRc rc); // what a command answers when tables of contents have told the rest
-// The transaction sees what is loaded there, if it is of that node. Says what is wrong.
+AdmRc admTocResult(TocRc rc); // the command's return code, after the messages
+// Lets the transaction read the loaded tables of contents, if they belong to the node. Reports errors.
 [[nodiscard]] AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName,
                                   tmTxnDesc* txn);
 
-// Nodes without those over which he has none, which are told. RC_NOAUTH: he has none over any of them.
+// Removes the nodes that the administrator has no authority over, and reports them. RC_NOAUTH: no node is left.
 [[nodiscard]] AdmRc admDropForeignNodes(const admCmdDesc& cmd, std::vector<std::string>& nodes);

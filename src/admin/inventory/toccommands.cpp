@@ -1,5 +1,5 @@
-// Tables of contents: GENERATE BACKUPSETTOC makes a missing one of a backup set, LOAD TOC loads some for queries, and
-// the SHOW commands tell what is loaded.
+// Tables of contents: GENERATE BACKUPSETTOC makes one for a backup set that has none, LOAD TOC loads some for queries,
+// and SHOW commands display what is loaded.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
@@ -54,7 +54,7 @@ AdmRc admTocResult(TocRc rc)
 
 // ---- GENERATE BACKUPSETTOC -----------------------------------------------------------------------------------------
 
-// One that cannot be read any more is as good as none.
+// A table of contents that cannot be read counts as missing.
 static ImRc isMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& found, bool& is)
 {
     std::uint64_t contents = 0;
@@ -123,21 +123,21 @@ static AdmRc generateContents(admCmdDesc& cmd)
     if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
     tmTxn txn(HERE);
     std::vector<AdmFoundSet> found;
-    ImRc rc = txn ? ImLockObjSet(txn, wanted.names[0], LockMode::shared) : imNoMemory; // nobody deletes it meanwhile
+    ImRc rc = txn ? ImLockObjSet(txn, wanted.names[0], LockMode::shared) : imNoMemory; // the sets stay until the end
     if (!rc) rc = admFindSetsOfNode(txn, *node, wanted, found);
     if (rc) return admReplyIm(cmd, rc);
     if (found.empty()) return admNothingFits(cmd);
     bool isMade = false;
     for (const AdmFoundSet& one : found)
         if (const AdmRc failed = makeMissing(cmd, txn, one, className, isMade)) return failed;
-    if (!isMade) return RC_SYNTAX; // there was nothing to do
+    if (!isMade) return RC_SYNTAX; // nothing was missing
     outTextf(cmd.out, ADM_BKSET_TOC_GENERATED, cmd.name, nodeName, wanted.names[0]);
     return RC_OK;
 }
 
 // ---- LOAD TOC ------------------------------------------------------------------------------------------------------
 
-// "17,18", or with the high half in front: "0.17".
+// "17,18", or with the upper half of the ids: "0.17".
 static AdmValue aListOfIds(std::vector<std::uint64_t>& ids)
 {
     return [&ids](std::string_view text) {

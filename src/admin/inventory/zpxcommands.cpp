@@ -1,5 +1,6 @@
-// CONVERT ZPXFILESPACE: the file names of mainframe nodes from EBCDIC to ASCII. The nodes are locked until that is
-// done, also when it is interrupted: their clients would not find their files, and store them anew.
+// CONVERT ZPXFILESPACE: converts the file names of mainframe nodes from EBCDIC to ASCII. The nodes stay locked until
+// the conversion is complete, even if it is interrupted: clients would not find their files and would back them up
+// again.
 #include "admin/fsnames.h"
 #include "command/admchange.h"
 #include "command/admlock.h"
@@ -57,7 +58,7 @@ bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
     return !rc;
 }
 
-// Only those that a conversion has locked itself are unlocked by it, which a mark tells.
+// A stored mark tells which nodes the conversion has locked. Only these are unlocked by it.
 bool ZpxConversion::setLocks(bool locks) const
 {
     tmTxn txn(HERE);
@@ -75,7 +76,7 @@ bool ZpxConversion::setLocks(bool locks) const
     return txn.end() == tmOk;
 }
 
-// One that ends by itself meanwhile is as good as cancelled.
+// Sessions that have already ended need no cancellation.
 void ZpxConversion::cancelSessions() const
 {
     for (const Session& sess : smSessions()) {

@@ -1,16 +1,16 @@
-// Client acceptors: where a node's client listens, so that the server can call it when there is work for it.
+// Client acceptors: the addresses where nodes listen, so that the server can contact them when it has work for them.
 #pragma once
 
 #include "command/admtables.h"
 
 struct NodeAcceptor {
     static constexpr std::uint8_t noMethod = 99;
-    std::uint32_t kind = 8; // fixed: stored; tells these rows from others of the table
+    std::uint32_t kind = 8; // fixed: stored; the table has other kinds of rows, too
     std::string node{}, highAddress{}, lowAddress{};
     std::uint8_t method = noMethod; // fixed: sent; 1: TCP/IP
 };
 extern const Table<NodeAcceptor> nodeAcceptors;
 
-// In place of the one that the node has.
+// Replaces the node's previous acceptor.
 [[nodiscard]] AdmAnswer admRegisterCad(tmTxnDesc* txn, const NodeAcceptor& acceptor);
-[[nodiscard]] AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor); // of its node; admNoRow: it has none
+[[nodiscard]] AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor); // by its node; admNoRow: none

@@ -1,4 +1,4 @@
-// QUERY ADMIN: who may give commands, and which.
+// QUERY ADMIN
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
@@ -15,7 +15,7 @@ namespace
 {
 struct AdminView {
     const AdminEntry& admin;
-    std::vector<std::string> emails{}; // only where they are shown
+    std::vector<std::string> emails{}; // only read for formats that show them
 };
 } // namespace
 
@@ -35,7 +35,7 @@ static Cell scopeNames(const AdminScope& scope)
     return scope.isEmpty() ? Cell(RESP_NO) : admNameList({scope.names.begin(), scope.names.end()});
 }
 
-static Cell scopeCode(const AdminScope& scope) // fixed: exports read it
+static Cell scopeCode(const AdminScope& scope) // fixed: used by exports
 {
     constexpr int none = 0, everything = 30, listed = 31;
     return scope.all ? everything : scope.isEmpty() ? none : listed;

@@ -1,5 +1,5 @@
-// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. Whatever is done, somebody with system authority who can
-// sign on is left, if there was one.
+// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. No command takes away the last administrator with system
+// authority who can sign on.
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admtraces.h"
@@ -56,7 +56,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Administrator& admin, AdminOperands& 
                                       {"EMAILADDRESS", aText(given.emailText, SIZE_MAX)}}))
         return rc;
     given.name = strUpper(given.name);
-    if (cmd.name.ends_with("ADMINX")) // its password was enciphered when somebody saved the command
+    if (cmd.name.ends_with("ADMINX")) // the saved command holds an enciphered password
         if (const AdmAnswer answer = admReadFilePassword(given.password.text, admGetServerName(), given.password.text))
             return admReply(cmd, answer);
     if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
@@ -90,7 +90,7 @@ AdmRc AdmRegisterAdmin(admCmdDesc& cmd)
     });
 }
 
-// Everybody may change his own password and where to reach him.
+// Administrators may change their own password and contact data without further authority.
 static AdmRc demandUpdate(const admCmdDesc& cmd, const AdminOperands& given)
 {
     const bool isOwn = given.name == cmd.administrator && !given.passwordDays;
@@ -120,7 +120,7 @@ AdmRc AdmUpdateAdmin(admCmdDesc& cmd)
 
 // ---- LOCK ADMIN, UNLOCK ADMIN --------------------------------------------------------------------------------------
 
-// A pattern passes over those that are built in.
+// Patterns leave out the built-in administrators.
 static AdmRc readNames(admCmdDesc& cmd, std::vector<std::string>& names)
 {
     std::string pattern;
@@ -154,7 +154,7 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
             Administrator admin;
             if (const AdmRc rc = explain(cmd, admLockAdmin(change, name, admin), name)) return rc;
             admin.isLocked = locks;
-            if (!locks) admin.badPasswords = 0; // else the next slip would lock him again
+            if (!locks) admin.badPasswords = 0; // or the next wrong password locks again
             admin.lockedUntil.reset();
             if (const AdmAnswer answer = admUpdateAdmin(change, admin, &Administrator::isLocked,
                                                         &Administrator::badPasswords, &Administrator::lockedUntil))
@@ -189,7 +189,7 @@ AdmRc AdmRenameAdmin(admCmdDesc& cmd)
         Administrator admin;
         AdminPasswordDays days;
         days.admin = name;
-        for (const std::string& each : std::set<std::string>{name, newName}) // in their order
+        for (const std::string& each : std::set<std::string>{name, newName}) // locked in a fixed order
             if (const AdmAnswer answer = admLock(change, AdmLock::admin, each)) return admReply(cmd, answer);
         if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
         if (const AdmRc rc = explain(cmd, admMoveAdmin(change, admin, newName), newName)) return rc;
@@ -246,7 +246,7 @@ AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcDeletion,
     return admAnswerOfTable(administrators.remove(txn, admin));
 }
 
-// Else what they do every night would no longer be done.
+// An administrator who owns schedules cannot be removed: the schedules run with that administrator's authority.
 static AdmRc refuseOwner(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
 {
     std::string schedules;

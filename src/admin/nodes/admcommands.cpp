@@ -1,4 +1,4 @@
-// The words by which people give these commands.
+// The table of these commands.
 #include "admin/nodes/admcommands.h"
 
 static constexpr AdmCommandRow rows[] = {
@@ -55,5 +55,5 @@ static constexpr AdmCommandRow rows[] = {
     {"QUERY NODEGROUP", AdmQueryNodeGroup},
 };
 
-// The commands belong to the program, like its tables: they need no start.
+// Registered before main() starts, like the tables.
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,5 +1,5 @@
-// Nodes under other names, locked nodes, and their end. Whatever knows a node by its name or its id goes the same way,
-// in the same transaction; its stored data is never touched here.
+// RENAME, REMOVE, LOCK and UNLOCK NODE. All rows that refer to a node by name or id are changed in the same
+// transaction. Stored data is never touched here.
 #include <algorithm>
 
 #include "admin/events/eventrules.h"
@@ -21,7 +21,7 @@
 #include "policy/pmdomain.h"
 #include "schedule/csplan.h"
 
-// Locks the node of a command for a change and asks for the right to it.
+// Locks the node for a change, and checks the administrator's authority over it.
 static AdmRc lockNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
 {
     if (const AdmAnswer answer = admLockNode(change, name, node))
@@ -47,7 +47,7 @@ static AdmRc setLock(const admCmdDesc& cmd, AdmChange& change, const std::string
     else
         change.tell(ADM_NODE_UNLOCKED, name);
     node.isLocked = locks;
-    if (!locks) node.badPasswords = 0; // else the next slip would lock it again
+    if (!locks) node.badPasswords = 0; // or the next wrong password locks again
     node.lockedUntil.reset();
     return admReply(cmd, admUpdateNode(change, node, &Node::isLocked, &Node::badPasswords, &Node::lockedUntil));
 }
@@ -75,7 +75,7 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
 AdmRc AdmLockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, true); }
 AdmRc AdmUnlockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
 
-// ---- Rows that know a node by its name -----------------------------------------------------------------------------
+// ---- Rows that refer to a node by name -----------------------------------------------------------------------------
 
 namespace
 {
@@ -96,7 +96,7 @@ static const Table<NodeEventRule> nodeEventRules{"Client.Eventrules",
                                                   &NodeEventRule::receiver, &NodeEventRule::event,
                                                   &NodeEventRule::operation, nullptr, nullptr, nullptr, nullptr}};
 
-// Removes the row, and enters it again under the new name if there is one.
+// Removes the row, and inserts it again under the new name if there is one.
 template <typename Row> static int follow(tmTxnDesc* txn, const Table<Row>& table, Row row, const std::string& newName)
 {
     if (const int rc = table.remove(txn, row)) return rc;
@@ -117,7 +117,7 @@ static int followAll(tmTxnDesc* txn, const Table<Row>& table, const std::string&
     return rc;
 }
 
-// Who changes a rule reads all of them at his commit, so nobody else may be at it.
+// The rules are locked as a whole, since each commit that changes some reads them all.
 static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;
@@ -129,7 +129,8 @@ static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const st
     return admAnswerOfTable(rc);
 }
 
-// Who may read what the node has stored, keeps that right, and has none over a later node of this name.
+// Permissions to read the node's data follow a new name, and are deleted with the node: a later node of the same name
+// gets none.
 static int followExports(tmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;
@@ -167,7 +168,7 @@ AdmRc AdmRenameNode(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(name), aPattern(newName)})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         Node node;
-        for (const std::string& each : std::set<std::string>{name, newName}) // in their order
+        for (const std::string& each : std::set<std::string>{name, newName}) // locked in a fixed order
             if (const AdmAnswer answer = admLock(change, AdmLock::node, each)) return admReply(cmd, answer);
         if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
         if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
@@ -225,7 +226,7 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
     if (const AdmAnswer answer = AdmSetEmailAddrs(txn, nodeEmails, node.id, {})) return answer;
     if (const AdmAnswer answer = removeOwners(txn, node.id)) return answer;
     const AdmAnswer answer = pmRemoveNodeDomain(txn, node.id);
-    if (answer && answer != admNoNode) return answer; // it can be in none
+    if (answer && answer != admNoNode) return answer; // no group exists
     int rc = removeFromProxies(txn, node.id);
     if (!rc) rc = removeFromGroups(txn, node.id);
     if (!rc) rc = csForgetNode(txn, node.id);
@@ -235,7 +236,7 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
 static AdmRc endInventory(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node)
 {
     const ImRc rc = imDeleteNodeId(txn, node.id);
-    if (rc == imNoNode) return RC_OK; // it never had anything there
+    if (rc == imNoNode) return RC_OK; // it never stored anything
     return admReplyIm(
         cmd, rc,
         {{imHasFilespaces, ADM_NODE_HAS_DATA, RC_ISREFERENCED}, {imHasSets, ADM_NODE_HAS_DATA, RC_ISREFERENCED}},

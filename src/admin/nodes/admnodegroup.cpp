@@ -1,5 +1,5 @@
-// Node groups: names that stand for several nodes in the node lists of commands. So a group and a node never have the
-// same name, and whoever takes one locks it as a node's.
+// Node groups: names that stand for several nodes in commands. Groups and nodes share one set of names, so a group's
+// name is locked like a node's.
 #include <algorithm>
 
 #include "admin/admoperand.h"
@@ -118,7 +118,7 @@ static AdmRc changeMembers(admCmdDesc& cmd, MemberWork work, AdmRc nothingDone, 
         bool isDone = false;
         std::set<std::string> locks(names.begin(), names.end());
         locks.insert(group.name);
-        for (const std::string& name : locks) // in their order
+        for (const std::string& name : locks) // locked in a fixed order
             if (const AdmAnswer answer = admLock(change, AdmLock::node, name)) return admReply(cmd, answer);
         if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
         if (const AdmRc rc = touch(cmd, change, group)) return rc;
@@ -156,7 +156,7 @@ AdmRc AdmQueryNodeGroup(admCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(names)}, {{"FORMAT", aFormat(format)}})) return rc;
     const AdmNames wanted = admNames(names);
-    std::vector<GroupView> groups; // few, and the reader of the answer may be slow
+    std::vector<GroupView> groups; // copied first: output can be slow
     int rc;
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);

@@ -1,5 +1,5 @@
-// QUERY NODE. Nodes are taken out of memory in small pieces and written at once, however many there are and however
-// slowly the answer is read.
+// QUERY NODE. Nodes are copied from memory and shown in small portions, so that neither their number nor slow output
+// matters.
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
@@ -16,7 +16,7 @@ namespace
 {
 struct NodeView {
     const Node& node;
-    // Only where they are shown:
+    // Only filled for formats that show them:
     NodeAddress address{};
     std::vector<std::string> emails{}, targets{}, agents{};
 };
@@ -60,7 +60,7 @@ static Cell typeWord(NodeType type)
 
 static Cell pathWord(std::uint8_t path)
 {
-    static constexpr const char* words[] = {"ANY", "LAN", "LANFREE"}; // as the commands take them
+    static constexpr const char* words[] = {"ANY", "LAN", "LANFREE"}; // the keywords of the commands
     return words[path];
 }
 
@@ -156,7 +156,7 @@ static constexpr AdmColumn<NodeView> columns[] = {
 
 // ---- The query -----------------------------------------------------------------------------------------------------
 
-// What stands in tables of its own. Each node has a short transaction: the reader of the answer may be slow.
+// Reads what other tables hold of the node, in a short transaction of its own, since output can be slow.
 static AdmAnswer readRest(NodeView& view)
 {
     tmTxn txn(HERE);

@@ -1,5 +1,5 @@
-// REGISTER NODE and UPDATE NODE. Both read their operands into a node's row: a new one, or one after the other of those
-// that are changed.
+// REGISTER NODE and UPDATE NODE. Both read their operands into a node's row: a new one, or each one of those to be
+// updated.
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/policy/archives.h"
@@ -15,7 +15,7 @@
 
 namespace
 {
-struct NodeOperands { // what is not simply a field of the row
+struct NodeOperands { // operands that are not simply a field of the row
     std::string name{};
     AdmSecret password{};
     std::optional<std::string> domain{}, emailText{}, userId{};
@@ -25,7 +25,7 @@ struct NodeOperands { // what is not simply a field of the row
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
-static AdmValue txnGroupMax(std::uint32_t& to) // 0: the server's
+static AdmValue txnGroupMax(std::uint32_t& to) // 0: the server's value
 {
     constexpr std::uint64_t least = 4, most = 65000;
     return [&to](std::string_view text) { return aNumber(to, 0, most)(text) && (to == 0 || to >= least); };
@@ -86,7 +86,7 @@ static AdmRc checkOperands(const admCmdDesc& cmd, NodeOperands& given)
     return AdmParseEmails(cmd, given.emailText.value_or(""), given.emails);
 }
 
-// What the fields of a row must be together.
+// Checks that the fields of the row fit together.
 static AdmRc checkNode(const admCmdDesc& cmd, const Node& node)
 {
     if (node.sessionsByServerOnly && (node.highAddress.empty() || node.lowAddress.empty()))
@@ -96,7 +96,7 @@ static AdmRc checkNode(const admCmdDesc& cmd, const Node& node)
     return RC_OK;
 }
 
-// ---- Steps that both take ------------------------------------------------------------------------------------------
+// ---- Common steps --------------------------------------------------------------------------------------------------
 
 static AdmRc explain(const admCmdDesc& cmd, AdmAnswer answer, const Node& node)
 {
@@ -109,7 +109,7 @@ static AdmRc explain(const admCmdDesc& cmd, AdmAnswer answer, const Node& node)
                     node.name);
 }
 
-// A set can come later: nobody should lose a node over it.
+// A missing option set only causes a warning: it can be defined later.
 static AdmRc lookForOptionSet(const admCmdDesc& cmd, AdmChange& change, const Node& node)
 {
     if (node.optionSet.empty()) return RC_OK;
@@ -126,8 +126,8 @@ static AdmRc setEmails(const admCmdDesc& cmd, AdmChange& change, const Node& nod
 
 // ---- REGISTER NODE -------------------------------------------------------------------------------------------------
 
-// Each client node gets an administrator of its own, with whom its user can work from elsewhere. One that exists
-// already keeps what he has.
+// Registers an administrator with the node's name, who owns the node: its user can sign on with it from elsewhere. An
+// existing administrator keeps all previous rights.
 static AdmRc registerOwner(const admCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
 {
     const bool isWanted =
@@ -168,7 +168,7 @@ AdmRc AdmRegisterNode(admCmdDesc& cmd)
 
 // ---- UPDATE NODE ---------------------------------------------------------------------------------------------------
 
-// The owner of a node may change what only concerns himself.
+// Whether the command only changes what the node's owner may change.
 static bool isForOwners(const admCmdDesc& cmd)
 {
     return std::all_of(cmd.tokens.begin() + 2, cmd.tokens.end(), [&cmd](const admToken& token) {
@@ -187,7 +187,7 @@ static AdmRc changeDomain(const admCmdDesc& cmd, AdmChange& change, Node& node, 
 {
     if (node.domain == domain) return RC_OK;
     if (const AdmRc rc = admDemandPolicy(cmd, domain)) return rc;
-    if (const AdmRc rc = admDemandNoArchives(cmd, change, node.id)) return rc; // they would follow its policy
+    if (const AdmRc rc = admDemandNoArchives(cmd, change, node.id)) return rc; // their policy would change
     std::string schedules;
     if (const int rc = csFindOfNode(change, node.id, node.domain, schedules))
         return admReply(cmd, admAnswerOfTable(rc));

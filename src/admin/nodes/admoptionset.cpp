@@ -1,5 +1,5 @@
-// Client option sets: options that the server gives to the clients of those nodes that name the set. One that can be
-// given several times has a row for each value, in the order of their numbers.
+// Client option sets: options that the server sends to the clients of the nodes that use the set. An option that may be
+// given several times has a row for each value, ordered by number.
 #include <algorithm>
 
 #include "admin/admoperand.h"
@@ -84,7 +84,7 @@ AdmRc AdmCopyOptionSet(admCmdDesc& cmd)
     OptionSet from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from.name), aPattern(to.name)})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        for (const std::string& name : std::set<std::string>{from.name, to.name}) // in their order
+        for (const std::string& name : std::set<std::string>{from.name, to.name}) // locked in a fixed order
             if (const AdmAnswer answer = admLock(change, AdmLock::optionSet, name)) return admReply(cmd, answer);
         if (const AdmRc rc = lockSet(cmd, change, from)) return rc;
         to.description = from.description;
@@ -154,7 +154,7 @@ struct OptionOperands {
     std::optional<std::uint32_t> newNumber{};
     std::optional<bool> isForced{};
 };
-// Some rows of one option, and the set that they stand in.
+// Some rows of one option, and their set.
 struct Found {
     OptionSet set{};
     std::vector<ClientOption> all{}, meant{};
@@ -167,7 +167,7 @@ static bool isNumber(const std::string& text)
     return admTakeNumber(text, 0, highestNumber, number);
 }
 
-// Locks the set and finds those rows of the option that the operands mean.
+// Locks the set and finds the rows of the option that the operands select.
 static AdmRc findOptions(const admCmdDesc& cmd, AdmChange& change, const OptionOperands& given, Found& found)
 {
     found.set.name = given.set;
@@ -305,7 +305,7 @@ static constexpr AdmColumn<ClientOption> optionColumns[] = {
     {{HD_FORCE, 5, alignLeft, 174}, inAll, forceOf},
 };
 
-// There are few sets, and the reader of the answer may be slow: they are copied first.
+// Copies the sets before they are shown: there are few, and output can be slow.
 static AdmRc readSets(const admCmdDesc& cmd, const AdmNames& wanted, const AdmNames& descriptions,
                       std::vector<SetView>& sets)
 {

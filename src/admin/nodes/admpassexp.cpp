@@ -1,4 +1,5 @@
-// SET PASSEXP and RESET PASSEXP: after how many days passwords expire, for everybody or for some.
+// SET PASSEXP and RESET PASSEXP: the days until passwords expire, for the whole server or for single nodes and
+// administrators.
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admnames.h"
@@ -8,7 +9,7 @@
 
 namespace
 {
-struct Owners { // of passwords
+struct Owners { // nodes and administrators with passwords
     std::vector<std::string> nodes{}, admins{};
     int nodesChanged = 0, adminsChanged = 0;
 };
@@ -27,12 +28,12 @@ static AdmRc findOwners(const admCmdDesc& cmd, Owners& owners)
     return RC_OK;
 }
 
-// Without days the server's period holds again.
+// Without days the node uses the server's period again.
 static AdmAnswer changeNode(AdmChange& change, const std::string& name, std::optional<std::uint32_t> days, int& changed)
 {
     Node node;
     const AdmAnswer answer = admLockNode(change, name, node);
-    if (answer) return answer == admNoNode ? admOk : answer; // removed a moment ago
+    if (answer) return answer == admNoNode ? admOk : answer; // just removed
     if (node.passwordDays == days) return admOk;
     node.passwordDays = days;
     changed++;
@@ -100,7 +101,7 @@ AdmRc AdmResetPassExp(admCmdDesc& cmd)
     const bool everybody = owners.nodes.empty() && owners.admins.empty();
     if (everybody) owners.admins = {"*"};
     if (const AdmRc rc = findOwners(cmd, owners)) return rc;
-    if (everybody) // there can be no nodes
+    if (everybody) // without nodes there is no error
         admForEach(nodeDirectory, admNames("*"), [&owners](const Node& node) {
             if (node.passwordDays) owners.nodes.push_back(node.name);
             return true;

@@ -1,4 +1,4 @@
-// The end of an administrator, whoever wants it.
+// Removal of administrators.
 #pragma once
 
 #include <string>
@@ -8,5 +8,5 @@
 
 class tmTxnDesc;
 
-// He stays while he is signed on, and when nobody else has system authority.
+// Refused while the administrator is signed on, and for the last one with system authority.
 [[nodiscard]] AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);

@@ -14,7 +14,7 @@ static constexpr KnownOption known[] = {
     {"MOUNTWAIT", 5},   {"SESSIONS", 6},   {"SUBFILES", 7}, {"TXNBYTES", 8},
 };
 
-static std::uint16_t numberOf(std::string_view name) // 0: it is none
+static std::uint16_t numberOf(std::string_view name) // 0: no client option
 {
     for (const KnownOption& option : known)
         if (option.name == name) return option.number;

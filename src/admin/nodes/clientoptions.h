@@ -1,4 +1,4 @@
-// The options that a server can give to clients. They travel by their numbers.
+// The options that the server can set for clients. The protocol sends their numbers.
 #pragma once
 
 #include <cstdint>
@@ -17,5 +17,5 @@ struct GivenOption {
     bool isForced = false; // the client cannot override it
     std::string value{};
 };
-// Those of the node's option set, in the order in which they count. None: also when the node has no set.
+// Gives the options of the node's option set in the order of their precedence. Empty if the node has no set.
 [[nodiscard]] AdmAnswer admGetClientOptions(tmTxnDesc* txn, std::string_view node, std::vector<GivenOption>& options);

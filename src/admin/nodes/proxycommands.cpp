@@ -1,4 +1,4 @@
-// GRANT, REVOKE and QUERY PROXYNODE. Each pair has two rows, which are always written and deleted together.
+// GRANT, REVOKE and QUERY PROXYNODE. Each pair of nodes has two rows, which are always written and deleted together.
 #include "command/admproxy.h"
 
 #include <algorithm>
@@ -15,7 +15,7 @@
 
 namespace
 {
-struct Nodes { // of one side, locked for the command
+struct Nodes { // targets or agents, locked for the command
     std::vector<Node> targets{}, agents{};
 };
 } // namespace
@@ -25,7 +25,7 @@ static AdmRc lockNodes(const admCmdDesc& cmd, AdmChange& change, const std::vect
 {
     std::set<std::string> names(targets.begin(), targets.end());
     names.insert(agents.begin(), agents.end());
-    for (const std::string& name : names) { // in their order
+    for (const std::string& name : names) { // locked in a fixed order
         Node node;
         if (const AdmAnswer answer = admLockNode(change, name, node))
             return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
@@ -77,7 +77,7 @@ static AdmRc changePairs(admCmdDesc& cmd, PairWork work, AdmRc nothingDone)
         if (const AdmRc rc = lockNodes(cmd, change, targets, agents, found)) return rc;
         for (const Node& target : found.targets)
             for (const Node& agent : found.agents) {
-                if (target.id == agent.id) continue; // it needs no right to be itself
+                if (target.id == agent.id) continue; // a node needs no grant for itself
                 bool isDone = false;
                 if (const int rc = work(change, target, agent, cmd.administrator, isDone))
                     return admReply(cmd, admAnswerOfTable(rc));

@@ -1,5 +1,5 @@
-// GRANT AUTHORITY and REVOKE AUTHORITY. A row is a right: a class as a whole, or over one policy domain, storage pool
-// or node. Nodes are locked before the administrator, as everywhere.
+// GRANT AUTHORITY and REVOKE AUTHORITY. Each row is one right: a privilege class as a whole, or limited to one policy
+// domain, storage pool or node. Nodes are locked before the administrator, as everywhere.
 #include "command/admrights.h"
 
 #include <algorithm>
@@ -27,7 +27,7 @@ struct Rights {
 };
 } // namespace
 
-// What a list is for when no class is named.
+// The privilege classes that a list of domains, pools or nodes implies when no class is given.
 static unsigned impliedClasses(const Rights& rights)
 {
     unsigned classes = 0;
@@ -71,8 +71,8 @@ static AdmRc readRights(admCmdDesc& cmd, Rights& rights)
     return refuseUnusedLists(cmd, rights);
 }
 
-// Replaces patterns by the names that exist. A name that does not is told with the code of a wrong word: who grants
-// what another server has exported goes on then.
+// Replaces patterns by the existing names. An unknown name gives the return code of a syntax error, so that an import
+// continues with its next command.
 static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, const std::vector<std::string>& known,
                     Message<Text, Text> missing)
 {
@@ -87,7 +87,7 @@ static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, cons
     return RC_OK;
 }
 
-// The nodes of a domain are those that it has now.
+// Adds the nodes that are in the domains now.
 static AdmRc expandNodes(const admCmdDesc& cmd, Rights& rights)
 {
     std::vector<std::string> found;
@@ -129,7 +129,7 @@ static AdmRc expandLists(const admCmdDesc& cmd, Rights& rights)
 
 namespace
 {
-// Changes the rows of one administrator and keeps what is to be told. All results are TbRc.
+// Changes the rights of one administrator and collects the messages. All results are TbRc.
 class Holder
 {
 public:
@@ -185,7 +185,7 @@ static int hasAll(Holder& holder, const Table<ScopedHolder>& table, bool& all)
 
 // ---- GRANT AUTHORITY -----------------------------------------------------------------------------------------------
 
-// The unrestricted class takes the place of the restricted one.
+// Replaces the limited rights of a class by the unlimited one.
 static int grantAll(Holder& holder, const Table<ScopedHolder>& table, const std::string& what)
 {
     int rc;
@@ -209,7 +209,7 @@ static int grantScope(Holder& holder, const Table<ScopedHolder>& table, const st
 static int grantNode(Holder& holder, const std::string& name, NodeRight right)
 {
     const auto node = nodeDirectory.find(name);
-    if (!node) return tbOk; // removed a moment ago
+    if (!node) return tbOk; // just removed
     const std::string what = (right == ownerRight ? "owner (" : "access (") + name + ")";
     NodeHolder row{holder.admin.id, node->id};
     const int rc = clientAdmins.fetch(holder.change, row);
@@ -322,7 +322,7 @@ static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const 
     return isLast ? admRefuse(cmd, RC_INUSE, ADM_ADMIN_LAST_SYSTEM, rights.admin) : RC_OK;
 }
 
-// Of the schedules that have needed him.
+// Warns of schedules that this administrator has changed last: their commands lose the authority.
 static AdmRc tellSchedules(const admCmdDesc& cmd, AdmChange& change, const Administrator& admin,
                            const std::string& schedules)
 {

@@ -1,4 +1,4 @@
-// The SET commands. A setting has one row in the table here: its word, the values that it takes and how it is told.
+// The SET commands. Each setting is one row of a table: its keyword, its values and its messages.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "command/admchange.h"
@@ -52,7 +52,7 @@ template <auto field> static std::string textOrNone(Shown settings)
 
 static AdmValue logRetention(Settings settings)
 {
-    settings.activityLogBySize = false; // unless the keyword says so
+    settings.activityLogBySize = false; // default of the keyword
     return number<&ServerSettings::activityLogRetention>(settings);
 }
 static std::string logRetentionText(Shown settings)
@@ -117,7 +117,7 @@ static AdmRc confirm(const admCmdDesc& cmd, const ServerSettings& wanted)
     return RC_OK;
 }
 
-// What is stored already was stored under other rules.
+// Data that is already stored was stored without protection, so the setting can only be changed on an empty server.
 static AdmRc checkProtection(const admCmdDesc& cmd, tmTxnDesc* txn, bool before, bool wanted)
 {
     if (before == wanted) return RC_OK;
@@ -137,7 +137,7 @@ static AdmRc AdmSet(admCmdDesc& cmd)
         ServerSettings settings;
         if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
         const bool isProtected = settings.archiveRetentionProtection;
-        if (const AdmRc rc = read(cmd, setting, settings)) return rc; // into those that hold now
+        if (const AdmRc rc = read(cmd, setting, settings)) return rc; // changes the current settings
         if (const AdmRc rc = checkProtection(cmd, change, isProtected, settings.archiveRetentionProtection)) return rc;
         if (nameOf(setting) == std::string_view("SERVERNAME")) change.changesDevices();
         change.tell(ADM_SETTING_CHANGED, nameOf(setting), setting.shown(settings));

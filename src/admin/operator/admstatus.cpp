@@ -1,4 +1,4 @@
-// The server as a whole: QUERY STATUS, QUERY OPTION, and whether it takes new sessions.
+// QUERY STATUS, QUERY OPTION, and ENABLE and DISABLE SESSIONS.
 #include "admin/admquery.h"
 #include "admin/database/backuptrigger.h"
 #include "command/admchange.h"
@@ -24,7 +24,7 @@
 Message<> admSessionsAllowed()
 {
     static constexpr Message<> texts[] = {
-        // by the sum of SessionKinds
+        // indexed by the sum of the SessionKinds
         RESP_DISABLED,       RESP_ENABLED_CLIENT,        RESP_ENABLED_ADMIN,        RESP_ENABLED_CLIENT_ADMIN,
         RESP_ENABLED_SERVER, RESP_ENABLED_CLIENT_SERVER, RESP_ENABLED_ADMIN_SERVER, RESP_ENABLED};
     return texts[admGetSessionsEnabled() & allSessions];
@@ -32,7 +32,7 @@ Message<> admSessionsAllowed()
 
 static AdmRc changeSessions(admCmdDesc& cmd, bool enable)
 {
-    static pkMutex mutex("which sessions are enabled"); // two commands at once change different kinds
+    static pkMutex mutex("which sessions are enabled"); // serialises commands for different kinds
     unsigned kinds = clientSessions;
     if (const AdmRc rc = admOperands(cmd, 0,
                                      {aWord<unsigned>(kinds, {{"CLIENT", 1, clientSessions},
@@ -134,7 +134,7 @@ static AdmRc AdmQueryOption(admCmdDesc& cmd)
 {
     std::string pattern;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
-    const std::string encoded = EncodePattern(pattern + "*"); // names may be shortened, as in the options file
+    const std::string encoded = EncodePattern(pattern + "*"); // an abbreviation is enough
     AdmTable<OptionRow> table(cmd, optionColumns, AdmFormat::standard);
     for (const OptionRow& row : optTable())
         if (MatchPattern(strUpper(row.keyword), encoded)) table.put(row);

@@ -1,5 +1,5 @@
-// Commands for whoever looks for the cause of a trouble: the trace, reports that go with chosen messages, where threads
-// spend their time, and small tests.
+// Commands for diagnosis: the trace, reports that accompany chosen messages, the time that threads spend in routines,
+// and small tests.
 #include "admin/show.h"
 #include "command/admchange.h"
 #include "kernel/format.h"
@@ -15,7 +15,7 @@
 
 using Words = std::vector<std::string>;
 
-static AdmRc readList(const admCmdDesc& cmd, std::size_t least, Words& words) // as many as somebody likes
+static AdmRc readList(const admCmdDesc& cmd, std::size_t least, Words& words) // any number of words
 {
     for (std::size_t i = 2; i < cmd.tokens.size(); i++) {
         if (cmd.tokens[i].isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, cmd.tokens[i].text);
@@ -43,7 +43,7 @@ template <TraceForm form> static AdmRc beginTrace(admCmdDesc& cmd)
 static AdmRc endTrace(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    if (TrFlush(cmd.out)) return RC_ERROR; // it goes on, so that nothing is lost
+    if (TrFlush(cmd.out)) return RC_ERROR; // the trace stays on
     TrEndTrace(cmd.out);
     return RC_OK;
 }
@@ -105,7 +105,7 @@ static AdmRc endFocus(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- Reports that go with messages ---------------------------------------------------------------------------------
+// ---- Reports with messages -----------------------------------------------------------------------------------------
 
 template <void (*change)(std::uint32_t number)> static AdmRc changeReports(admCmdDesc& cmd)
 {
@@ -120,7 +120,7 @@ template <void (*change)(std::uint32_t number)> static AdmRc changeReports(admCm
     return RC_OK;
 }
 
-// ---- Where threads spend their time --------------------------------------------------------------------------------
+// ---- Times of threads ----------------------------------------------------------------------------------------------
 
 static AdmRc beginInstrumentation(admCmdDesc& cmd)
 {
@@ -190,7 +190,7 @@ static AdmRc resolve(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- The table of commands -----------------------------------------------------------------------------------------
 
 static constexpr AdmCommandRow rows[] = {
     {"TRACE BEGIN", beginTrace<TraceForm::plain>},

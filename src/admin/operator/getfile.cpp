@@ -1,4 +1,4 @@
-// GETFILE: sends a file of the web interface to the session that asks. Pages are not among them: those are made.
+// GETFILE: sends a static file of the web interface to the session. Generated pages are not available.
 #include "command/admchange.h"
 #include "kernel/options.h"
 #include "kernel/pkfile.h"

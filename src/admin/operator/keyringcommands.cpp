@@ -1,5 +1,5 @@
-// DEFINE and DELETE KEYRING: the key and certificate of one's own for enciphered connections. A database that cannot be
-// opened with its password is refused, since nobody could connect after the next start.
+// DEFINE and DELETE KEYRING: the server's own key and certificate for TLS connections. A key database that the given
+// password does not open is refused, since no client could connect after the next start.
 #include "command/admchange.h"
 #include "command/admkeyring.h"
 #include "command/admsettings.h"

@@ -1,5 +1,5 @@
-// MAP tells which routine of the program an address belongs to: reports of internal errors name addresses, and whoever
-// reads one may not have the program file at hand.
+// MAP: finds the routine that an address in a report of an internal error belongs to, without access to the program
+// file.
 #include <algorithm>
 #include <charconv>
 
@@ -23,7 +23,7 @@ static void showRange(outStreamDesc* out, const Routines& routines)
 static void lookUp(outStreamDesc* out, const Routines& routines, const std::string& typed)
 {
     std::uintptr_t address = 0;
-    const std::size_t prefix = typed.starts_with("0x") ? 2 : 0; // as the reports write it
+    const std::size_t prefix = typed.starts_with("0x") ? 2 : 0; // as in reports of errors
     const char* const end = typed.data() + typed.size();
     const auto read = std::from_chars(typed.data() + prefix, end, address, 16);
     if (typed.empty()) return outPrintf(out, "usage - map lookup address (hex)~");
@@ -44,7 +44,7 @@ static int write(const std::string& path, const Routines& routines)
         *std::to_chars(address, address + sizeof address - 1, routine.address, 16).ptr = 0;
         text += address + (" " + routine.name) + "\n";
     }
-    File file; // never over another one, which could be a volume
+    File file; // never overwrites a file: it could be a volume
     if (const int error = file.open(path, fileWrite | fileCreate | fileExclusive)) return error;
     if (const int error = file.write(std::as_bytes(std::span(text)))) return error;
     return file.close();

@@ -1,5 +1,4 @@
-// What operators need now and then: a message of their own in the log, the server's date, and everything that can be
-// asked in one go.
+// Small commands for operators: ISSUE MESSAGE, the server's date, and QUERY SYSTEM, which runs many queries at once.
 #include "command/admchange.h"
 #include "command/admdate.h"
 #include "kernel/format.h"
@@ -56,11 +55,11 @@ static AdmRc showTime(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- Everything in one go ------------------------------------------------------------------------------------------
+// ---- Many queries at once ------------------------------------------------------------------------------------------
 
 using Commands = std::initializer_list<const char*>;
 
-// Whatever becomes of one of them, the others are given, too.
+// Runs all commands, even if some of them fail.
 static void giveAll(const admCmdDesc& cmd, Commands commands)
 {
     for (const char* const command : commands) {
@@ -68,7 +67,7 @@ static void giveAll(const admCmdDesc& cmd, Commands commands)
         outPrintf(cmd.out, "**************************************************~~");
         admCmdDesc one = cmd;
         one.text = command;
-        one.impliedCommit = true; // each by itself, unless they are in a transaction already
+        one.impliedCommit = true; // a transaction for each, unless one is open
         (void)admCommand(one);
     }
 }

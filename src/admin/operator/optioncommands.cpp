@@ -1,4 +1,4 @@
-// SETOPT and SETDIAG: options that change while the server runs.
+// SETOPT and SETDIAG: change options of the running server.
 #include "command/admchange.h"
 #include "command/optionchange.h"
 #include "command/optionfile.h"
@@ -22,7 +22,7 @@ static AdmRc explain(const admCmdDesc& cmd, OptChange result, const std::string&
     case OptChange::badValue:
     case OptChange::refused:
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_OPT_VALUE, value);
-    case OptChange::notInFile: // but the running server has it
+    case OptChange::notInFile: // changed in the running server only
         return admRefuse(cmd, RC_OK, ADM_OPT_FILE_ERROR, optFileName());
     case OptChange::done:
     case OptChange::doneForNow:
@@ -52,7 +52,7 @@ static std::string fullName(const std::string& typed)
     return row ? std::string(row->keyword) : typed;
 }
 
-// An answer when the option stays as it is.
+// Returns the reply if the option cannot be changed now.
 static std::optional<AdmRc> keepsShredding(const admCmdDesc& cmd, std::string_view option, std::string_view value)
 {
     if (option != "SHREDDING") return {};

@@ -1,5 +1,5 @@
-// SHOW commands by which the server tests a part of itself, or has something that other displays can be tried on. The
-// threads that they start end with the halt.
+// SHOW commands that test parts of the server, or create threads and locks that other SHOW commands can display. Their
+// threads end when the server halts.
 #include "command/operands.h"
 #include "kernel/crypt.h"
 #include "kernel/numbers.h"
@@ -87,14 +87,14 @@ static AdmRc testConditions(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- Families of threads -------------------------------------------------------------------------------------------
+// ---- Threads with children -----------------------------------------------------------------------------------------
 
 namespace
 {
 struct Family {
-    unsigned depth, width;     // generations below a thread, and its children
-    std::uint32_t restMs;      // each thread lives as long, or until its children have ended
-    bool joins, joinsYoungest; // whether it waits for them
+    unsigned depth, width;     // generations below a thread, children of each
+    std::uint32_t restMs;      // the lifetime of a thread that does not wait for children
+    bool joins, joinsYoungest; // whether it waits for its children
 };
 } // namespace
 

@@ -1,4 +1,4 @@
-// SHOW commands for the server as a whole: what it is, what it works with, and who works with it.
+// SHOW commands for the server as a whole: version, environment and connections.
 #include "admin/events/actlog.h"
 #include "command/admchange.h"
 #include "command/admdirectory.h"
@@ -99,7 +99,7 @@ static AdmRc showFunction(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showMessages(admCmdDesc& cmd) // takes its words and has nothing to show
+static AdmRc showMessages(admCmdDesc& cmd) // accepts its operands, but has nothing to show
 {
     std::string number, text;
     return admOperands(cmd, 0, {aText(number, 40), aText(text, 1024)});

@@ -1,4 +1,4 @@
-// Who changes policy or the domain of a node asks here first.
+// Checks for commands that change policy or the domain of a node.
 #include "admin/policy/archives.h"
 
 #include "admin/fsnames.h"

@@ -1,4 +1,4 @@
-// Archive retention protection, as commands meet it.
+// Archive retention protection, as commands check it.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +7,6 @@
 
 class tmTxnDesc;
 
-// For commands that could shorten the retention of a node's archives. While the server protects archives and the node
-// has some, they are refused.
+// For commands that could shorten the retention of the node's archives: refuses the command if the server protects
+// archives and the node has some.
 [[nodiscard]] AdmRc admDemandNoArchives(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node);

@@ -1,5 +1,5 @@
-// VALIDATE and ACTIVATE POLICYSET. An activation changes how all files of a domain are kept, also those that are stored
-// already. What would surprise people is told before; what would lose data or stop backups is refused.
+// VALIDATE and ACTIVATE POLICYSET. An activation changes how all files of a domain are kept, including those already
+// stored. Surprising changes cause warnings; changes that would lose data or stop backups are refused.
 #include "admin/policy/policychecks.h"
 #include "command/admsettings.h"
 #include "messages/policy.h"
@@ -12,7 +12,7 @@ struct Candidate {
     const admCmdDesc& cmd;
     tmTxnDesc* const txn;
     PolicySet set;
-    PolicyClasses classes{}, active{}; // of the set, and of the one that is in force
+    PolicyClasses classes{}, active{}; // of the set, and of the active set
     const bool isProtected = admIsArchRetProt();
 };
 } // namespace
@@ -30,7 +30,7 @@ static AdmRc refuse(const Candidate& candidate, AdmRc rc, Message<I...> message,
     return rc;
 }
 
-// ---- Against the set that is in force ------------------------------------------------------------------------------
+// ---- Comparison with the active set --------------------------------------------------------------------------------
 
 static AdmRc checkMissing(const Candidate& candidate)
 {
@@ -52,7 +52,7 @@ static AdmRc checkMissing(const Candidate& candidate)
     return RC_OK;
 }
 
-// With archive retention protection no archive may be kept for a shorter time than it was stored with.
+// With archive retention protection, no change may shorten the time for which archives are kept.
 static AdmRc checkRetention(const Candidate& candidate, const PolicyClass& one)
 {
     const PolicySet& set = candidate.set;
@@ -131,7 +131,7 @@ static AdmRc validate(Candidate& candidate)
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// Runs the work on a set that is valid.
+// Checks the set, and runs `work` on it if it is valid.
 static AdmRc withValidSet(admCmdDesc& cmd, const std::function<AdmRc(AdmChange&, PolicyDomain&, PolicySet&)>& work)
 {
     PolicySet set;

@@ -1,5 +1,5 @@
-// What can be wrong with a copy group, be it when it is changed or when its set is activated. A storage pool that does
-// not exist yet is worth a warning and nothing more.
+// Checks of a copy group, both when it is changed and when its policy set is activated. A missing storage pool only
+// causes a warning, since it can be defined later.
 #pragma once
 
 #include "admin/policy/policycommands.h"

@@ -1,4 +1,4 @@
-// Commands on management classes: the kinds of treatment that a policy set offers to files.
+// Commands on management classes.
 #include "admin/policy/policycommands.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -29,7 +29,7 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementCl
     return admRefuse(cmd, RC_SYNTAX, PM_MIGDEST_IS_COPYPOOL, one.migrationPool);
 }
 
-// A new class must not bear a name that stands for others.
+// Inserts a new class, unless its name is one of the reserved names.
 static AdmRc insertClass(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one)
 {
     if (one.name == "DEFAULT" || one.name == "GRACE_PERIOD")
@@ -67,11 +67,11 @@ AdmRc pmUpdateMgmtClass(admCmdDesc& cmd)
     one.migrationPool.clear();
     if (const AdmRc rc = readOperands(cmd, one)) return rc;
     if (!pmHasKeywords(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
-    const bool hasNewPool = !one.migrationPool.empty(); // the old one may have become another kind of pool since
+    const bool hasNewPool = !one.migrationPool.empty(); // the old pool may not be valid any more
     return pmChangePolicy(cmd, {one.domain, one.set, one.name}, classChanged, [&](AdmChange& change) {
         if (const AdmRc rc = findSet(cmd, change, one)) return rc;
         if (const AdmRc rc = pmFind(cmd, change, one)) return rc;
-        if (const AdmRc rc = readOperands(cmd, one)) return rc; // now over what it had
+        if (const AdmRc rc = readOperands(cmd, one)) return rc; // changes the given values only
         if (const AdmRc rc = hasNewPool ? checkPool(cmd, change, one) : RC_OK) return rc;
         one.isPending = true;
         change.tell(PM_MGMTCLASS_UPDATED, one.name, one.domain, one.set);
@@ -97,7 +97,7 @@ AdmRc pmCopyMgmtClass(admCmdDesc& cmd)
     });
 }
 
-// A set whose default class is gone has none, and cannot be activated before it gets another one.
+// A set that loses its default class cannot be activated until it gets another one.
 static AdmRc forgetDefault(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
 {
     PolicySet set{one.domain, one.set};

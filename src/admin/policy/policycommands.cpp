@@ -1,4 +1,4 @@
-// The words by which people give the commands on policy, and the steps that many of these take.
+// The table of the policy commands, and steps that many of them share.
 #include "admin/policy/policycommands.h"
 
 #include <algorithm>
@@ -59,7 +59,7 @@ bool pmHasKeywords(const admCmdDesc& cmd)
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [](const admToken& token) { return token.isKeyword; });
 }
 
-// ---- Steps ---------------------------------------------------------------------------------------------------------
+// ---- Common steps --------------------------------------------------------------------------------------------------
 
 AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange what, const PolicyWork& work)
 {

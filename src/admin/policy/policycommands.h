@@ -1,31 +1,31 @@
-// What the commands on policy share. Whoever changes something below a domain holds the domain's lock, so that nobody
-// activates or deletes it meanwhile; nothing of it is in force before an activation.
+// What the commands on policy share. A change below a domain holds the domain's lock, so that the domain is neither
+// activated nor deleted meanwhile. The change takes effect with the next activation.
 #pragma once
 
 #include "command/admchange.h"
 #include "policy/pmset.h"
 
-// Words of a command, in capitals; those that it does not take stay empty.
+// Names from the command, in capitals. Names that the command does not take stay empty.
 struct PolicyNames {
     std::string domain{}, set{}, className{};
 };
-// Names that can be given to something new. ACTIVE is no set that a command could change.
+// Checks names for new objects. The set ACTIVE cannot be changed by commands.
 [[nodiscard]] AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names);
 [[nodiscard]] AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);
 bool pmHasKeywords(const admCmdDesc& cmd);
 
-// For commands on what stands below a domain: checks the names and the right to the domain, locks it, and notes in the
-// end that an activation is due.
+// For commands on the contents of a domain: checks the names and the administrator's authority, locks the domain, runs
+// `work`, and records that an activation is due.
 using PolicyWork = std::function<AdmRc(AdmChange&)>;
 [[nodiscard]] AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange what,
                                    const PolicyWork& work);
 
-// Those that must exist; else it is told.
+// Find an existing object, or report that it is missing.
 [[nodiscard]] AdmRc pmFindDomain(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
 [[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set);
 [[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one);
 
-// Writes all fields of a row again, with who has changed it.
+// Writes the whole row, with the date and the administrator of the change.
 template <typename Row>
 [[nodiscard]] AdmRc pmReplace(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, Row& row)
 {

@@ -1,5 +1,5 @@
-// Commands on policy domains. What they change of a domain itself counts at once; what stands below it only after an
-// activation.
+// Commands on policy domains. Changes of a domain's own values take effect at once; changes of its sets, classes and
+// copy groups only with an activation.
 #include <algorithm>
 
 #include "admin/policy/archives.h"
@@ -55,7 +55,7 @@ static AdmRc putPools(const admCmdDesc& cmd, tmTxnDesc* txn, const std::optional
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// Locks the name of a domain that does not exist yet.
+// Locks the name for a new domain, and reports if it exists.
 static AdmRc reserveName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
 {
     PolicyDomain taken;
@@ -85,7 +85,8 @@ AdmRc pmDefineDomain(admCmdDesc& cmd)
     });
 }
 
-// With the days go archives whose class is gone.
+// A shorter grace period would delete archives whose management class no longer exists, so protected archives prevent
+// it.
 static AdmRc checkFewerDays(const admCmdDesc& cmd, tmTxnDesc* txn, const PolicyDomain& domain, std::uint16_t daysBefore)
 {
     if (domain.archiveGraceDays >= daysBefore) return RC_OK;
@@ -105,7 +106,7 @@ AdmRc pmUpdateDomain(admCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = pmFindDomain(cmd, change, std::string(domain.name), domain)) return rc;
         const std::uint16_t daysBefore = domain.archiveGraceDays;
-        if (const AdmRc rc = readOperands(cmd, domain, pools)) return rc; // now over what it had
+        if (const AdmRc rc = readOperands(cmd, domain, pools)) return rc; // changes the given values only
         if (const AdmRc rc = checkFewerDays(cmd, change, domain, daysBefore)) return rc;
         if (const AdmRc rc = putPools(cmd, change, pools, domain)) return rc;
         change.tell(PM_DOMAIN_UPDATED, domain.name);
@@ -120,7 +121,7 @@ AdmRc pmCopyDomain(admCmdDesc& cmd)
     if (const AdmRc rc = pmCheckNames(cmd, {to.name})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        if (to.name < from.name) // domains are locked in the order of their names
+        if (to.name < from.name) // locked in the order of their names
             if (const AdmRc rc = reserveName(cmd, change, to.name)) return rc;
         if (const AdmRc rc = pmFindDomain(cmd, change, std::string(from.name), from)) return rc;
         if (const AdmRc rc = reserveName(cmd, change, to.name)) return rc;

@@ -1,5 +1,5 @@
-// Commands on copy groups: how the backups and the archives of a management class are kept. A class has at most one of
-// each type, and each type has operands that the other one lacks.
+// Commands on copy groups, which define how the backups or the archives of a management class are kept. A class has at
+// most one copy group of each type, and each type has operands of its own.
 #include <algorithm>
 
 #include "admin/policy/policychecks.h"
@@ -41,7 +41,7 @@ static AdmValue aPoolOrNone(std::string& to)
     };
 }
 
-// The type decides which operands there are, so it is read before them.
+// Reads the type first, since it decides which other operands are valid.
 static AdmRc readType(const admCmdDesc& cmd, CopyType& type)
 {
     for (const admToken& token : cmd.tokens)
@@ -156,7 +156,7 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& 
     return pmCheckTocDestination(cmd, txn, group);
 }
 
-// The shortest time is for archives whose days begin with an event, and these days must end.
+// RETMIN is only for archives whose retention begins with an event. Their retention cannot be NOLIMIT.
 static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup& group)
 {
     if (group.type == CopyType::backup) return RC_OK;
@@ -205,7 +205,7 @@ static AdmRc findGroup(const admCmdDesc& cmd, tmTxnDesc* txn, CopyGroup& group)
                      group.name, group.domain, group.set, group.className);
 }
 
-// Tells in one of two messages what was done to the group.
+// Reports the change with the message for the group's type.
 static void tell(AdmChange& change, const CopyGroup& group, Message<Text, Text, Text, Text> ofBackup,
                  Message<Text, Text, Text, Text> ofArchive)
 {
@@ -243,7 +243,7 @@ AdmRc pmDefineCopyGroup(admCmdDesc& cmd)
     });
 }
 
-// Whether the command has a keyword that changes something.
+// Whether the command has at least one keyword that changes the group.
 static bool changesSomething(const admCmdDesc& cmd, CopyType type)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [&](const admToken& token) {

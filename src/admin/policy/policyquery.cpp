@@ -1,4 +1,4 @@
-// Queries of policy. There is little of it, and the reader of the answer may be slow: it is read first and shown then.
+// Queries of policy. The rows are read completely before they are shown, since output can be slow.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -35,7 +35,7 @@ static AdmRc query(const admCmdDesc& cmd, std::span<const AdmColumn<Item>> colum
 
 namespace
 {
-struct Patterns { // of names; those that are not given fit all
+struct Patterns { // patterns of names; omitted ones match all
     std::string domain = "*", set = "*", className = "*";
 };
 } // namespace
@@ -58,7 +58,7 @@ static int readFitting(tmTxnDesc* txn, const Table<Row>& table, const std::strin
 
 static Cell dateOrNone(const std::optional<Date>& date) { return date ? Cell(*date) : Cell(); }
 
-template <typename Item> static Cell managingProfiles(const Item& item) // all that stands in a domain comes with it
+template <typename Item> static Cell managingProfiles(const Item& item) // managed with the domain
 {
     return ccProfilesOf(CcType::domain, item.domain);
 }
@@ -113,7 +113,7 @@ AdmRc pmQueryDomain(admCmdDesc& cmd)
 namespace
 {
 struct SetView : PolicySet {
-    int state = 0; // 1: in force, 2: what is in force is its copy
+    int state = 0; // 1: the active set, 2: the set that was activated
 };
 } // namespace
 
@@ -214,7 +214,7 @@ AdmRc pmQueryMgmtClass(admCmdDesc& cmd)
 
 // ---- QUERY COPYGROUP -----------------------------------------------------------------------------------------------
 
-static constexpr int codeNoLimit = -11111, codeOnCommand = -11112, codeNoMinimum = 65534; // programs know these
+static constexpr int codeNoLimit = -11111, codeOnCommand = -11112, codeNoMinimum = 65534; // fixed: used by programs
 
 static Cell shownLimit(const std::optional<std::uint16_t>& value)
 {

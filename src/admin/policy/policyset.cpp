@@ -1,4 +1,4 @@
-// Commands on policy sets: drafts of a domain's policy, of which an activation puts one in force.
+// Commands on policy sets: versions of a domain's policy, one of which is active.
 #include "admin/policy/policycommands.h"
 #include "messages/admin.h"
 #include "messages/policy.h"

@@ -1,5 +1,6 @@
-// Which commands change objects that can be in profiles. On a configuration manager the profiles get new versions, so
-// that managed servers learn of the change; what has come from one can only be changed there.
+// Recognises commands that change objects in configuration profiles. On a configuration manager, the changed profiles
+// get new versions, so that managed servers fetch the change. On a managed server, changes of managed objects are
+// refused.
 #include <algorithm>
 
 #include "command/admchange.h"
@@ -16,7 +17,7 @@ struct ChangeRow {
     std::string_view command;
     CcType type;
     CcChange change;
-    std::size_t operand = 0; // that names the object
+    std::size_t operand = 0; // which operand names the object
 };
 using enum CcType;
 constexpr CcChange defined = CcChange::defined, updated = CcChange::updated, deleted = CcChange::deleted;
@@ -96,24 +97,24 @@ struct Change {
     CcType type;
     std::string name;
     CcChange change;
-    std::string schedule{}; // of clients, which belongs to the domain
+    std::string schedule{}; // a client schedule in the domain `name`
     CcChange ofSchedule = updated;
 };
 } // namespace
 
-// The domain is named before it.
+// The change of a client schedule counts as a change of its domain, which is the operand before it.
 static Change ofDomain(const std::vector<std::string>& operands, const ChangeRow& row)
 {
-    const std::size_t place = row.operand ? 2 : 0; // of the copy
+    const std::size_t place = row.operand ? 2 : 0; // COPY: the new schedule
     return {domain, operands[place], updated, place + 1 < operands.size() ? operands[place + 1] : "", row.change};
 }
 
 static std::vector<Change> read(const admCmdDesc& cmd)
 {
-    static constexpr std::size_t words = 2; // of each of these commands
+    static constexpr std::size_t words = 2; // each of these commands has two words
     std::vector<std::string> operands;
     std::vector<Change> found;
-    bool isPart = false; // of a script
+    bool isPart = false; // only a line of a script is deleted
     for (std::size_t i = words; i < cmd.tokens.size(); i++) {
         const admToken& token = cmd.tokens[i];
         if (!token.isKeyword) operands.push_back(strUpper(token.text));
@@ -129,7 +130,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     return found;
 }
 
-// The objects in profiles that a name or a pattern means.
+// Finds the objects that the name means. A pattern means those that are in the manager's profiles.
 static int find(tmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
 {
     const AdmNames wanted = admNames(change.name);
@@ -145,7 +146,7 @@ static int find(tmTxnDesc* txn, const std::string& manager, const Change& change
     return rc;
 }
 
-// Whether a command of the server runs here: that each server decides.
+// Whether the command only activates or deactivates a server command's schedule, which each server decides itself.
 static bool onlyStarts(const admCmdDesc& cmd)
 {
     return cmd.name == "UPDATE SCHEDULE" &&
@@ -176,7 +177,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const Change& change, const std::stri
     return admRefuse(cmd, RC_INUSE, message, name);
 }
 
-// Managed servers would lose what a profile names.
+// Objects in profiles cannot be renamed: managed servers would lose them.
 static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<Change>& all)
 {
     std::vector<std::string> naming;

@@ -1,4 +1,5 @@
-// Passwords travel as they are, on sessions that are enciphered, since each server keeps them under a key of its own.
+// How the objects in profiles are sent and received. Passwords are sent in clear text on encrypted sessions, since each
+// server stores them under a key of its own.
 #include "admin/profiles/profiles.h"
 
 #include <algorithm>
@@ -129,7 +130,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
         const ScopedHolder right{row.id, textOf(object, verb[vb::AdminPolicyAuth::domain]), LocalDate(), byManager};
         return admAnswerOfTable((isPolicy ? policyAdmins : storageAdmins).insert(object.txn, right));
     }
-    using namespace vb::AdminDef; // the other form begins like this
+    using namespace vb::AdminDef; // AdminDefV2 begins with the same fields
     if ((verb.code() != VB_AdminDef && verb.code() != VB_AdminDefV2) || !object.isFirst) return admNoRow;
     Administrator row;
     AdmSecret secret{textOf(object, verb[password])};
@@ -137,7 +138,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
     if (const AdmAnswer answer = admLockAdmin(object.txn, object.name, row); answer && answer != admNoAdmin)
         return answer;
     const bool isNew = row.id == 0;
-    if (!isNew && !isSystem) { // nobody else may be left who could give it back
+    if (!isNew && !isSystem) { // the last system authority must not go
         bool isLast = false;
         if (const AdmAnswer answer = admAreLastSystemAdmins(object.txn, {object.name}, isLast)) return answer;
         if (isLast) object.fate = ccLastSystemAdmin;
@@ -177,7 +178,7 @@ static AdmAnswer removeAdmin(tmTxnDesc* txn, const std::string& name, CcDeletion
 
 namespace
 {
-struct ScheduleForm { // the fields that all forms have, and after them those of some
+struct ScheduleForm { // first the fields of all forms, then those of some
     VerbCode code;
     VerbText name, description;
     VerbNumber<std::uint16_t> priority;
@@ -285,7 +286,7 @@ static int sendServerSchedule(tmTxnDesc* txn, SESSDESC& sess, const std::string&
     return schedules.fetch(txn, row) ? -1 : sendSchedule(sess, row, csIsActive(txn, name));
 }
 
-// One that comes as it is already keeps its date: nothing is shown of what it did before.
+// An unchanged schedule keeps its date of change, so that its past events are still shown.
 static AdmAnswer putSchedule(tmTxnDesc* txn, Schedule row)
 {
     Schedule old{row.domain, row.name};
@@ -296,7 +297,7 @@ static AdmAnswer putSchedule(tmTxnDesc* txn, Schedule row)
     row.changed = LocalDate();
     if (rc) return admAnswerOfTable(rc == tbNotFound ? schedules.insert(txn, row) : rc);
     rc = schedules.replace(txn, row);
-    return admAnswerOfTable(rc ? rc : csPlanAnew(txn, row)); // its nodes here stay
+    return admAnswerOfTable(rc ? rc : csPlanAnew(txn, row)); // the associated nodes stay
 }
 
 static int changerOfSchedule(tmTxnDesc* txn, const std::string& name, std::string& changer)
@@ -304,7 +305,7 @@ static int changerOfSchedule(tmTxnDesc* txn, const std::string& name, std::strin
     return readChanger(txn, schedules, &Schedule::changedBy, {csServerDomain, name}, changer);
 }
 
-// Whether it runs, each server decides, until the configuration manager thinks otherwise than before.
+// Each server decides whether a schedule is active. This is only overridden when the configuration manager changes it.
 static AdmAnswer takeServerSchedule(CcReceived& object, const Verb& verb)
 {
     const ScheduleForm* const form = formOf(verb.code());
@@ -472,7 +473,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));
 }
 
-// Nodes can name it: it stays for them.
+// An option set that nodes use is not deleted.
 static AdmAnswer removeOptionSet(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     OptionSet set{name};
@@ -516,7 +517,7 @@ static AdmAnswer takeServer(CcReceived& object, const Verb& verb)
     using namespace vb::ServerDef;
     if (verb.code() != VB_ServerDef || !object.isFirst) return admNoRow;
     const bool exists = serverDirectory.find(object.name) != nullptr;
-    if (object.name == admGetServerName()) return admOk; // it needs no definition of itself
+    if (object.name == admGetServerName()) return admOk; // not defined on itself
     ServerDefinition definition;
     if (exists) {
         if (const AdmAnswer answer = admLookupServer(object.name, definition)) return answer;
@@ -538,7 +539,7 @@ static AdmAnswer takeServer(CcReceived& object, const Verb& verb)
 
 static AdmAnswer removeServer(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
-    return name == admGetServerName() ? admOk : admDeleteServerObj(txn, name, reason, fate); // see above
+    return name == admGetServerName() ? admOk : admDeleteServerObj(txn, name, reason, fate); // see takeServer
 }
 
 static int sendGroup(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
@@ -569,7 +570,7 @@ static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
         object.txn, {object.name, textOf(object, verb[vb::SrvGroupDef::description]), now, byManager}));
 }
 
-// The configuration manager can have given a server's name to a group.
+// The name may belong to a server by now: the configuration manager can have reused it.
 static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     bool isFrom = false;
@@ -582,7 +583,7 @@ static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion
     return answer;
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- The table of object types -------------------------------------------------------------------------------------
 
 constexpr CcObjectKind ccKinds[] = {
     {CcType::administrator, listAdmins, changerOf<administrators, &Administrator::registeredBy>, sendAdmin, removeAdmin,

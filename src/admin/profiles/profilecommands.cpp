@@ -1,4 +1,4 @@
-// The commands on configuration profiles, and what is in them.
+// Commands on configuration profiles and their contents.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -175,7 +175,7 @@ static AdmRc unlockProfile(admCmdDesc& cmd)
     return setLocks(cmd, pattern, std::nullopt);
 }
 
-// ---- What is in them -----------------------------------------------------------------------------------------------
+// ---- Contents of profiles ------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -187,7 +187,7 @@ struct TypeRow {
     Message<Text, Text> noneAdded, noneRemoved, allRemoved;
     Message<Text, Text, Text> removed;
 };
-using Lists = std::vector<std::vector<std::string>>; // one for each of them
+using Lists = std::vector<std::vector<std::string>>; // one list for each object type
 } // namespace
 
 static constexpr TypeRow types[] = {
@@ -223,7 +223,7 @@ static bool meansAll(const std::vector<std::string>& items)
     return std::find(items.begin(), items.end(), "*") != items.end();
 }
 
-// False: the profile has it already.
+// Adds the object to the profile. False: the profile has it already.
 static int addOne(tmTxnDesc* txn, const std::string& profile, CcType type, const std::string& name, bool& isNew)
 {
     ProfileObject object{ccLocalServer, profile, type, name};
@@ -273,7 +273,7 @@ static AdmRc defineAssociation(admCmdDesc& cmd)
     });
 }
 
-// One of a profile that has all objects of its type stays there.
+// If the profile has all objects of the type ("*"), a single object cannot be removed.
 static AdmRc dissociate(const admCmdDesc& cmd, AdmChange& change, const std::string& profile, const TypeRow& row,
                         const std::vector<std::string>& items)
 {

@@ -1,4 +1,4 @@
-// Who is a configuration manager, which servers subscribe to its profiles, and to which ones this server does.
+// Commands on configuration managers, and on subscriptions of this server and of others.
 #include "admin/admquery.h"
 #include "admin/profiles/profiles.h"
 #include "admin/sqlcatalog.h"
@@ -19,7 +19,7 @@ static constexpr std::size_t longestServer = 64;
 
 // ---- Settings ------------------------------------------------------------------------------------------------------
 
-// The profile that every managed server gets has all servers and their groups.
+// Defines the profile that every managed server gets. It contains all servers and server groups.
 static int makeDefaultProfile(tmTxnDesc* txn)
 {
     Profile profile{.name = ccDefaultProfile};
@@ -84,7 +84,7 @@ static AdmRc setRefresh(admCmdDesc& cmd)
                             row.refreshMinutes = static_cast<std::uint32_t>(minutes);
                         })));
     });
-    if (!rc) ccDoRefresh(); // the new interval begins with it
+    if (!rc) ccDoRefresh(); // starts the new interval
     return rc;
 }
 
@@ -100,7 +100,8 @@ static AdmRc chooseManager(const admCmdDesc& cmd, const CcRole& role, std::strin
     return admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_WRONG, server);
 }
 
-// What the configuration manager offers. One that does not answer is known from before, unless it is the first time.
+// Gets the names of the configuration manager's profiles. If it does not answer, the profiles known from earlier
+// refreshes are used; the first subscription needs an answer.
 static AdmRc listOffers(const admCmdDesc& cmd, const CcRole& role, const std::string& server,
                         std::vector<std::string>& names)
 {
@@ -131,7 +132,7 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
         if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
     }
     if (const AdmRc rc = chooseManager(cmd, role, server)) return rc;
-    if (const AdmRc rc = listOffers(cmd, role, server, offers)) return rc; // holds no lock while it waits
+    if (const AdmRc rc = listOffers(cmd, role, server, offers)) return rc; // no lock is held during the wait
     const auto isOffered = [&offers](const std::string& name) {
         return std::find(offers.begin(), offers.end(), name) != offers.end();
     };
@@ -149,8 +150,8 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
     return rc;
 }
 
-// In a transaction of its own, as those have in which the objects go. The oldest version there is has the next refresh
-// bring all of it back, should not all of it go.
+// Prepares the deletion of the profile's objects, each of which has a transaction of its own. The subscription's
+// version is set back to 1: if some deletions fail, the next refresh restores all objects.
 static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& objects)
 {
     tmTxn txn(HERE);
@@ -193,14 +194,14 @@ static AdmRc deleteSubscription(admCmdDesc& cmd)
         if (!failed) failed = ccReadRole(change, now);
         std::vector<Profile> known;
         if (!failed && now.manager.empty()) failed = ccListProfiles(change, role.manager, known);
-        for (const Profile& one : known) // of a server that is managed no longer
+        for (const Profile& one : known) // the last subscription has gone
             if (!failed) failed = ccDeleteProfile(change, role.manager, one.name);
         if (!failed && now.manager.empty())
             failed = ccWriteSettings(change, [](CcSettings& row) { row.lastRefresh = {}; });
         change.tell(CC_SUBSCRIPTION_DELETED, cmd.name, profile);
         return ccReply(cmd, failed, profile);
     });
-    if (!rc) ccDoRefresh(); // the configuration manager learns of it
+    if (!rc) ccDoRefresh(); // informs the configuration manager
     return rc;
 }
 
@@ -257,7 +258,7 @@ static AdmRc notifySubscribers(admCmdDesc& cmd)
 namespace
 {
 struct Shown : Subscription {
-    std::optional<std::uint64_t> offered{}; // the version of the profile, on its configuration manager
+    std::optional<std::uint64_t> offered{}; // version on the configuration manager
 };
 using S = const Shown&;
 } // namespace
@@ -370,7 +371,7 @@ static int listProfiles(tmTxnDesc* txn, std::vector<Profile>& found)
     return rc;
 }
 
-static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // all of a type stand for each of them
+static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // "*" stands for all objects of a type
 {
     int rc;
     for (const ProfileObject& row : profileObjects.scan(txn, rc)) {

@@ -1,11 +1,11 @@
-// Which nodes run on a machine, and which machines recovery media rebuild.
+// Commands that associate machines with their nodes and with recovery media.
 #include "admin/recovery/recoverycommands.h"
 #include "command/admnames.h"
 #include "messages/drm.h"
 
 // ---- Nodes of a machine --------------------------------------------------------------------------------------------
 
-// Another machine has the node: it stays there.
+// A node that belongs to another machine stays there, with a message.
 static int addNode(const admCmdDesc& cmd, AdmChange& change, const Machine& machine, const Node& node, int& count)
 {
     int rc;

@@ -1,4 +1,4 @@
-// MOVE DRMEDIA and QUERY DRMEDIA: backups on their way to the vault and back, and the table DRMEDIA.
+// MOVE DRMEDIA, QUERY DRMEDIA and the table DRMEDIA: backup volumes on their way to the vault and back.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
@@ -26,9 +26,9 @@ using M = const DrmMedia&;
 
 namespace
 {
-struct Request { // what both commands take
+struct Request { // operands of both commands
     DrmMediaWanted wanted{.until = endOfToday()};
-    std::string text{}; // of the commands that are to be made
+    std::string text{}; // template of commands for the volumes
     std::optional<std::string> file{};
     bool appends = false;
 
@@ -132,14 +132,14 @@ private:
     bool lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const;
     bool report(M media, SsRc rc, State next);
 
-    admCmdDesc cmd; // its session may be gone
+    admCmdDesc cmd; // its session may have ended
     DrmSettings settings;
     AdmCommandFile file;
     bool hasFailed = false;
 };
 } // namespace
 
-// It can have changed since it was listed. False: it is not wanted any more.
+// Reads the volume again, since it can have changed after it was listed. False: it is not to be moved any more.
 bool MediaMove::lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const
 {
     DrmMediaWanted same = request.wanted;
@@ -154,7 +154,7 @@ bool MediaMove::lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const
     return false;
 }
 
-// False: it makes no sense to go on.
+// Reports the result for one volume. False: the process should not continue.
 bool MediaMove::report(M media, SsRc rc, State next)
 {
     const std::string &name = cmd.name, &volume = media.name;
@@ -180,7 +180,7 @@ bool MediaMove::report(M media, SsRc rc, State next)
     }
 }
 
-// The command for a volume is there when its new state lasts, or neither is.
+// Writes the volume's command before its new state is committed. If the command cannot be written, the state stays.
 bool MediaMove::commit(M media, State next, const std::string& newPlace)
 {
     tmTxn txn(HERE);
@@ -244,7 +244,7 @@ bool MediaMove::run()
     checkout.how.checksLabel = settings.checksLabels;
     checkout.how.isUnwanted = [this] { return isCancelled(); };
     checkout.how.batches = request.wanted.batches;
-    // A name can stand for a volume of a pool and, from an earlier time, for one of a backup.
+    // The name can belong to both a pool volume and an older volume of a database backup: only the first is moved.
     if (request.namesOne() && found.size() > 1) found.resize(1);
     for (M media : found)
         if (media.state == State::mountable && drmNextMediaState(media.state, to) != State::none)
@@ -336,7 +336,7 @@ static Message<> kindWord(M media)
     return words[static_cast<int>(media.kind)];
 }
 
-// Of one that is in a library the place outside does not count, and the other way round.
+// A volume in a library has no location outside, and a volume outside has no library.
 static bool isInside(M media) { return media.state == State::mountable && !media.library.empty(); }
 static std::string placeOf(M media) { return isInside(media) ? "" : media.location; }
 static std::string libraryOf(M media) { return isInside(media) ? media.library : ""; }
@@ -363,7 +363,7 @@ static AdmRc showTable(const admCmdDesc& cmd, const MediaList& found, AdmFormat 
     return RC_OK;
 }
 
-// The commands that would send them on; what is in the vault to stay has none.
+// Writes the commands that move the volumes on. Volumes that stay in the vault need none.
 static AdmRc showMacros(const admCmdDesc& cmd, const MediaList& found)
 {
     std::string lines;

@@ -1,4 +1,4 @@
-// DEFINE, UPDATE, DELETE and INSERT MACHINE, and what all commands here share.
+// DEFINE, UPDATE, DELETE and INSERT MACHINE, and what the commands on machines and recovery media share.
 #include "admin/recovery/recoverycommands.h"
 #include "command/admdirectory.h"
 #include "kernel/strings.h"
@@ -7,7 +7,7 @@
 #include "messages/drm.h"
 #include "messages/schedule.h"
 
-// ---- What is shared ------------------------------------------------------------------------------------------------
+// ---- Common steps --------------------------------------------------------------------------------------------------
 
 AdmRc drmReply(const admCmdDesc& cmd, int tbRc) { return admReply(cmd, admAnswerOfTable(tbRc)); }
 
@@ -41,7 +41,7 @@ static AdmValue aPlace(std::string& to)
     };
 }
 
-// Without the name of its file a text is gone, too.
+// An empty file name also deletes the stored text.
 static AdmValue aFile(std::string& to, bool& isCleared)
 {
     return [&](std::string_view text) {
@@ -120,7 +120,7 @@ static int removeLines(tmTxnDesc* txn, const Table<MachineLine>& table, std::uin
     });
 }
 
-// The operands are read twice: first to see whether they are right, and then into the machine as it is.
+// Reads the operands twice: first to check them, then to apply them to the stored machine.
 static AdmRc updateMachine(admCmdDesc& cmd)
 {
     Machine machine;
@@ -132,7 +132,7 @@ static AdmRc updateMachine(admCmdDesc& cmd)
         const Machine old = machine;
         if (const AdmRc rc = readOperands(cmd, machine, cleared)) return rc;
         if (const AdmRc rc = refuseSecondServer(cmd, change, machine)) return rc;
-        int rc = machines.remove(change, old); // its place among the others can be another one now
+        int rc = machines.remove(change, old); // its key may have changed
         if (!rc) rc = machines.insert(change, machine);
         bool hadSome;
         if (!rc && cleared.instructions) rc = removeLines(change, machineInstructions, machine.id, hadSome);
@@ -146,7 +146,7 @@ static AdmRc updateMachine(admCmdDesc& cmd)
 
 namespace
 {
-struct TextRow { // one of the two texts that a machine can have
+struct TextRow { // one of a machine's two texts
     const Table<MachineLine>& lines;
     Message<Text, Text, Int> lineIsTooLong;
     Message<Text, Text> lineExists;

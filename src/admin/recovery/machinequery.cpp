@@ -1,4 +1,4 @@
-// QUERY MACHINE, and the SQL tables of machines with what belongs to them.
+// QUERY MACHINE, and the SQL tables of machines and what is associated with them.
 #include "admin/admquery.h"
 #include "admin/recovery/recoverycommands.h"
 #include "admin/sqlatonce.h"
@@ -125,7 +125,7 @@ struct MachineFilter {
 };
 struct Form {
     AdmRc (*show)(admCmdDesc& cmd, const std::vector<MachineView>& views);
-    bool isOfOne = false; // the text of a single machine
+    bool isOfOne = false; // shows the text of a single machine
 };
 } // namespace
 
@@ -185,7 +185,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 namespace
 {
 struct Belonging {
-    std::string machine, other; // or a line of text
+    std::string machine, other; // a name, or a line of text
 };
 } // namespace
 

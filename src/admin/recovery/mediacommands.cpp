@@ -60,7 +60,7 @@ static AdmRc defineMedia(admCmdDesc& cmd)
     });
 }
 
-// The operands are read twice: first to see whether they are right, and then into the media as they are.
+// Reads the operands twice: first to check them, then to apply them to the stored media.
 static AdmRc updateMedia(admCmdDesc& cmd)
 {
     RecoveryMedia media;
@@ -161,7 +161,7 @@ static AdmRc queryMedia(admCmdDesc& cmd)
     using Number = std::optional<std::uint16_t>;
     MediaFilter filter;
     std::vector<MediaView> views;
-    std::optional<AdmFormat> format = AdmFormat::standard; // none: a macro
+    std::optional<AdmFormat> format = AdmFormat::standard; // none: as a macro
     const auto aForm = aWord<std::optional<AdmFormat>>(format, {{"STANDARD", 1, AdmFormat::standard},
                                                                 {"DETAILED", 1, AdmFormat::detailed},
                                                                 {"GUI", 1, AdmFormat::gui},

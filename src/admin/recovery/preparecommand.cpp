@@ -1,4 +1,4 @@
-// PREPARE: the recovery plan, made in the background.
+// PREPARE: creates the recovery plan in a background process.
 #include <atomic>
 
 #include "admin/admoperand.h"
@@ -15,11 +15,11 @@
 
 static constexpr std::size_t longestPrefix = 200;
 
-static std::atomic<bool> isRunning{false}; // at most one
+static std::atomic<bool> isRunning{false}; // only one PREPARE at a time
 
 namespace
 {
-struct Running { // for the scope of the work
+struct Running { // resets isRunning at the end of the scope
     ~Running() { isRunning = false; }
 };
 } // namespace
@@ -33,7 +33,7 @@ static AdmRc takePrefix(const admCmdDesc& cmd, const char* keyword, const std::o
     return RC_OK;
 }
 
-static AdmValue aPoolList(std::vector<std::string>& to) // of names and patterns
+static AdmValue aPoolList(std::vector<std::string>& to) // names and patterns
 {
     return [&to, take = aPatternList(to)](std::string_view text) {
         return take(text) &&
@@ -41,7 +41,7 @@ static AdmValue aPoolList(std::vector<std::string>& to) // of names and patterns
     };
 }
 
-// A plan can go to another server by a class that leads there.
+// Only device classes of type SERVER are accepted: they store the plan on another server.
 static AdmRc findDevClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
 {
     if (name.empty()) return RC_OK;
@@ -72,7 +72,7 @@ static AdmRc prepare(admCmdDesc& cmd)
     std::vector<std::string> primaryPools, copyPools;
     std::string className;
     bool waits = false;
-    // What these two do not understand has never been an error.
+    // Invalid values of SAVERPF and RESTORERPF are ignored, as they always were.
     const auto orNothing = [](AdmValue take) -> AdmValue {
         return [take = std::move(take)](std::string_view text) { return take(text) || true; };
     };

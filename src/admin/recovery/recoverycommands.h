@@ -6,15 +6,15 @@
 
 inline constexpr std::size_t drmLongestMachine = 64, drmLongestMedia = 30;
 
-struct DrmLimit { // of a text, which a message tells when it is exceeded
+struct DrmLimit { // the longest text, and the message if it is exceeded
     const std::string& text;
     std::size_t most;
     Message<Text, Int> isTooLong;
 };
 [[nodiscard]] AdmRc drmCheckLimits(const admCmdDesc& cmd, std::initializer_list<DrmLimit> limits);
 
-// Says so when there is none.
-[[nodiscard]] AdmRc drmLockMachine(const admCmdDesc& cmd, tmTxnDesc* txn, Machine& machine); // by its name
+// Reports a missing machine.
+[[nodiscard]] AdmRc drmLockMachine(const admCmdDesc& cmd, tmTxnDesc* txn, Machine& machine);
 [[nodiscard]] AdmRc drmLockMedia(const admCmdDesc& cmd, tmTxnDesc* txn, RecoveryMedia& media);
 [[nodiscard]] AdmRc drmReply(const admCmdDesc& cmd, int tbRc);
 [[nodiscard]] AdmRc drmLock(const admCmdDesc& cmd, tmTxnDesc* txn, LockMode mode = LockMode::exclusive);

@@ -18,13 +18,13 @@ using Values = std::vector<TableValue>;
 
 struct SetRow {
     const char* command;
-    const char* setting; // its rows
-    // What was typed as the rows hold it; says what is wrong.
+    const char* setting; // the key of its rows
+    // Converts the typed text to the values in the rows, and reports errors.
     AdmRc (*read)(const admCmdDesc& cmd, const std::string& text, Values& values);
 };
 } // namespace
 
-// A name of a file, or its beginning: blanks clear it.
+// Reads a file name or its prefix. Blanks clear the setting.
 template <std::size_t most, const Message<Text, Int>& isTooLong>
 static AdmRc readFileName(const admCmdDesc& cmd, const std::string& text, Values& values)
 {

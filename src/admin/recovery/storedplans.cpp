@@ -1,5 +1,5 @@
-// QUERY RPFILE and QUERY RPFCONTENT: recovery plans that lie on other servers, from both sides, and the same for
-// SELECT.
+// QUERY RPFILE and QUERY RPFCONTENT: recovery plans that are stored on other servers, or here for other servers. The
+// same as SQL tables.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/sqlatonce.h"
@@ -42,7 +42,8 @@ static constexpr AdmColumn<DrmStoredPlan> columns[] = {
     {{HD_RPF_DEL_DATE, 10, alignLeft, 1232}, inLong, [](P p) { return p.isMarked ? Cell(p.marked) : Cell(); }},
 };
 
-// A server that does not answer hides only its own plans, unless there are no others to show.
+// If a server does not answer, the plans on the other servers are still shown. An error is only returned if there are
+// none.
 static AdmRc findThere(const admCmdDesc& cmd, const std::string& pattern, Plans& plans)
 {
     const AdmNames wanted = admNames(pattern);
@@ -76,7 +77,7 @@ static AdmRc findHere(const admCmdDesc& cmd, const std::string& pattern, Plans& 
     return RC_OK;
 }
 
-// One of the two sides.
+// Exactly one of DEVCLASS and NODENAME must be given.
 static AdmRc checkSide(const admCmdDesc& cmd, const std::string& devClass, const std::string& node)
 {
     if (devClass.empty() && node.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
@@ -156,7 +157,7 @@ static AdmRc showHere(const admCmdDesc& cmd, const std::string& name, const std:
     return bfReply(cmd, rc);
 }
 
-// The console has no room for it.
+// Not available at the server's console: the text is too long.
 static AdmRc queryContent(admCmdDesc& cmd)
 {
     std::string name, devClass, node;
@@ -187,7 +188,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 static int listThere(tmTxnDesc*, Plans& plans)
 {
     for (const DevClassPointer& devClass : pvrAllDevClasses())
-        if (devClass->type == DeviceType::server) (void)drmListPlansThere(*devClass, plans); // others may answer
+        if (devClass->type == DeviceType::server) (void)drmListPlansThere(*devClass, plans); // tries the others, too
     return tbOk;
 }
 

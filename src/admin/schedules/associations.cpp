@@ -1,4 +1,4 @@
-// DEFINE, DELETE and QUERY ASSOCIATION: which nodes of a domain run its schedules.
+// DEFINE, DELETE and QUERY ASSOCIATION: which nodes run a client schedule.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -18,7 +18,8 @@ static std::string nodeName(std::uint32_t id)
     return node ? node->name : "?";
 }
 
-// Names that mean no node of the domain are told and passed over. NAS nodes have no client that could do anything.
+// Names without a node in the domain are reported and skipped. NAS nodes are refused: they have no client to run
+// schedules.
 static AdmRc findNodes(const admCmdDesc& cmd, const std::vector<std::string>& items, const std::string& domain,
                        bool isNew, std::vector<std::uint32_t>& found)
 {

@@ -1,4 +1,4 @@
-// DEFINE CLIENTACTION: one schedule for each domain that has some of the nodes, and all of them or none.
+// DEFINE CLIENTACTION: defines one schedule for each domain that has some of the nodes, all in one transaction.
 #include "admin/schedules/schedulecommands.h"
 #include "command/admnames.h"
 #include "messages/policy.h"
@@ -36,7 +36,7 @@ static std::vector<std::uint32_t> nodesOf(const AdmNames& names, const std::stri
     return nodes;
 }
 
-// The nodes may have been removed until now, and stay from now on.
+// Finds the nodes again under the domain's lock, since some may have been removed.
 static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientAction& wanted, const AdmNames& nodes,
                       AwaitedEvent& event)
 {
@@ -93,7 +93,7 @@ static AdmRc csDefineAction(admCmdDesc& cmd)
     if (rc) return rc;
     std::erase_if(events, [](const AwaitedEvent& event) { return event.nodes.empty(); });
     outTextf(cmd.out, CS_NUM_NEWSCHEDS, static_cast<unsigned>(events.size()), cmd.name);
-    const bool hasLasted = !cmd.session->txn; // before that no client can begin
+    const bool hasLasted = !cmd.session->txn; // clients only see committed schedules
     return wanted.waits && hasLasted ? static_cast<AdmRc>(csWaitForScheduleEvents(events, cmd.out)) : RC_OK;
 }
 

@@ -1,4 +1,4 @@
-// QUERY EVENT and DELETE EVENT: what became of the windows of schedules.
+// QUERY EVENT and DELETE EVENT: the results of scheduled runs.
 #include "admin/admquery.h"
 #include "admin/schedules/schedulecommands.h"
 #include "command/admnames.h"
@@ -56,7 +56,7 @@ static constexpr C columns[] = {
     {{HD_REASON, 21}, inLong, [](View e) { return e.hasEnded() ? Cell(csReason(e)) : Cell(); }},
 };
 
-// Commands of the server have neither a domain nor a node.
+// Events of server commands have no domain and no node.
 static std::vector<C> columnsFor(bool isOfServer)
 {
     std::vector<C> shown;
@@ -129,7 +129,7 @@ static AdmRc makeQuestion(const admCmdDesc& cmd, const EventOperands& given, Eve
     return RC_OK;
 }
 
-// What was begun and has not gone wrong, or is still to come, is none.
+// Exceptions are missed, interrupted and failed events, but not running or future ones.
 static bool isException(const ShownEvent& event)
 {
     static constexpr EventStatus wrong[] = {EventStatus::missed, EventStatus::severed, EventStatus::failed,

@@ -1,5 +1,5 @@
-// DEFINE, UPDATE, COPY and DELETE SCHEDULE. A command of the server runs with the rights of whoever has changed its
-// schedule last, so only system authority may do that.
+// DEFINE, UPDATE, COPY and DELETE SCHEDULE. A scheduled server command runs with the authority of the administrator who
+// last changed the schedule, so only administrators with system authority may change it.
 #include "admin/schedules/schedulecommands.h"
 
 #include "command/admadmin.h"
@@ -21,7 +21,7 @@ static constexpr AdmCommandRow rows[] = {
 };
 static const bool areRegistered = (admRegisterCommands(rows), true);
 
-// ---- Steps ---------------------------------------------------------------------------------------------------------
+// ---- Common steps --------------------------------------------------------------------------------------------------
 
 AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name)
 {
@@ -80,7 +80,7 @@ static AdmRc setActive(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& sc
                                        : csRemoveAssociations(txn, schedule, {csServerNode}, changed)));
 }
 
-// That there is such a command, and that a schedule may give it.
+// Checks that the command exists and may be scheduled.
 static AdmRc checkServerCommand(const admCmdDesc& cmd, const std::string& text)
 {
     if (text.find(admPasswordMark) != text.npos) return admRefuse(cmd, RC_SYNTAX, CS_CMD_HAS_MARKS, admPasswordMark);
@@ -142,7 +142,7 @@ AdmRc csUpdateSchedule(admCmdDesc& cmd)
         if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
         std::vector<std::string> managing;
         int rc = tbOk;
-        if (given.isActive && changes == 1) // then one that is managed stays so
+        if (given.isActive && changes == 1) // a managed schedule stays managed
             rc = ccManagingProfiles(change, CcType::adminSchedule, schedule.name, managing);
         if (managing.empty()) {
             if (const AdmRc wrong = csApply(cmd, given, schedule, false)) return wrong;
@@ -168,7 +168,7 @@ struct CopyOperands {
 };
 } // namespace
 
-// domain schedule domain [schedule], or of the server's commands: schedule schedule.
+// Client schedules: domain schedule domain [schedule]. Server commands: schedule schedule.
 static AdmRc readCopy(admCmdDesc& cmd, CopyOperands& copy)
 {
     std::string words[4];
@@ -189,7 +189,7 @@ static AdmRc readCopy(admCmdDesc& cmd, CopyOperands& copy)
     return csCheckName(cmd, copy.to.name);
 }
 
-// The nodes of one that is replaced stay, and follow the new times.
+// A replaced schedule keeps its nodes, and their next runs are planned anew.
 static AdmRc putCopy(const admCmdDesc& cmd, AdmChange& change, const CopyOperands& copy)
 {
     Schedule schedule = copy.from;

@@ -1,5 +1,5 @@
-// What the commands on schedules share. A client schedule is named by its domain and its own name, a command of the
-// server by its name alone; which one is meant, TYPE says or the operands that only one of them has.
+// What the commands on schedules share. A client schedule is named by its domain and its own name, a server command's
+// schedule by its name alone. TYPE tells which one is meant, or an operand that only one of them has.
 #pragma once
 
 #include <vector>
@@ -17,19 +17,20 @@ template <typename Parse> AdmValue csMoment(std::optional<Date>& to, Parse parse
     return [&to, parse](std::string_view text) { return parse(text, to.emplace(LocalDate())) == 0; };
 }
 
-struct ScheduleNames { // as they were typed, in capitals
+struct ScheduleNames { // as typed, in capitals
     std::string first{}, second{};
 };
-// Which schedule these name. A client's needs both words, a command of the server one.
+// Gives the schedule's key. A client schedule needs both names, a server command's schedule one.
 [[nodiscard]] AdmRc csTakeNames(const admCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule);
-[[nodiscard]] AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name); // that something new can have
+[[nodiscard]] AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name);
 
-// For a change: the right to it, its domain and the schedule itself, which nobody else touches until the end.
+// For changes: checks the administrator's authority, locks the domain and the schedule until the end of the
+// transaction.
 [[nodiscard]] AdmRc csDemand(const admCmdDesc& cmd, const Schedule& schedule);
 [[nodiscard]] AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule);
-[[nodiscard]] AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule); // it must exist
+[[nodiscard]] AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule); // reports a missing schedule
 
-// What is said of when and how it runs; nothing: it stays as it is.
+// The operands that describe a schedule. Omitted ones leave it unchanged.
 struct ScheduleOperands {
     std::optional<ScheduleType> type{};
     std::optional<bool> isActive{}, isEnhanced{};
@@ -39,16 +40,16 @@ struct ScheduleOperands {
     std::optional<Date> startDate{}, startTime{}, expiration{};
     std::optional<std::uint32_t> duration{}, period{};
     std::optional<TimeUnit> durationUnits{}, periodUnits{};
-    std::optional<std::string> dayOfWeek{}; // what it means depends on the style
+    std::optional<std::string> dayOfWeek{}; // its meaning depends on the style
     std::optional<DaySet> months{}, daysOfMonth{}, weeksOfMonth{};
 
     [[nodiscard]] AdmRc read(admCmdDesc& cmd, ScheduleNames& names);
     bool isOfServer() const { return type ? type == ScheduleType::server : command.has_value(); }
 };
-// Puts the operands into the schedule, which keeps what they leave out, and checks that it makes sense then.
+// Applies the given operands to the schedule, and checks that the result is consistent.
 [[nodiscard]] AdmRc csApply(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew);
 
-// The command of a schedule as this administrator may read it: there can be passwords in it.
+// The schedule's command, with its passwords masked unless this administrator may see them.
 std::string csShownCommand(const Schedule& schedule, std::string_view administrator);
 
 // ---- The commands --------------------------------------------------------------------------------------------------

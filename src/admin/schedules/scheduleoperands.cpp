@@ -1,5 +1,5 @@
-// What can be said of a schedule, and which of it makes sense together. The sets of the enhanced style are taken from
-// lists of words.
+// The operands that describe a schedule, and which of them are valid together. The enhanced style uses sets of days,
+// weeks and months.
 #include <algorithm>
 
 #include "admin/schedules/schedulecommands.h"
@@ -63,7 +63,8 @@ static std::optional<unsigned> dayOfMonthBit(std::string_view item) // -1 is the
     return fromEnd ? csLastDay + 1 - static_cast<unsigned>(day) : csLastDay + static_cast<unsigned>(day);
 }
 
-// The first bits stand for all or several of the others, so nothing may follow them.
+// Reads a list of words into a set. Words for several members at once, such as ANY, cannot be combined with words after
+// them.
 template <typename BitOf>
 static bool takeSet(std::string_view text, std::size_t bytes, unsigned lastClosingBit, BitOf bitOf, DaySet& set)
 {
@@ -92,7 +93,7 @@ static AdmValue aSetOfDays(std::optional<DaySet>& to)
     return [&to](std::string_view text) { return takeSet(text, 8, csAny, dayOfMonthBit, to.emplace()); };
 }
 
-// A classic schedule has one code in place of the set.
+// The classic style takes a single day of the week, the enhanced style a set.
 static AdmRc takeDayOfWeek(const admCmdDesc& cmd, const std::string& text, bool isEnhanced, Schedule& schedule)
 {
     DaySet set;
@@ -228,7 +229,7 @@ static AdmRc applyClassic(const admCmdDesc& cmd, const ScheduleOperands& given, 
                               : given.weeksOfMonth ? "WEEKOFMONTH"
                                                    : nullptr;
     if (wrong) return admRefuse(cmd, RC_SYNTAX, CS_INV_SCHEDSTYLE_PARMS, wrong, "CLASSIC");
-    if (schedule.isEnhanced()) { // until now
+    if (schedule.isEnhanced()) { // previously of the other style
         schedule.period = 1;
         schedule.periodUnits = TimeUnit::days;
         schedule.dayOfWeek = csAnyDay;
@@ -255,7 +256,8 @@ static AdmRc refuseTogether(const admCmdDesc& cmd, const Schedule& schedule, boo
                  : admRefuse(cmd, RC_SYNTAX, CS_INV_ENH_PARMS_UPDATE, one, other, schedule.name);
 }
 
-// Days are counted either in the month or in its weeks. In an update, what is said now counts.
+// Days are chosen either by their day of the month or by week and weekday. In an update, the newly given choice
+// replaces the old one.
 static AdmRc chooseCount(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
 {
     if (!csCountsTwice(schedule)) return RC_OK;
@@ -275,7 +277,7 @@ static AdmRc chooseCount(const admCmdDesc& cmd, const ScheduleOperands& given, S
     return RC_OK;
 }
 
-// The day that a month of this length lacks; 0: it has one that fits.
+// Returns 0 if a month of this length has at least one of the days, else the last day that it lacks.
 static int missingDay(const DaySet& days, int length)
 {
     int missing = 0;
@@ -288,7 +290,7 @@ static int missingDay(const DaySet& days, int length)
     return missing;
 }
 
-// A month without any of the days is told; at least one must have one.
+// Warns of each month that has none of the days. It is an error if that is so for all months.
 static AdmRc csCheckMonthDays(const admCmdDesc& cmd, const Schedule& schedule, bool isNew)
 {
     if (csAllowsAny(schedule.months) || csAllowsAny(schedule.daysOfMonth)) return RC_OK;
@@ -335,12 +337,12 @@ static AdmRc applyEnhanced(const admCmdDesc& cmd, const ScheduleOperands& given,
     return csCheckMonthDays(cmd, schedule, isNew);
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- All operands --------------------------------------------------------------------------------------------------
 
 static void applyStart(const ScheduleOperands& given, Schedule& schedule, bool isNew)
 {
     Date& start = schedule.start;
-    if (given.startTime && isNew) start = *given.startTime; // which can be that of tomorrow
+    if (given.startTime && isNew) start = *given.startTime; // the date, too: it may be tomorrow
     if (given.startDate) {
         start.year = given.startDate->year;
         start.month = given.startDate->month;

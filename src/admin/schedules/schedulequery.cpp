@@ -1,4 +1,4 @@
-// QUERY SCHEDULE. The form MACRO gives the commands that define the schedules again.
+// QUERY SCHEDULE. The format MACRO writes commands that define the schedules again.
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/schedules/schedulecommands.h"
@@ -22,7 +22,7 @@ namespace
 {
 struct ScheduleView : Schedule {
     bool isActive = false;
-    std::vector<std::string> nodes{}; // those that were asked for
+    std::vector<std::string> nodes{}; // those that the query asks for
     std::string command{};
 };
 } // namespace
@@ -30,7 +30,7 @@ using View = const ScheduleView&;
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
-static constexpr int codeUnknown = -9999; // programs know it, and all other codes here
+static constexpr int codeUnknown = -9999; // fixed, like all codes here: used by programs
 
 static Cell unitCell(std::uint32_t number, TimeUnit unit)
 {
@@ -156,7 +156,7 @@ static std::vector<C> columnsFor(bool isOfServer, bool showsNodes)
     return columns;
 }
 
-// ---- The form MACRO ------------------------------------------------------------------------------------------------
+// ---- The format MACRO ----------------------------------------------------------------------------------------------
 
 static std::string quoted(const std::string& text)
 {

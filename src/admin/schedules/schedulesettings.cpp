@@ -1,4 +1,4 @@
-// The SET commands on what holds for all schedules. What is left out is left to the clients.
+// The SET commands for all schedules. Without a value, the decision is left to the clients.
 #include "admin/schedules/schedulecommands.h"
 #include "messages/schedule.h"
 #include "schedule/cssettings.h"
@@ -11,8 +11,8 @@ struct SchedulerSetting {
     unsigned least, most;
     Message<Text, Text> refusal;
     Message<Int> isSet;
-    Message<> isReset = {};                     // none: a value must be given, unless there is a usual one
-    std::optional<std::uint16_t> unlessGiven{}; // none: it must be given
+    Message<> isReset = {};                     // message if no value is given, if it has one
+    std::optional<std::uint16_t> unlessGiven{}; // default; none: a value is required
 };
 } // namespace
 

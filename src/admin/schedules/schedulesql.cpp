@@ -1,4 +1,4 @@
-// Schedules, who has them and what became of them, as SQL tables.
+// Schedules, their associations and events as SQL tables.
 #include "admin/schedules/schedulecommands.h"
 #include "admin/sql/sqlmanaged.h"
 #include "admin/sqlcatalog.h"
@@ -42,7 +42,7 @@ static std::string months(const Schedule& s) { return csFormatMonths(s.months, S
 static std::string daysOfMonth(const Schedule& s) { return csFormatDaysOfMonth(s.daysOfMonth); }
 static std::string weeksOfMonth(const Schedule& s) { return csFormatWeeksOfMonth(s.weeksOfMonth, SetWords::forPeople); }
 
-// Whoever may read this table is not known here, so the passwords stay out.
+// Passwords are always masked, since the reader's authority is not known here.
 static std::string command(const Schedule& s) { return admMaskPasswords(s.objects); }
 static const char* activity(const Schedule& s, SqlMore& more) { return csIsActive(more.txn, s.name) ? "YES" : "NO"; }
 
@@ -60,7 +60,7 @@ static bool isOfNode(const Association& one) { return one.domain != csServerDoma
 
 namespace
 {
-// All that have not been deleted, until the end of today.
+// Reads all events until the end of today, except the deleted ones.
 class EventReader final : public SqlReader<ShownEvent>
 {
 public:

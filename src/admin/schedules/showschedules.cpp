@@ -1,4 +1,4 @@
-// What the scheduler has planned, for whoever wonders why a schedule does not run.
+// SHOW commands that display what the scheduler has planned, for diagnosis.
 #include "admin/schedules/schedulecommands.h"
 #include "command/admchange.h"
 #include "command/admdirectory.h"

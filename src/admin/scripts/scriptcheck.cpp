@@ -1,5 +1,4 @@
-// What is checked of a script before it is stored, and once more before it runs: by then the scripts that it runs can
-// have changed.
+// Checks of a script, both when it is stored and before it runs: scripts that it runs can have changed in between.
 #include <algorithm>
 
 #include "admin/scripts/scripts.h"
@@ -34,7 +33,7 @@ bool admCheckScriptName(std::string_view command, std::string& script)
     std::string text(command);
     std::vector<admToken> tokens;
     if (!admTakeServers(text).empty() || admNameOfLine(text) != "RUN") return false;
-    (void)admTokenizeCommand(text, tokens); // it has a name, so that it can be taken apart
+    (void)admTokenizeCommand(text, tokens); // cannot fail, as the command has a name
     script = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
     return true;
 }
@@ -67,7 +66,7 @@ bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::functio
     }
 }
 
-// Whether one of those that it runs, or that they run, would run it again. Each is looked at once.
+// Refuses a script that would run itself again, directly or through other scripts.
 static AdmRc CheckForCycles(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script,
                             const std::vector<ScriptCommand>& commands)
 {
@@ -85,7 +84,7 @@ static AdmRc CheckForCycles(const admCmdDesc& cmd, tmTxnDesc* txn, const std::st
 
 // ---- Syntax --------------------------------------------------------------------------------------------------------
 
-using Labels = std::map<std::string, int>; // and the last line where each stands
+using Labels = std::map<std::string, int>; // each label, and the last line that has it
 
 static Labels findLabels(const std::vector<ScriptCommand>& commands)
 {
@@ -94,7 +93,7 @@ static Labels findLabels(const std::vector<ScriptCommand>& commands)
     return labels;
 }
 
-// A script that is run must be named outright: otherwise nobody could tell whether it leads back here.
+// The name of a script in a RUN command must not contain parameters, or cycles could not be found.
 static bool isSound(const std::string& command)
 {
     std::string script;
@@ -102,7 +101,7 @@ static bool isSound(const std::string& command)
     return admCheckScriptLine(command);
 }
 
-// At a console the same line gives its command to that server, so nobody must take it for one that runs here.
+// A label must not be the name of a server or group: at a console, the same line would send its command there.
 static AdmRc checkLabel(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& label, int number)
 {
     std::string_view rest = label;

@@ -1,6 +1,6 @@
-// DEFINE, UPDATE, DELETE, COPY and RENAME SCRIPT. A script can be run by somebody with more rights than those who may
-// write scripts have: so only who has changed it last, and administrators with system authority, change what stands
-// under a name.
+// DEFINE, UPDATE, DELETE, COPY and RENAME SCRIPT. A script may be run by administrators with more authority than its
+// author has. Therefore only the administrator who last changed it, and those with system authority, may change or
+// replace it.
 #include <algorithm>
 
 #include "admin/scripts/scripts.h"
@@ -78,7 +78,7 @@ static AdmRc putRows(const admCmdDesc& cmd, AdmChange& change, const std::string
 
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
-// The lines of a file get numbers with room between them.
+// Reads the lines of a file, and numbers them with gaps.
 static AdmRc readFile(const admCmdDesc& cmd, const std::string& name, Rows& rows)
 {
     pkFile file;
@@ -121,7 +121,7 @@ static AdmRc AdmDefineScript(admCmdDesc& cmd)
     });
 }
 
-// Behind a first line 1 the numbers go on with 5, 10 and so on.
+// The numbers are 1, 5, 10, 15 and so on.
 static std::uint32_t nextLine(const Rows& rows)
 {
     const std::uint32_t highest = rows.back().line;
@@ -153,8 +153,8 @@ static AdmRc AdmUpdateScript(admCmdDesc& cmd)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-// A line that is gone cannot tell who has changed the script. Where schedules must know, since he has no system
-// authority, all the others do, and each of them until somebody writes it anew.
+// Deleted lines do not record who deleted them. If that administrator lacks system authority, all remaining lines are
+// marked as changed, so that schedules refuse to run the script until it is checked.
 static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
 {
     const bool isTrusted = cmd.administrator == serverConsole || !admAuthSystem(cmd.administrator);
@@ -164,7 +164,7 @@ static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::str
 static AdmRc AdmDeleteScript(admCmdDesc& cmd)
 {
     std::string name;
-    std::uint32_t line = 0; // none: the whole script
+    std::uint32_t line = 0; // 0: the whole script
     if (const AdmRc rc =
             admOperands(cmd, 1, {aPattern(name)}, {{"LINE", aNumber(line, 1, highestLine), ADMC_SCRIPT_INV_LINE}}))
         return rc;

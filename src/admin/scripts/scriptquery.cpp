@@ -1,5 +1,5 @@
-// QUERY SCRIPT: for people as tables, and in two forms that make the script again: its bare lines, for the FILE of
-// DEFINE SCRIPT, and the commands that define it.
+// QUERY SCRIPT: as tables, as raw lines for the FILE operand of DEFINE SCRIPT, and as a macro that defines the script
+// again.
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/scripts/scripts.h"
@@ -23,7 +23,7 @@ static void showNames(outStreamDesc* out, const Rows& rows)
         {HD_NAME, 15}, {HD_DESCR, 50, alignLeft, 506}, {HD_MANAGE_PROFILE, 20, alignLeft, 1205}};
     OutputTable table(out, columns);
     std::string_view shown;
-    for (const StoredCommand& row : rows) { // the description comes first, if there is one
+    for (const StoredCommand& row : rows) { // line 0, the description, comes first
         if (row.script != shown)
             table.row(row.script, row.line ? Cell() : admTextOrNone(row.text),
                       ccProfilesOf(CcType::script, row.script));
@@ -47,7 +47,7 @@ static void showLines(outStreamDesc* out, const Rows& rows)
     for (const StoredCommand& row : rows) table.row(row.script, row.line, admTextOrNone(row.text));
 }
 
-// ---- Forms that make a script again --------------------------------------------------------------------------------
+// ---- The formats RAW and MACRO -------------------------------------------------------------------------------------
 
 static std::string rawLines(const Rows& rows)
 {

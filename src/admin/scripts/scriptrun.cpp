@@ -1,6 +1,6 @@
-// RUN: gives the commands of a script one after the other, or at the same time between PARALLEL and SERIAL. Jumps only
-// go forward and no script leads back to itself, so that every run ends; a halt, and the end of the session that gave
-// the RUN, end it before its next command.
+// RUN: gives the commands of a script one after the other, or at the same time between PARALLEL and SERIAL. Every run
+// ends, since jumps only go forward and scripts cannot run themselves. A halt, and the end of the session that gave the
+// RUN, stop it before the next command.
 #include <algorithm>
 #include <atomic>
 
@@ -17,7 +17,7 @@
 #include "platform/point.h"
 #include "process/scheduled.h"
 
-// ---- Commands at the same time -------------------------------------------------------------------------------------
+// ---- Parallel commands ---------------------------------------------------------------------------------------------
 
 static constexpr int mostAtOnce = 16, mostInAll = 256;
 
@@ -36,7 +36,7 @@ static admCmdDesc lineOf(const admCmdDesc& run, const std::string& text)
     line.out = run.out;
     line.administrator = run.administrator;
     line.text = text;
-    line.name = run.name; // until it is known
+    line.name = run.name; // until its own name is known
     line.session->mayWait = run.session->mayWait;
     return line;
 }
@@ -51,7 +51,7 @@ static int runLine(admCmdDesc& line, bool isVerbose)
     return rc;
 }
 
-static int runAsBlock(admCmdDesc& line, bool isVerbose) // while others write, too
+static int runAsBlock(admCmdDesc& line, bool isVerbose) // keeps its output together
 {
     const OutputBlock block(line.out);
     line.out = block.out();
@@ -60,7 +60,7 @@ static int runAsBlock(admCmdDesc& line, bool isVerbose) // while others write, t
 
 namespace
 {
-class ThreadGroup // none of its commands outlives it
+class ThreadGroup // waits for its commands in the destructor
 {
 public:
     ThreadGroup() = default;
@@ -69,9 +69,9 @@ public:
     ThreadGroup& operator=(const ThreadGroup&) = delete;
 
     bool isFull() const { return threads.size() == mostAtOnce; }
-    bool start(const admCmdDesc& run, const std::string& text, bool isVerbose); // false: there is no thread for it
+    bool start(const admCmdDesc& run, const std::string& text, bool isVerbose); // false: no thread is available
     void add(int rc) { highest = std::max(highest, rc); }
-    int wait(); // the highest return code of all its commands
+    int wait(); // the highest return code
 
 private:
     std::vector<ThreadIndex> threads{};
@@ -147,12 +147,12 @@ private:
     const admCmdDesc& cmd;
     const RunOperands& given;
     int lastRc = RC_OK;
-    bool isLookedAfter = false; // the last command: an IF behind it has held
-    bool hasFailed = false;     // a command before it, after which nothing has looked
-    std::string target{};       // the label to go to; empty: none
+    bool isLookedAfter = false; // an IF has handled the last command's result
+    bool hasFailed = false;     // an earlier command's failure was not handled
+    std::string target{};       // label to jump to; empty: none
     bool hasEnded = false;
     std::unique_ptr<ThreadGroup> parallel{};
-    const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // not that of the RUN
+    const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // not that of RUN
 };
 } // namespace
 
@@ -178,10 +178,10 @@ void ScriptRun::take(int rc)
     isLookedAfter = false;
 }
 
-// The return code is that of the last command, as others look at it; a failure of any shows as an error in the output.
+// Returns the return code of the last command. An unhandled failure of any command is noted as an error in the output.
 int ScriptRun::run(const std::vector<ScriptCommand>& commands)
 {
-    (void)admHasFailed(cmd.out, RC_OK); // what was told before does not count
+    (void)admHasFailed(cmd.out, RC_OK); // ignores earlier messages
     for (const ScriptCommand& command : commands) {
         (void)POINT("script.line");
         if (hasEnded) break;
@@ -194,7 +194,7 @@ int ScriptRun::run(const std::vector<ScriptCommand>& commands)
     return lastRc;
 }
 
-// Whether the line's turn comes at all: jumps and conditions pass lines over.
+// Whether the line is to be executed: not if a jump skips it or its condition does not hold.
 bool ScriptRun::isReached(const ScriptLine& line, int number)
 {
     if (!target.empty()) {
@@ -204,7 +204,7 @@ bool ScriptRun::isReached(const ScriptLine& line, int number)
     }
     if (!line.isConditional) return true;
     const bool holds = admConditionMatches(line.condition, lastRc);
-    // A jump for the good case leaves the bad one to what follows.
+    // Testing the result for a jump or EXIT counts as handling it, even if the condition does not hold.
     isLookedAfter |= holds || line.verb != ScriptVerb::command;
     explain(holds ? ADMC_SCRIPT_IF_TRUE : ADMC_SCRIPT_IF_FALSE, number, line.condition);
     return holds;
@@ -232,7 +232,7 @@ void ScriptRun::obey(const ScriptLine& line, int number)
     }
 }
 
-// A preview gives only the scripts that this one runs, which are previewed in their turn.
+// A preview only runs the RUN commands of the script, again as previews.
 void ScriptRun::give(std::string text, int number)
 {
     std::string nested;
@@ -281,7 +281,7 @@ void ScriptRun::giveAtOnce(const std::string& text, int number)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-// Parameters stand between the script's name and the first keyword.
+// Reads the parameters, which are between the script's name and the first keyword.
 static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
 {
     const auto begin = cmd.tokens.begin() + std::min<std::ptrdiff_t>(2, std::ssize(cmd.tokens));
@@ -296,8 +296,8 @@ static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
     return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_NAME, given.script);
 }
 
-// A schedule gives a script's commands with the rights of its own author. So it runs no lines that somebody without
-// such rights has written since.
+// A scheduled script runs with the authority of the schedule's owner. It is refused if an administrator without system
+// authority has changed it since the schedule was defined.
 static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>& rows)
 {
     const Date seen = Scheduled::by().scriptsSeen;
@@ -316,7 +316,7 @@ static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>
     return RC_OK;
 }
 
-// From here on nobody changes the script: it needs no lock while it runs, which can take long.
+// Registers the script as running, so that it cannot be changed. The lock is only needed until then.
 static AdmRc begin(const admCmdDesc& cmd, const std::string& script, std::optional<RunningScript>& running)
 {
     return admChange(cmd, [&](AdmChange& change) {
@@ -347,7 +347,7 @@ static int RunScript(const admCmdDesc& cmd, const RunOperands& given)
 
 namespace
 {
-struct Depth { // of scripts that run each other on this thread, whose stack must hold them all
+struct Depth { // nesting of scripts on this thread, limited by its stack
     static constexpr int most = 50;
     static thread_local int now;
     Depth() { now++; }

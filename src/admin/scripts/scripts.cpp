@@ -1,4 +1,4 @@
-// The stored lines of command scripts, and which scripts run.
+// The stored lines of command scripts, and the register of running scripts.
 #include "admin/scripts/scripts.h"
 
 #include <set>
@@ -56,7 +56,7 @@ AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::st
 // ---- Running -------------------------------------------------------------------------------------------------------
 
 static pkMutex runningMutex("running scripts");
-static std::multiset<std::string> running GUARDED_BY(runningMutex); // a script can run several times at once
+static std::multiset<std::string> running GUARDED_BY(runningMutex); // one entry for each run
 
 RunningScript::RunningScript(const std::string& name) : name(name)
 {

@@ -1,4 +1,4 @@
-// The words of the commands on servers, and what they do with names: servers and their groups share one set of them.
+// The table of the commands on servers, and functions for names, which servers and server groups share.
 #include "admin/servers/servers.h"
 
 #include <algorithm>
@@ -27,7 +27,7 @@ static constexpr AdmCommandRow commands[] = {
     {"DELETE GRPMEMBER", AdmDeleteServerMember},
 };
 
-// The commands belong to the program, like its tables: they need no start.
+// Registered before main() starts, like the tables.
 static const bool areRegistered = (admRegisterCommands(commands), true);
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
@@ -36,7 +36,7 @@ const Table<ServerGroup> serverGroups{"Server.Group",
                                       1,
                                       {&ServerGroup::name, &ServerGroup::description, &ServerGroup::changed,
                                        &ServerGroup::changedBy, nullptr, nullptr, nullptr}};
-const Table<ServerGroupMember> serverGroupMembers{"Server.Group.Assocation", // spelled so in every database
+const Table<ServerGroupMember> serverGroupMembers{"Server.Group.Assocation", // fixed: spelled so in every database
                                                   2,
                                                   {&ServerGroupMember::group, &ServerGroupMember::member,
                                                    &ServerGroupMember::changed, &ServerGroupMember::changedBy, nullptr,
@@ -60,7 +60,7 @@ int admKindOfServerName(tmTxnDesc* txn, const std::string& name, ServerNameKind&
 
 AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names)
 {
-    std::sort(names.begin(), names.end()); // so that two commands never wait for each other
+    std::sort(names.begin(), names.end()); // a fixed order prevents deadlocks
     for (const std::string& name : names) {
         const AdmAnswer answer = admLock(txn, AdmLock::server, name);
         if (answer == admLockConflict) outTextf(cmd.out, ADM_VVOLS_LOCK_FAILURE, name);

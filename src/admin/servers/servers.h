@@ -1,4 +1,4 @@
-// Other servers as administrators see them: their definitions, groups of them, and commands that run there.
+// Definitions of other servers, groups of servers, and commands that are sent to them.
 #pragma once
 
 #include <string>
@@ -8,8 +8,8 @@
 
 class tmTxnDesc;
 
-// Runs the command on other servers, all at once: names of servers and groups, divided by commas. The command's text is
-// what they get. The highest of their return codes; RC_NOTFOUND: there is no such server.
+// Sends the command's text to other servers at the same time. `servers`: names of servers and groups, separated by
+// commas. Returns the highest of their return codes; RC_NOTFOUND: there is no such server.
 AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view servers);
 
 enum class ServerNameKind { unknown, server, group };

@@ -26,21 +26,22 @@ struct ServerGroupMember {
 };
 extern const Table<ServerGroupMember> serverGroupMembers;
 
-std::string admNodeNameAt(const ServerEntry& server); // under which this server keeps its data there; may be empty
+std::string admNodeNameAt(const ServerEntry& server); // this server's node name there; may be empty
 inline constexpr int admValidatesAll = 2;             // fixed: stored
 
-// Keep others from defining, changing or deleting what bears these names until the transaction ends.
+// Locks the names until the transaction ends, so that no other command defines, changes or deletes their servers or
+// groups.
 [[nodiscard]] AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names);
 [[nodiscard]] AdmRc admDemandFreeServerName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name);
 
-// Takes a name out of all groups.
+// Removes the name from all groups.
 [[nodiscard]] int admLeaveServerGroups(tmTxnDesc* txn, const std::string& name); // TbRc
 
 [[nodiscard]] AdmAnswer admDeleteServerObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
 [[nodiscard]] AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason,
                                                 CcFate& fate);
 
-// The servers that the items stand for, each once, in their order. What is no server is told and left out.
+// Replaces the items by the servers that they stand for, without duplicates. Unknown names are reported and left out.
 [[nodiscard]] AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);
 
 AdmRc AdmDefineServer(admCmdDesc& cmd);

@@ -1,5 +1,5 @@
-// DEFINE, UPDATE and DELETE SERVER. The first two read their operands into a server's rows: new ones, or one after the
-// other of those that are changed.
+// DEFINE, UPDATE and DELETE SERVER. The first two read their operands into a server's rows: new ones, or those of each
+// server to be updated.
 #include "admin/admoperand.h"
 #include "admin/servers/servers_private.h"
 #include "command/admchange.h"
@@ -16,7 +16,7 @@
 
 namespace
 {
-struct ServerOperands { // what is not simply a field of the rows
+struct ServerOperands { // operands that are not simply a field of the rows
     std::string name{};
     AdmSecret password{}, nodePassword{};
     bool crossDefine = false, resetsKeys = false;
@@ -26,7 +26,7 @@ enum class Purpose { defines, updates };
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
-// It becomes a word of the device configuration.
+// The address must not contain blanks, since it becomes a word of the device configuration file.
 static AdmValue address(std::string& to, std::size_t longest)
 {
     return [&to, longest](std::string_view text) {
@@ -57,8 +57,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
          {"VALIDATEPROTOCOL", aWord<std::uint16_t>(server.validateProtocol, {{"NO", 1, 0}, {"ALL", 1, all}})}});
 }
 
-// A server that registers itself has proved nothing but that it knows this one's password, so it may speak for its own
-// name alone.
+// A server that registers itself has only shown that it knows this server's password. It may only define its own name.
 static AdmRc demand(const admCmdDesc& cmd, const std::string& name)
 {
     if (!cmd.isRegistration) return admDemand(cmd, admAuthSystem);
@@ -119,7 +118,7 @@ static AdmRc checkCrossDefinition(const admCmdDesc& cmd, const ServerSettings& o
     return RC_SYNTAX;
 }
 
-// This server's definition as another one gets it.
+// Returns the command that defines this server on another one.
 static std::string ownDefinition(const ServerSettings& own, const std::string& nodePassword)
 {
     std::string command = "DEFINE SER " + own.serverName + " HLA=" + own.highAddress + " LLA=" + ownPort(own);
@@ -128,7 +127,8 @@ static std::string ownDefinition(const ServerSettings& own, const std::string& n
     return own.url.empty() ? command : command + " URL=" + own.url;
 }
 
-// Only who knows that server's password can do this. The command's return code there.
+// Runs the command on a server that has no definition of this one yet, with that server's password. Returns its return
+// code.
 static int registerOn(const ServerDefinition& server, const std::string& command, outStreamDesc* out)
 {
     ServerSession there;
@@ -142,7 +142,7 @@ static int registerOn(const ServerDefinition& server, const std::string& command
     return rc ? int{RC_ERROR} : smSendRegServ(*there, command);
 }
 
-// It signs on there as a node with the same password.
+// Defines this server on the other one, where it also becomes a node with the same password.
 static AdmRc crossDefine(const admCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
 {
     const ServerSettings own = admGetSettings();
@@ -179,7 +179,7 @@ AdmRc AdmDefineServer(admCmdDesc& cmd)
     server.definedBy = cmd.administrator;
     server.defined = LocalDate();
     server.info.lastAccess = server.defined;
-    if (cmd.isRegistration) server.url.clear(); // people who follow it take a pass along
+    if (cmd.isRegistration) server.url.clear(); // a browser that follows a URL sends a pass along
     if (const AdmRc rc = setPasswords(cmd, given, server)) return rc;
 
     return admChange(cmd, [&](AdmChange& change) {
@@ -195,7 +195,7 @@ AdmRc AdmDefineServer(admCmdDesc& cmd)
 
 // ---- UPDATE SERVER -------------------------------------------------------------------------------------------------
 
-// None: RC_NOTFOUND, and the command says so.
+// Locks and reads the server's rows. RC_NOTFOUND: there is no such server, which is reported.
 static AdmRc lockServer(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, ServerEntry& server)
 {
     if (const AdmRc rc = admLockServerNames(cmd, txn, {name})) return rc;
@@ -228,7 +228,7 @@ static AdmRc change(admCmdDesc& cmd, AdmChange& change, const std::string& name)
     return RC_OK;
 }
 
-// A group that bears the whole name is not what was meant.
+// Refuses the name of a group, which these commands do not take.
 static AdmRc refuseGroup(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, AdmRc otherwise)
 {
     ServerNameKind kind;
@@ -272,13 +272,13 @@ static AdmAnswer findUse(tmTxnDesc* txn, const std::string& name, CcFate& fate)
     bool hasPaths = false, keepsVolumes = false;
     for (const DevClassPointer& one : pvrAllDevClasses()) keepsVolumes |= one->server == name;
     if (const AdmAnswer answer = findPaths(txn, name, hasPaths)) return answer;
-    if (hasPaths) fate = ccHasPaths; // which another server of that name would get
+    if (hasPaths) fate = ccHasPaths; // a later server of that name would get them
     if (keepsVolumes || serverDirectory.usesOf(name)) fate = ccInUse;
     if (admGetSettings().eventServer == name) fate = ccEventServer;
     return admOk;
 }
 
-// A server with the name of a group takes its place.
+// When a definition arrives from the configuration manager: a group with the server's name is replaced by the server.
 static AdmAnswer findReplaced(tmTxnDesc* txn, const ServerInfo& info, CcDeletion reason, CcFate& fate)
 {
     CcFate ofGroup = ccAbsent;

@@ -1,4 +1,4 @@
-// Server groups: names for several servers at once, to which commands can be sent. A group may hold other groups.
+// Server groups: names for several servers, to which commands can be sent. Groups can contain groups.
 #include <algorithm>
 
 #include "admin/admoperand.h"
@@ -64,7 +64,7 @@ AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDel
     fate = kind == ServerNameKind::group ? ccGone : isTaken ? ccNameTaken : ccAbsent;
     if (fate) return admOk;
     int rc = removeMembers(txn, [&name](const ServerGroupMember& row) { return row.group == name; });
-    if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // else the new one takes its place there, too
+    if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a replacement keeps the memberships
     return admAnswerOfTable(rc ? rc : serverGroups.remove(txn, {name}));
 }
 
@@ -103,7 +103,7 @@ AdmRc AdmUpdateServerGroup(admCmdDesc& cmd)
     });
 }
 
-// Also where the group is itself a member: its outer groups would lose these servers without a word.
+// Renames the group in the rows of its members, and in the groups that contain it.
 static int renameMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& from, const std::string& to)
 {
     std::vector<ServerGroupMember> rows;
@@ -194,7 +194,7 @@ static AdmRc removeMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::stri
 
 using MemberWork = std::function<AdmRc(AdmChange&, const std::string& group, const std::string& member)>;
 
-// With the names locked, since a server that is being deleted must not stay behind in a group.
+// Locks the names of the group and its members, so that a server which is being deleted is not added to the group.
 static AdmRc forEachMember(admCmdDesc& cmd, const MemberWork& work)
 {
     std::string group;

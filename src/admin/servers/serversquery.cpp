@@ -1,4 +1,4 @@
-// QUERY SERVER: what is known of other servers, for people, for programs, and as commands that define them again.
+// QUERY SERVER: as a table for people or programs, or as commands that define the servers again.
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/servers/servers_private.h"
@@ -154,9 +154,9 @@ static constexpr AdmColumn<ServerEntry> longColumns[] = {
     {{HD_ROLE, 20, alignLeft, 1283}, inLong, [](Server s) { return rolesOf(s); }},
 };
 
-// ---- As a macro ----------------------------------------------------------------------------------------------------
+// ---- The format MACRO ----------------------------------------------------------------------------------------------
 
-// Nobody may learn the passwords from it: a macro with these marks is refused until somebody has filled them in.
+// Passwords are replaced by marks. A command that still contains a mark is refused.
 static std::string definitionOf(const ServerEntry& server)
 {
     std::string text = "DEFINE SERVER " + server.name;

@@ -1,5 +1,5 @@
-// Commands that run on other servers, and PING SERVER. All servers are asked at once, each by a thread of its own, with
-// the name and password of the administrator who gave the command.
+// Commands that run on other servers, and PING SERVER. Each server is contacted by a thread of its own, with the name
+// and password of the administrator who gave the command.
 #include "admin/servers/servers.h"
 #include "admin/servers/servers_private.h"
 #include "kernel/admavail.h"
@@ -11,9 +11,9 @@
 #include "session/signon/adminrelay.h"
 #include "session/smissue.h"
 
-// ---- Which servers -------------------------------------------------------------------------------------------------
+// ---- Resolving names -----------------------------------------------------------------------------------------------
 
-// Groups can hold groups: what they stand for goes to the end of the list, which is gone through once.
+// Replaces groups by their servers. The members of a group are appended to `names`, since they may be groups, too.
 static AdmRc resolve(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names,
                      std::vector<std::string>& servers)
 {
@@ -43,11 +43,11 @@ AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vect
     return admChange(cmd, [&](AdmChange& change) { return resolve(cmd, change, names, servers); });
 }
 
-// ---- All of them at once -------------------------------------------------------------------------------------------
+// ---- One thread for each server ------------------------------------------------------------------------------------
 
 namespace
 {
-class Issuer // who signs on there
+class Issuer // the administrator who signs on there
 {
 public:
     explicit Issuer(const admCmdDesc& cmd) : name(cmd.administrator)
@@ -64,7 +64,7 @@ public:
     Issuer& operator=(const Issuer&) = delete;
     explicit operator bool() const { return atServer || !admin.password.empty(); }
 
-    const std::shared_ptr<SmServSess> atServer = smSessionAtServer(pkGetThreadContext().session); // of a storage agent
+    const std::shared_ptr<SmServSess> atServer = smSessionAtServer(pkGetThreadContext().session); // storage agents only
 
     int open(const std::string& server, outStreamDesc* out, ServerSession& opened) const
     {
@@ -82,7 +82,7 @@ private:
     bool isOpen = false;
 };
 
-struct Threads { // none outlives what it works with
+struct Threads { // waits for the threads in the destructor
     std::vector<ThreadIndex> all{};
     ~Threads()
     {
@@ -91,7 +91,7 @@ struct Threads { // none outlives what it works with
 };
 } // namespace
 
-// What came of the work, server by server.
+// Runs `work` for all servers at the same time, and returns their results in the order of the servers.
 static std::vector<int> onEach(const std::vector<std::string>& servers, std::function<int(const std::string&)> work)
 {
     std::vector<int> results(servers.size(), RC_NOTHREAD);
@@ -176,7 +176,7 @@ AdmRc AdmPingServer(admCmdDesc& cmd)
         ServerSession opened;
         return issuer.open(server, cmd.out, opened);
     });
-    for (std::size_t i = 0; i < servers.size(); i++) { // why another one failed has been told
+    for (std::size_t i = 0; i < servers.size(); i++) { // other failures have been reported
         if (results[i] == servOk) outTextf(cmd.out, ADM_STOS_PING_CONTACT, servers[i]);
         if (results[i] == servUnreachable) outTextf(cmd.out, ADM_STOS_PING_NO_CONTACT, servers[i]);
     }

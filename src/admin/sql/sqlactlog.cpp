@@ -1,11 +1,11 @@
-// The activity log and the summary as SQL tables. Both are found by time, so a question costs what it asks for.
+// The activity log and the activity summary as SQL tables. Limits on the time restrict what is read.
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "command/admtables.h"
 
 namespace
 {
-// The log grows while it is read, by the question itself, too: what comes later is not part of the answer.
+// Leaves out entries that are written during the query, which may itself cause some.
 class LogReader final : public SqlReader<LogEntry>
 {
 public:
@@ -24,7 +24,7 @@ public:
     }
 
 private:
-    // What is later than now was there when the clocks were ahead.
+    // Entries after the current time are old ones, from before the clock was set back.
     bool cameSince(const LogEntry& entry) const { return entry.date > begun && entry.date <= LocalDate(); }
 
     SqlTableReader<LogEntry> entries;
@@ -48,7 +48,8 @@ static SqlOrdinal success(const ActivitySummary& summary)
     return {!summary.hasFailed ? uncertain : *summary.hasFailed ? no : yes};
 }
 
-// These count volumes where all others tell how long they waited.
+// Activities that move data between volumes store a number of volumes in the field that is a waiting time for all
+// others.
 template <bool wanted> static std::optional<std::uint32_t> onlyIfItMoves(const ActivitySummary& summary)
 {
     const bool moves = summary.activity == "OFFSITE RECLAMATION" || summary.activity == "RECLAMATION" ||

@@ -1,4 +1,4 @@
-// Archives, object sets, and files that have migrated from their clients, as SQL tables.
+// Archives, backup sets and space-managed files as SQL tables.
 #include "admin/sql/sqlnoderows.h"
 #include "admin/sqltables.h"
 #include "db/icvolhist.h"
@@ -43,7 +43,7 @@ template <typename Row> static std::string classOf(const Row& row, SqlMore& more
     return pmGetMcName(more.txn, row.managementClass);
 }
 
-// ---- Where a scan begins -------------------------------------------------------------------------------------------
+// ---- Start of a scan -----------------------------------------------------------------------------------------------
 
 static std::vector<tbColValue> archiveKey(std::span<const SqlValue> columns, std::string&)
 {
@@ -59,7 +59,7 @@ static std::vector<tbColValue> fileKey(std::span<const SqlValue> columns, std::s
     return key;
 }
 
-// ---- Object sets ---------------------------------------------------------------------------------------------------
+// ---- Backup sets ---------------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -112,7 +112,7 @@ static std::string daysOf(const Archive& set)
     return days == imKeepSetForever ? "NOLIMIT" : std::to_string(days);
 }
 
-// That of its volumes, which are known by the number of their container.
+// The device class of the set's volumes, which the volume history lists under the id of the set's container.
 static std::string deviceClassOf(const Archive& set, SqlMore& more)
 {
     const std::uint64_t container = set.retention.isNull() ? set.id : set.retention.number();

@@ -1,5 +1,5 @@
-// Backups as an SQL table. They are stored by the numbers of nodes, filespaces and types, and shown by names in another
-// order; so a node is read in ranges, of which each has one filespace, state and type. Nobody is locked out meanwhile.
+// Backups as an SQL table. They are stored in the order of ids, but shown in the order of names. Therefore each node is
+// read in ranges of one filespace, state and type, sorted by their names. No locks are held between rows.
 #include <algorithm>
 #include <map>
 
@@ -13,7 +13,7 @@
 
 // ---- Types ---------------------------------------------------------------------------------------------------------
 
-struct ShownType { // by its place among the values of OBJECT_TYPE
+struct ShownType { // `ordinal`: the number of the value of OBJECT_TYPE
     int ordinal;
     ImObject type;
 };
@@ -41,7 +41,7 @@ static constexpr int stateOrdinal(ImState state) { return state == ImState::acti
 
 namespace
 {
-enum Column { highName = 5, lowName = 6, objectId = 7, owner = 10 }; // those that show what is stored
+enum Column { highName = 5, lowName = 6, objectId = 7, owner = 10 }; // columns whose limits the inventory can check
 
 class ClassNames
 {
@@ -60,16 +60,16 @@ private:
 };
 
 struct NamedFs {
-    std::string name; // as it is shown
+    std::string name; // as displayed
     std::uint32_t id;
-    bool isUnicode; // its names are stored otherwise than they are shown
+    bool isUnicode; // names are stored in Unicode, not as displayed
     auto operator<=>(const NamedFs&) const = default;
 };
 
 struct BackupRow {
     std::string nodeName{};
     const NamedFs* fs = nullptr;
-    int type = 0; // its ordinal
+    int type = 0; // number of the value of OBJECT_TYPE
     const BackupObject* backup = nullptr;
     std::uint64_t longNameId = 0;
     ClassNames* classes = nullptr;
@@ -116,11 +116,11 @@ private:
         ImState state;
         ShownType type;
     };
-    struct Limits { // of a column of the store
+    struct Limits { // limits on a column of the inventory
         int column;
         TableValue low, high;
     };
-    struct First { // where the scan begins, when that is inside a node
+    struct First { // start of the scan, if it is within a node
         std::string node{}, fs{};
         std::vector<int> ordinals{};
         bool isInclusive = true;
@@ -176,7 +176,8 @@ private:
         }
     }
 
-    // Long names are shown behind a number.
+    // Long names are displayed as "[KVSOBJ:" and a number. If the limits can include such texts, they cannot restrict
+    // the scan.
     void findHighNames(const TableValue& low, const TableValue& high)
     {
         static constexpr std::string_view ofLongNames = "[KVSOBJ:";
@@ -208,7 +209,7 @@ private:
         return sqlOk;
     }
 
-    // Several filespaces can look alike to people: one with a name in Unicode, and one without.
+    // Adds the ranges of all filespaces with the same displayed name: one can be in Unicode and another not.
     void planName(std::span<const NamedFs> sameName)
     {
         for (const ImState state : {ImState::active, ImState::inactive})
@@ -232,11 +233,11 @@ private:
     ClassNames classes;
     First first;
     std::uint32_t nodeId = 0;
-    std::vector<NamedFs> spaces; // of the node
+    std::vector<NamedFs> spaces; // of the current node
     std::optional<std::string> lowHigh, highHigh;
-    std::vector<Limits> limits; // of the other columns
+    std::vector<Limits> limits; // on the remaining columns
     std::vector<Range> ranges;
-    std::size_t at = 0; // the next one of them
+    std::size_t at = 0; // the next range
     std::uint64_t fields = tbAllColumns;
     std::optional<ImBackupRows> rows;
     BackupRow row;

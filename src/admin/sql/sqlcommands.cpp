@@ -1,5 +1,4 @@
-// The commands of SELECT. What they learn from one command to the next lies in the session's own record, which only its
-// thread uses.
+// The commands of SELECT. Settings and cursors are kept in the session's own record, which only its thread uses.
 #include <list>
 
 #include "admin/admquery.h"
@@ -23,7 +22,7 @@ namespace
 struct Cursor {
     std::string name, statement;
     SqlQuery query;
-    std::unique_ptr<tmTxn> txn{}; // while it is open
+    std::unique_ptr<tmTxn> txn{}; // while the cursor is open
     std::uint64_t rowsFetched = 0;
     bool isAtEnd = false;
 
@@ -37,7 +36,7 @@ struct Cursor {
 struct AdmSqlSession {
     SqlSettings settings{};
     bool isWide = false;
-    std::list<Cursor> cursors{}; // the newest first
+    std::list<Cursor> cursors{}; // latest first
     Cursor* open = nullptr;
 };
 
@@ -70,7 +69,8 @@ static AdmRc report(const admCmdDesc& cmd, const SqlQuery& query, std::string_vi
 
 // ---- Escapes -------------------------------------------------------------------------------------------------------
 
-// Programs write {d '2024-03-25'} and {fn UCASE(X)}: the braces go, and d, t and ts become words of the language.
+// Converts the escape sequences that programs use, {d '2024-03-25'} and {fn UCASE(X)}: removes the braces, and replaces
+// d, t and ts by DATE, TIME and TIMESTAMP.
 static std::string convertEscapes(std::string_view text)
 {
     struct Escape {
@@ -117,7 +117,7 @@ static Cell shownValue(const SqlQuery& query, int column)
     return value.isNull() ? Cell() : Cell(sqlText(value, query.columnType(column), query.settings()));
 }
 
-// Shows the next rows, at most so many. False: there are none further.
+// Shows at most `most` further rows. False: there are no more.
 static bool showRows(const admCmdDesc& cmd, const AdmSqlSession& session, SqlQuery& query, std::uint64_t most,
                      std::uint64_t& count)
 {
@@ -156,8 +156,8 @@ static bool openNow(SqlQuery& query, tmTxnDesc* txn, const AdmSqlSession& sessio
 
 // ---- SELECT --------------------------------------------------------------------------------------------------------
 
-// Who can be asked is asked before a statement runs long: when it reads a table with a row for each stored object, or
-// when it has no row after some seconds.
+// Interactive sessions must confirm long statements: those that read a table with a row for each stored object, and
+// those that have found no row after this time.
 static constexpr std::uint64_t patienceNs = 15'000'000'000;
 
 static AdmRc askFirst(const admCmdDesc& cmd)
@@ -211,7 +211,7 @@ static void closeCursor(AdmSqlSession& session)
     session.open = nullptr;
 }
 
-// The cursor that a command names as its only operand.
+// Finds the cursor that is the command's only operand.
 static AdmRc namedCursor(admCmdDesc& cmd, Cursor*& cursor)
 {
     std::string name;
@@ -310,7 +310,7 @@ static AdmRc AdmDeleteCursor(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// Programs know the types by these numbers.
+// Fixed: programs know the types by these numbers.
 static int typeNumber(const SqlType& type)
 {
     switch (type.code) {
@@ -362,7 +362,7 @@ static AdmRc AdmDisplayCursor(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- What the session has set --------------------------------------------------------------------------------------
+// ---- Settings of the session ---------------------------------------------------------------------------------------
 
 static AdmRc AdmQueryCursor(admCmdDesc& cmd)
 {
@@ -399,7 +399,7 @@ static AdmRc AdmQuerySqlSession(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// SET with one of some words; each has a message of its own for any other.
+// Reads one of the words as the setting's new value. Other words are refused with the setting's own message.
 template <typename T, typename To>
 static AdmRc setWord(admCmdDesc& cmd, To& to, std::initializer_list<AdmWord<T>> words, Message<Text, Text> refusal)
 {

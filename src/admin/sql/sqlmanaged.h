@@ -1,4 +1,4 @@
-// The column PROFILE: by which profiles an object has come to this managed server.
+// The column PROFILE: the configuration profiles that manage an object on this server.
 #pragma once
 
 #include "admin/sqlcatalog.h"

@@ -1,5 +1,5 @@
-// CREATE SQLTABLE makes any table of the database readable with SELECT, for whoever looks for the cause of a trouble.
-// The first row tells what the columns hold. Passwords and keys are never shown.
+// CREATE SQLTABLE makes any table of the database readable with SELECT, for diagnosis. The types of the columns are
+// derived from the first row. Passwords and keys are never shown.
 #include <map>
 
 #include "admin/sqlcatalog.h"
@@ -11,7 +11,7 @@
 #include "output/stream.h"
 #include "platform/mutex.h"
 
-// ---- What a table looks like ---------------------------------------------------------------------------------------
+// ---- Description of a table ----------------------------------------------------------------------------------------
 
 namespace
 {
@@ -73,7 +73,7 @@ static SqlTableDesc describe(const MappedTable& table, const std::string& sqlNam
         desc.columns.push_back({"C" + std::to_string(number), column.type, !isKey, HD_SQL_COLNAME.number});
         if (!isKey) continue;
         desc.key.push_back(static_cast<int>(number));
-        if (desc.seekColumns == number && !column.isBinary) desc.seekColumns++; // digits of bytes are not sought
+        if (desc.seekColumns == number && !column.isBinary) desc.seekColumns++; // no search for binary values
     }
     desc.columns.push_back({"PAGE", sqlInteger, true, HD_PAGE.number});
     desc.isUnique = true;
@@ -82,9 +82,9 @@ static SqlTableDesc describe(const MappedTable& table, const std::string& sqlNam
     return desc;
 }
 
-// ---- Its rows ------------------------------------------------------------------------------------------------------
+// ---- Rows ----------------------------------------------------------------------------------------------------------
 
-static std::int64_t signedNumber(const tbColValue& value) // as tables sort them
+static std::int64_t signedNumber(const tbColValue& value) // tables sort numbers as signed
 {
     if (value.type() == tbColType::u16) return static_cast<std::int16_t>(value.number());
     return value.type() == tbColType::u32 ? static_cast<std::int32_t>(value.number())
@@ -93,7 +93,7 @@ static std::int64_t signedNumber(const tbColValue& value) // as tables sort them
 
 static std::string textOf(const tbColValue& value, bool isBinaryColumn)
 {
-    if (value.type() == tbColType::u64) // as two words
+    if (value.type() == tbColType::u64) // two 32-bit numbers
         return std::to_string(value.number() >> 32) + "," + std::to_string(static_cast<std::uint32_t>(value.number()));
     if (value.type() != tbColType::text) return std::to_string(signedNumber(value));
     if (!isBinaryColumn) return std::string(value.text());
@@ -106,13 +106,13 @@ static void give(SqlValue& to, const MappedColumn& column, const tbColValue& val
     if (value.isNull() || column.isHidden)
         to.setNull();
     else if (column.type.isText())
-        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // a key keeps its order
+        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // keeps a key's order
     else if (column.type.isExact() && !isText)
         to.setDecimal(value.type() == tbColType::u64 ? SqlDecimal(value.number()) : signedNumber(value));
     else if (column.type.isDateOrTime() && isDate(value))
         sqlGive(to, value.date());
     else
-        to.setNull(); // rows of some tables differ by their keys
+        to.setNull(); // type differs from the first row
 }
 
 namespace
@@ -158,7 +158,7 @@ static std::unique_ptr<SqlCursor> openMapped(const std::shared_ptr<const MappedT
 // ---- The commands --------------------------------------------------------------------------------------------------
 
 static pkMutex mutex("mapped SQL tables");
-static std::map<std::string, std::string> mappedNames GUARDED_BY(mutex); // by the name that SELECT knows
+static std::map<std::string, std::string> mappedNames GUARDED_BY(mutex); // by SQL name
 
 void sqlForgetMappedTables()
 {
@@ -166,7 +166,7 @@ void sqlForgetMappedTables()
     mappedNames.clear();
 }
 
-enum MapRc { mapOk = 0, mapFailed = 14, mapNoTable = 27, mapNoRows = 28 }; // fixed: shown
+enum MapRc { mapOk = 0, mapFailed = 14, mapNoTable = 27, mapNoRows = 28 }; // fixed: shown in messages
 
 static MapRc admCreateSqlTableMap(const std::string& name, const std::string& sqlName)
 {
@@ -219,7 +219,7 @@ static AdmRc AdmDropSqlTable(admCmdDesc& cmd)
     std::string sqlName;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(sqlName)}))
         return tell(cmd, rc, "SYNTAX: %s <sqltablename>.~", cmd.name);
-    bool isMapped; // all others belong to the server
+    bool isMapped; // others cannot be dropped
     {
         const Locked lock(mutex);
         isMapped = mappedNames.erase(sqlName) > 0;

@@ -1,5 +1,5 @@
-// Rows that are stored by the numbers of their nodes and filespaces, and shown by the names: a node's filespaces are
-// read together, and put in the order of what people see. Nobody is locked out meanwhile.
+// Readers for tables that are stored in the order of node and filespace ids, but shown in the order of names. They read
+// one node's filespaces at a time and sort them by name. No locks are held between rows.
 #pragma once
 
 #include <algorithm>
@@ -9,9 +9,9 @@
 #include "inventory/imtables.h"
 #include "output/displayname.h"
 
-// ---- One row of a node after the other -----------------------------------------------------------------------------
+// ---- Rows of nodes -------------------------------------------------------------------------------------------------
 
-using SqlPlace = std::pair<std::string, std::uint64_t>; // the key behind the node's name; the number can be missing
+using SqlPlace = std::pair<std::string, std::uint64_t>; // name, and id or 0: the sort key within a node
 inline SqlPlace placeOf(const Filespace& fs) { return {outDisplayName(fs.name), fs.id}; }
 inline SqlPlace placeOf(const VirtualFilespace& vfs) { return {vfs.name, 0}; }
 
@@ -73,13 +73,13 @@ private:
 
     SqlDirectoryReader<Node> nodes;
     SqlTableReader<Stored> stored;
-    std::vector<SqlNodeRow<Stored>> rows; // of one node
+    std::vector<SqlNodeRow<Stored>> rows; // of the current node
     std::size_t at = 0;
-    std::string firstNode; // whose rows before the first place are not wanted
+    std::string firstNode; // rows before `first` are skipped in this node
     SqlPlace first;
 };
 
-// ---- What lies in filespaces ---------------------------------------------------------------------------------------
+// ---- Objects in filespaces -----------------------------------------------------------------------------------------
 
 template <typename Stored> struct SqlFsRow : Stored {
     std::string nodeName{}, fsName{};
@@ -88,7 +88,8 @@ template <typename Stored> struct SqlFsRow : Stored {
 template <typename Stored> class SqlFsRowReader final : public SqlReader<SqlFsRow<Stored>>
 {
 public:
-    // What the columns behind those of the filespace mean for the store's own key. Texts can be kept in the room.
+    // Converts the key columns after those of the filespace to the table's own key. `room` can hold a text that the key
+    // refers to.
     using KeyInFs = std::vector<tbColValue> (*)(std::span<const SqlValue> columns, std::string& room);
     SqlFsRowReader(tmTxnDesc* txn, const Table<Stored>& table, std::size_t fsColumns, KeyInFs keyInFs)
         : spaces(txn, filespaces), stored(txn, table), fsColumns(fsColumns), keyInFs(keyInFs)
@@ -129,7 +130,7 @@ private:
         const tbColValue end[] = {fs->node, fs->id};
         std::vector<tbColValue> begin(std::begin(end), std::end(end));
         if (row.fsName == firstFs) begin.insert(begin.end(), firstKey.begin(), firstKey.end());
-        firstKey.clear(); // only of the first one
+        firstKey.clear(); // only for the first filespace
         isInFs = true;
         return stored.reset(tbBounds{begin, end});
     }

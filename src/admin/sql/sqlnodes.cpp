@@ -1,4 +1,4 @@
-// Nodes and their groups as SQL tables. Nodes come out of memory, so that a question about one of very many reads one.
+// Nodes and node groups as SQL tables. Nodes are read from memory, so a search for one node reads only that node.
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "bitfile/bfcollgrp.h"
@@ -14,7 +14,7 @@ template <std::uint8_t Node::*field, const auto& words> static const char* word(
 {
     return words[node.*field];
 }
-// As the commands take them.
+// The keywords of the commands.
 static constexpr const char *pathWords[] = {"ANY", "LAN", "LANFREE"}, *protocolWords[] = {"NO", "DATAONLY", "ALL"};
 
 static const char* typeWord(const Node& node)
@@ -39,7 +39,7 @@ static std::uint32_t passwordDays(const Node& node)
     return node.passwordDays.value_or(admGetSettings().passwordDays);
 }
 
-// ---- What stands in other tables -----------------------------------------------------------------------------------
+// ---- Values from other tables --------------------------------------------------------------------------------------
 
 template <std::string NodeAddress::*field> static std::string address(const Node& node, SqlMore& more)
 {
@@ -84,7 +84,7 @@ struct MemberRow : NodeGroup {
     std::string member{};
 };
 
-// A row for each member; a group without any has one, too.
+// Gives a row for each member, and one row for a group without members.
 class MemberReader final : public SqlReader<MemberRow>
 {
 public:
@@ -117,10 +117,10 @@ public:
     }
 
 private:
-    SqlTableReader<NodeGroup> rows; // the group itself, and then its members
+    SqlTableReader<NodeGroup> rows; // each group, followed by its members
     NodeGroup group;
     MemberRow made;
-    bool isAlone = false; // no member of the group has come yet
+    bool isAlone = false; // no member of the group was found yet
     bool isAtEnd = false;
 };
 } // namespace

@@ -1,4 +1,4 @@
-// Policy as SQL tables: domains, sets, classes and the copy groups of both types.
+// Policy as SQL tables: domains, policy sets, management classes and copy groups.
 #include "admin/sql/sqlmanaged.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
@@ -10,7 +10,7 @@
 
 static std::string poolNames(const PolicyDomain& domain, SqlMore& more)
 {
-    static constexpr std::size_t room = 311; // of the column
+    static constexpr std::size_t room = 311; // the column's width
     return sqlNameList(pmGetPoolNames(more.txn, domain), room);
 }
 
@@ -24,10 +24,10 @@ static Message<> isDefault(const ManagementClass& one, SqlMore& more)
 
 template <CopyType type> static bool isOf(const CopyGroup& group) { return group.type == type; }
 
-// ---- Words, which stay as they are whatever the server's language --------------------------------------------------
+// ---- Words that are not translated ---------------------------------------------------------------------------------
 
 template <typename Number, std::size_t count>
-static const char* word(const char* const (&words)[count], Number number) // from 1
+static const char* word(const char* const (&words)[count], Number number) // numbers begin at 1
 {
     const auto index = static_cast<std::size_t>(number) - 1;
     return index < count ? words[index] : "?";

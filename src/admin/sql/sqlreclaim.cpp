@@ -1,4 +1,4 @@
-// The files that AUDIT RECLAIM has listed, as an SQL table.
+// The list of AUDIT RECLAIM as an SQL table.
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "inventory/imids.h"

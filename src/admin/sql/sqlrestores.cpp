@@ -6,7 +6,7 @@
 static std::vector<AdmRestore> list()
 {
     std::vector<AdmRestore> restores;
-    static_cast<void>(admReadRestores(restores)); // says so when it fails
+    static_cast<void>(admReadRestores(restores)); // reports its errors
     return restores;
 }
 

@@ -1,4 +1,4 @@
-// Command scripts as SQL tables: their lines, and the scripts themselves.
+// Command scripts and their lines as SQL tables.
 #include "admin/sql/sqlmanaged.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
@@ -10,7 +10,7 @@ namespace
 struct ScriptRow {
     std::string name{}, description{};
     Date changed{};
-    std::string changedBy{}; // by whom its newest line is
+    std::string changedBy{}; // author of the latest change
 };
 
 class ScriptReader final : public SqlReader<ScriptRow>
@@ -47,12 +47,12 @@ private:
     }
 
     SqlTableReader<StoredCommand> lines;
-    const StoredCommand* line = nullptr; // the next one; null: there is none
+    const StoredCommand* line = nullptr; // the next line; null: end
     ScriptRow script;
 };
 } // namespace
 
-// There can be passwords in the lines. So they are for those who may query scripts, too.
+// The lines can contain passwords, so only administrators who may use QUERY SCRIPT can read them.
 static bool mayReadLines(std::string_view administrator)
 {
     if (administrator == serverConsole) return true;

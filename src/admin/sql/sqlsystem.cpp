@@ -1,4 +1,4 @@
-// The server itself as SQL tables: its settings, its options, and what happens in it at this moment.
+// The server's settings, options and current activity as SQL tables.
 #include "admin/admquery.h"
 #include "admin/database/backuptrigger.h"
 #include "admin/sqlcatalog.h"
@@ -26,7 +26,7 @@ template <bool ServerSettings::*field> static Message<> onOff(const ServerSettin
     return settings.*field ? RESP_ON : RESP_OFF;
 }
 
-// None: that is left to the clients.
+// Null: the decision is left to the clients.
 template <std::uint16_t SchedulerSettings::*field> static std::optional<std::uint16_t> orClient(const ServerSettings&)
 {
     const std::uint16_t number = csGetSettings().*field;

@@ -6,7 +6,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 
-static constexpr auto rcIsNeeded = static_cast<AdmRc>(18); // fixed; has no name
+static constexpr auto rcIsNeeded = static_cast<AdmRc>(18); // fixed: an unnamed return code
 
 static AdmRc checkName(const admCmdDesc& cmd, const std::string& name)
 {
@@ -42,7 +42,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
     });
 }
 
-// Its changes are read before anybody can wait for the class.
+// Reads the changes before the class is locked, since this can take time.
 static AdmRc updateClass(admCmdDesc& cmd)
 {
     ClassOperands operands;

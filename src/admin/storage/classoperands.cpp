@@ -1,4 +1,4 @@
-// The keywords of all device types are known here, so that one that does not go with a type is told as that.
+// The keywords of all device types are known here, so that a keyword of another type can be reported as such.
 #include "admin/storage/classkeywords.h"
 
 #include "admin/storage/storagecommands.h"
@@ -40,7 +40,7 @@ AdmRc admTakeMountLimit(const admCmdDesc& cmd, const std::string& text, ClassCha
     return RC_OK;
 }
 
-// A number with its unit: 500K, 20M, 3G.
+// Reads a size with its unit: 500K, 20M, 3G.
 AdmRc admTakeCapacity(const admCmdDesc& cmd, const char* keyword, const std::string& text,
                       ClassAttribute DeviceClass::*attribute, ClassChanges& to)
 {
@@ -78,7 +78,7 @@ static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassCha
     return RC_OK;
 }
 
-// Names of volumes begin with it, and come into command files between quotes.
+// The names of volumes begin with the directory, and are written to command files in quotes.
 static bool canEndAWord(std::string_view text)
 {
     return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
@@ -151,7 +151,8 @@ AdmRc admTakeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChan
     return takeNumber<&DeviceClass::mountWaitMinutes, 0>(cmd, "MOUNTWAIT", text, to);
 }
 
-// In the device configuration the libraries stand behind the classes that need them.
+// The device configuration file defines libraries after the classes that use them, so a missing library is accepted
+// there.
 AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
@@ -213,7 +214,7 @@ static constexpr ClassKeyword removableKeywords[] = {
 
 // ---- SERVER --------------------------------------------------------------------------------------------------------
 
-// Such a class has sessions, no drives.
+// Classes of this type have sessions instead of drives.
 static AdmRc takeSessionLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return admFits(text, "DRIVES", 6) ? admIsBadForClass(cmd, "MOUNTLIMIT") : admTakeMountLimit(cmd, text, to);
@@ -236,7 +237,7 @@ AdmRc admTakePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges
     return RC_OK;
 }
 
-// In the device configuration the servers stand behind the classes that need them.
+// The device configuration file defines servers after the classes that use them, so a missing server is accepted there.
 static AdmRc takeServerName(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
@@ -256,7 +257,7 @@ static void setServerDefaults(ClassChanges& to)
     to.set(&DeviceClass::retryInterval, ssClassNumber(30U));
 }
 
-// What another server deletes is out of the reach of this one's protection.
+// With archive retention protection, classes of type SERVER are refused: the other server could delete protected data.
 static AdmRc checkServerClass(const admCmdDesc& cmd, const ClassChanges& to)
 {
     if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, PVR_ARCHRETPROT_DEV_NOT_ALLOWED);
@@ -354,7 +355,7 @@ static std::string allTypes()
     return names;
 }
 
-// ---- Reading them --------------------------------------------------------------------------------------------------
+// ---- Reading the operands ------------------------------------------------------------------------------------------
 
 AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands)
 {
@@ -430,7 +431,7 @@ AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, 
     return checkWhole(cmd, *type, {}, to);
 }
 
-// What was a tape of an unknown kind can turn out to be one that the server knows.
+// Only a class of type GENERICTAPE can get another device type, since its tapes may be of a kind that the server knows.
 static AdmRc changeType(const admCmdDesc& cmd, const std::string& typed, const DeviceTypeRow*& type, ClassChanges& to)
 {
     const DeviceTypeRow* const wanted = typeByName(typed);
@@ -451,6 +452,6 @@ AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, c
     if (const AdmRc rc = takeAll(cmd, operands, *type, to)) return rc;
     for (const auto& [attribute, value] : to.attributes)
         if (attribute == &DeviceClass::isWorm && value != one.isWorm)
-            return admRefuse(cmd, RC_SYNTAX, ATTRIB_CANT_UPDATE, "WORM"); // its volumes are what they are
+            return admRefuse(cmd, RC_SYNTAX, ATTRIB_CANT_UPDATE, "WORM"); // WORM volumes stay WORM
     return checkWhole(cmd, *type, {one}, to);
 }

@@ -1,5 +1,5 @@
-// What can be said of a device class. Each device type is one row; DEFINE, UPDATE, the listings and the device
-// configuration file read that.
+// The operands of device classes. Each device type has one row, which DEFINE, UPDATE, the queries and the device
+// configuration file use.
 #pragma once
 
 #include "command/command.h"
@@ -9,21 +9,21 @@
 struct ClassKeyword {
     const char* name;
     AdmRc (*take)(const admCmdDesc& cmd, const std::string& text,
-                  ClassChanges& to); // RC_OK, or it has said what is wrong
+                  ClassChanges& to); // RC_OK, or an error after a message
 };
 
 struct DeviceTypeRow {
     const PvrTypeRow& device;
-    unsigned least; // the shortest abbreviation of its name
-    int code;       // for programs that read listings; fixed
+    unsigned least; // shortest abbreviation of its name
+    int code;       // fixed: used by programs
     std::span<const ClassKeyword> keywords;
     void (*setDefaults)(ClassChanges& to);
-    std::string (*describe)(const DevClass& one);                                 // as operands that define it anew
-    AdmRc (*check)(const admCmdDesc& cmd, const ClassChanges& to) = nullptr;      // of a new class
-    AdmRc (*checkWhole)(const admCmdDesc& cmd, const DeviceClass& one) = nullptr; // whether all of it goes together
+    std::string (*describe)(const DevClass& one);                                 // as operands for DEFINE DEVCLASS
+    AdmRc (*check)(const admCmdDesc& cmd, const ClassChanges& to) = nullptr;      // for new classes
+    AdmRc (*checkWhole)(const admCmdDesc& cmd, const DeviceClass& one) = nullptr; // whether all attributes fit together
 };
-const DeviceTypeRow* admDeviceType(DeviceType type); // null: none, as of the class DISK
-std::string admDefineClassText(const DevClass& one); // the command that defines it anew; empty: there is none
+const DeviceTypeRow* admDeviceType(DeviceType type); // null: none, as for DISK
+std::string admDefineClassText(const DevClass& one); // its DEFINE DEVCLASS command; empty: none
 
 struct ClassOperands {
     std::string name{};
@@ -33,9 +33,9 @@ struct ClassOperands {
     };
     std::vector<Given> given{};
 };
-// The name and the keywords as they were typed. Their values mean something once the device type is known.
+// Reads the name and the typed keywords. Their values can only be checked once the device type is known.
 [[nodiscard]] AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands);
-// These can wait for the file system.
+// These functions may access the file system and therefore take long.
 [[nodiscard]] AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to);
 [[nodiscard]] AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one,
                                        ClassChanges& to);

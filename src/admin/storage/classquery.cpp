@@ -1,5 +1,5 @@
-// QUERY DEVCLASS, QUERY DIRSPACE and the table DEVCLASSES. The classes are read first and shown then. What a class has
-// no value for stays empty.
+// QUERY DEVCLASS, QUERY DIRSPACE and the table DEVCLASSES. The classes are read completely before they are shown.
+// Values that a class does not have stay empty.
 #include "admin/admquery.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
@@ -180,7 +180,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- DEVCLASSES ----------------------------------------------------------------------------------------------------
 
-// As few digits as tell it, rounded up: "2G".
+// Rounds up to a whole number of the largest unit that fits: "2G".
 static std::string rounded(const ClassAttribute& bytes)
 {
     const std::uint64_t value = ssNumberOf(bytes).value_or(0);

@@ -124,7 +124,7 @@ static int addMember(const admCmdDesc& cmd, AdmChange& change, const Collocation
 static int takeMember(const admCmdDesc&, AdmChange& change, const CollocationGroup& group, const Node& node, int& count)
 {
     int rc = collocationMembers.remove(change, {group.id, node.id});
-    if (rc == tbNotFound) return tbOk; // it may belong to another group, and stays there
+    if (rc == tbNotFound) return tbOk; // a member of no group, or of another one
     if (!rc) rc = collocatedNodes.remove(change, {node.id});
     change.tell(BF_COLLOCGRP_NODE_DISASSOC, node.name, group.name);
     count++;
@@ -176,7 +176,7 @@ static AdmRc deleteMember(admCmdDesc& cmd)
 namespace
 {
 struct GroupView : CollocationGroup {
-    std::vector<std::string> members{}; // in their order
+    std::vector<std::string> members{}; // sorted by name
 };
 } // namespace
 
@@ -199,13 +199,13 @@ static constexpr AdmColumn<GroupView> columns[] = {
     {{HD_COLLOCGRP_MEMBERS, 30}, inLong, [](View v) { return admNameList(v.members); }},
 };
 
-// The commands that define the group again. None is longer than a command may be.
+// Returns the commands that define the group again. The members are divided so that no command is too long.
 static std::string macroOf(View group)
 {
     static constexpr std::size_t longest = 1500;
     std::string text = "\nDEFINE COLLOCGROUP " + group.name + " ";
     if (!group.description.empty()) text += "\\\n     DESCRIPTION=" + admQuote(group.description, '\'') + " ";
-    std::size_t begin = 0; // of the last command
+    std::size_t begin = 0; // start of the last command
     for (const std::string& member : group.members) {
         const bool isFirst = begin == 0 || text.size() - begin + member.size() > longest;
         text += isFirst ? "\n" : ",";
@@ -268,7 +268,7 @@ struct MemberRow : CollocationGroup {
     std::string member{};
 };
 
-class MemberReader final : public SqlReader<MemberRow> // a row for each member; a group without any has one, too
+class MemberReader final : public SqlReader<MemberRow> // gives one row for each member, or one for an empty group
 {
 public:
     explicit MemberReader(tmTxnDesc* txn) : txn(txn), groups(txn, collocationGroups) {}
@@ -296,7 +296,7 @@ public:
 private:
     tmTxnDesc* const txn;
     SqlTableReader<CollocationGroup> groups;
-    std::vector<std::string> members; // of the group that are still to come, the last one first
+    std::vector<std::string> members; // members still to come, in reverse order
     MemberRow made;
 };
 } // namespace

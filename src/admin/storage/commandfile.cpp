@@ -38,8 +38,8 @@ static std::string replaceWords(std::string_view text, const AdmCommandVolume& v
     return made;
 }
 
-// A line that is too long goes on in the next one, unless the text says itself where its lines end. The length that was
-// not allowed, or 0.
+// Appends the command to `lines`. A line that is too long is continued on the next one, unless the template has line
+// ends of its own. Returns 0, or the length limit that was exceeded.
 static std::size_t breakLines(std::string_view made, std::string& lines)
 {
     const bool hasLines = made.find('\n') != made.npos;

@@ -1,10 +1,10 @@
-// Commands that are made out of a text, one for each of some volumes, and the files that they go to:
+// Writes a command for each volume to a file, by filling in a template:
 //
 //     AdmCommandFile file;
 //     if (AdmRc rc = file.open(cmd, name, append)) return rc;
 //     if (AdmRc rc = file.write(cmd, "checkout libvolume lib &VOL", {.name = volume})) return rc;
 //
-// In the text &VOL stands for the volume, &LOC for its place, &VOLDSN for its data set and &NL for the end of a line.
+// The template can contain &VOL for the volume, &LOC for its location, &VOLDSN for its data set and &NL for a line end.
 #pragma once
 
 #include <optional>
@@ -15,26 +15,26 @@
 
 struct AdmCommandVolume {
     std::string name{};
-    std::optional<std::string> location{}, dataSet{}; // null: the text keeps the words for them
+    std::optional<std::string> location{}, dataSet{}; // null: the word in the template stays
 };
-// Adds the command's lines; else says that it is too long: nothing is added.
+// Appends the command's lines to `lines`. A command that is too long is reported and not appended.
 [[nodiscard]] AdmRc admAddCommand(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume,
                                   std::string& lines);
-// What CMD and CMDFILENAME may hold; says what is wrong with them.
+// Checks the operands CMD and CMDFILENAME, and reports errors.
 [[nodiscard]] AdmRc admCheckCommandText(const admCmdDesc& cmd, const std::string& text,
                                         const std::optional<std::string>& file);
 
-// How queries of volumes answer that can write such commands.
+// The formats of queries that can also write such commands.
 enum class AdmMediaForm { standard, detailed, gui, macro, commands };
 AdmValue aMediaForm(AdmMediaForm& form);
-// Who may have such commands written by a query.
+// Checks the administrator's authority to write such commands with a query.
 [[nodiscard]] AdmRc admDemandCommandFile(const admCmdDesc& cmd);
-// Those of all the volumes, to the file; without a name they are shown.
+// Writes the commands of all volumes to the file, or shows them if `file` is empty.
 [[nodiscard]] AdmRc admWriteCommands(const admCmdDesc& cmd, std::string_view text,
                                      const std::vector<AdmCommandVolume>& volumes, const std::string& file,
                                      bool appends);
 
-class AdmCommandFile // that commands add to, one after the other; nobody else writes to it meanwhile
+class AdmCommandFile // collects commands; open for exclusive use
 {
 public:
     AdmCommandFile() = default;
@@ -42,11 +42,11 @@ public:
     AdmCommandFile(const AdmCommandFile&) = delete;
     AdmCommandFile& operator=(const AdmCommandFile&) = delete;
 
-    // Both say what is wrong. What the file held before is lost, unless `appends`.
+    // Both report errors. The previous contents of the file are lost unless `appends`.
     [[nodiscard]] AdmRc open(const admCmdDesc& cmd, const std::string& name, bool appends);
     [[nodiscard]] AdmRc write(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume);
     bool isOpen() const { return file.isOpen(); }
-    void tellWritten(const admCmdDesc& cmd) const; // if anything was
+    void tellWritten(const admCmdDesc& cmd) const; // if there are any commands
 
 private:
     std::string name{};

@@ -1,5 +1,5 @@
-// QUERY CONTENT and the table CONTENTS: the objects on a volume, aggregates taken apart. One that the inventory has
-// just forgotten is passed over.
+// QUERY CONTENT and the table CONTENTS: the objects on a volume, including each object in an aggregate. Objects that
+// have just been deleted from the inventory are skipped.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/sqlcatalog.h"
@@ -24,18 +24,18 @@ struct FileNames {
 };
 
 struct StoredFile {
-    const FileNames& names() const; // read when first asked for: most rows are only counted, or fit no question
+    const FileNames& names() const; // read on first use, since many rows need no names
 
     tmTxnDesc* txn = nullptr;
     BfContent bitfile{};
-    bool isCopied = false; // the bitfile
+    bool isCopied = false; // whether a copy pool has the bitfile
     StoredObject object{};
-    std::size_t number = 0, count = 0; // in its aggregate, from 1; 0: in none
-    std::string volume{};              // in CONTENTS only
+    std::size_t number = 0, count = 0; // position in its aggregate, from 1; 0: not in one
+    std::string volume{};              // only for CONTENTS
     mutable std::optional<FileNames> itsNames{};
 };
 
-class FileReader // of one volume
+class FileReader // reads the files of one volume
 {
 public:
     FileReader(tmTxnDesc* txn, std::uint32_t volume, bool looksForCopies, bool backwards = false)
@@ -43,7 +43,7 @@ public:
     {
     }
     AdmAnswer next(StoredFile& file, bool& isEnd);
-    void skipBitfile() { at = ids.size(); } // with all that is left of it
+    void skipBitfile() { at = ids.size(); } // skips its remaining objects
 
 private:
     BfRc nextBitfile();
@@ -53,7 +53,7 @@ private:
     BfContents bitfiles;
     BfContent bitfile{};
     bool isCopied = false;
-    std::vector<std::uint64_t> ids{}; // of the objects in it
+    std::vector<std::uint64_t> ids{}; // of the current bitfile
     std::size_t at = 0;
     bool isAggregate = false;
 };
@@ -109,25 +109,25 @@ const FileNames& StoredFile::names() const
     if (itsNames) return *itsNames;
     Filespace fs;
     itsNames.emplace();
-    (void)imResolveObject(txn, object, itsNames->shown); // "?" is the name of an object that has none
+    (void)imResolveObject(txn, object, itsNames->shown); // an object without a name is shown as "?"
     if (!imGetFsDefinition(txn, object.node, object.fs, fs)) itsNames->fsHex = admFsHexName(fs);
     itsNames->hex = hexNameOf(txn, object);
     return *itsNames;
 }
 
-// ---- Which ones ----------------------------------------------------------------------------------------------------
+// ---- Selection -----------------------------------------------------------------------------------------------------
 
 namespace
 {
 struct Wanted {
     std::string volume{}, node = "*";
     AdmFsNames filespaces{};
-    std::int64_t count = 0; // from the end when negative; 0: all
+    std::int64_t count = 0; // negative: from the end; 0: all
     ImCopy copy = ImCopy::any;
     std::optional<bool> isDamaged{}, isCopied{};
 };
 
-class Filter // of a bitfile's owner, which all objects in it share
+class Filter // tests the owner, which all objects in a bitfile share
 {
 public:
     explicit Filter(const Wanted& wanted) : wanted(wanted), nodeNames(admNames(wanted.node)) {}
@@ -136,7 +136,7 @@ public:
 private:
     const Wanted& wanted;
     const AdmNames nodeNames;
-    std::map<std::uint32_t, std::set<std::uint32_t>> filespaces{}; // that are wanted, by node
+    std::map<std::uint32_t, std::set<std::uint32_t>> filespaces{}; // the wanted ones of each node
 };
 } // namespace
 
@@ -181,7 +181,7 @@ static Message<> kindWord(File file)
     }
 }
 
-static Cell kindCode(File file) // fixed: programs know them
+static Cell kindCode(File file) // fixed: used by programs
 {
     switch (file.object.copy) {
     case ImCopy::backup:
@@ -230,7 +230,7 @@ static constexpr AdmColumn<StoredFile> columns[] = {
 
 // ---- QUERY CONTENT -------------------------------------------------------------------------------------------------
 
-static AdmValue aCount(std::int64_t& to) // 5: the first ones; -5: the last ones; "-": the last one
+static AdmValue aCount(std::int64_t& to) // 5: the first five; -5: the last five; "-": the last one
 {
     return [&to](std::string_view text) {
         const bool isLast = text.starts_with('-');
@@ -312,7 +312,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 namespace
 {
-class ContentReader final : public SqlReader<StoredFile> // of all volumes
+class ContentReader final : public SqlReader<StoredFile> // reads the files of all volumes
 {
 public:
     explicit ContentReader(tmTxnDesc* txn) : txn(txn), volumes(txn, poolVolumes) {}
@@ -340,7 +340,7 @@ public:
 private:
     tmTxnDesc* const txn;
     SqlTableReader<PoolVolume> volumes;
-    std::optional<FileReader> files{}; // of the volume before the next one
+    std::optional<FileReader> files{}; // of the current volume
     StoredFile file;
 };
 } // namespace

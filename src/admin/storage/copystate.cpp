@@ -1,5 +1,5 @@
-// QUERY STGPOOLNOCOPIED and RESET BACKUPOPTIMIZATION: what lies on a volume and would be lost with it, since no copy
-// pool has it, and how far the backup of its pool passes over it.
+// QUERY STGPOOLNOCOPIED and RESET BACKUPOPTIMIZATION: files on a volume that no copy pool has, and the stored positions
+// from which backups of the pool continue on the volume.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfbackup.h"
 #include "bitfile/bfcopy.h"

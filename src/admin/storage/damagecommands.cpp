@@ -1,5 +1,5 @@
-// Commands on the marks of damaged copies, for whoever tests or repairs: single marks, and the search for aggregates
-// that are too small for what they should hold.
+// Commands for tests and repairs of damaged files: set or clear single marks, and find aggregates that are too small
+// for their contents.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "messages/admin.h"

@@ -17,7 +17,7 @@ static bool isSharedFile(const DeviceClass& one)
     return ssDeviceTypeOf(one) == DeviceType::file && ssNumberOf(one.isShared) == 1;
 }
 
-// Then that server has the volumes and the drives.
+// A library of type SHARED belongs to another server, which also has the volumes and the drives.
 static bool isOfOtherServer(const DeviceClass& one)
 {
     const LibraryPointer library = MmsFindLibDesc(one.library.value_or(""));
@@ -72,14 +72,14 @@ private:
     const admCmdDesc& cmd;
     AdmChange& change;
     const std::string library, devClass;
-    std::vector<std::string> names; // of its drives
+    std::vector<std::string> names; // names of its drives, in the order of their numbers
 };
 } // namespace
 
 AdmRc LibraryFitter::makeLibrary()
 {
     Library found{library};
-    MmsRc rc = MmsLockUniverse(change, LockMode::exclusive); // what is read here stays so
+    MmsRc rc = MmsLockUniverse(change, LockMode::exclusive); // keeps the library and its drives unchanged
     if (!rc) rc = MmsFetchLibrary(change, found);
     if (!rc) {
         if (found.type != LibraryType::file) {
@@ -116,7 +116,7 @@ std::string LibraryFitter::nameOf(std::size_t number) const
     return library.substr(0, mmsLongestName - 1 - digits.size()) + digits;
 }
 
-// A name that somebody else has given, or that a longer name has become, is passed over.
+// Defines further drives. Names that already exist are skipped.
 AdmRc LibraryFitter::addDrives(std::size_t wanted)
 {
     for (std::size_t number = names.size() + 1; wanted > 0; number++) {
@@ -131,7 +131,7 @@ AdmRc LibraryFitter::addDrives(std::size_t wanted)
     return RC_OK;
 }
 
-// Those that nobody uses, with their paths; the highest numbers first.
+// Deletes unused drives with their paths, beginning with the highest numbers.
 AdmRc LibraryFitter::removeDrives(std::size_t surplus)
 {
     const std::size_t limit = names.size() - surplus, wanted = surplus;
@@ -146,7 +146,8 @@ AdmRc LibraryFitter::removeDrives(std::size_t surplus)
     return RC_OK;
 }
 
-// Several classes can have the library; then the one counts that needs most. DRIVES takes what there is.
+// Finds the number of drives for all classes that use the library: the highest mount limit. MOUNTLIMIT=DRIVES accepts
+// the existing number.
 AdmRc LibraryFitter::countWanted(std::size_t& wanted)
 {
     static constexpr std::size_t usual = 20;
@@ -174,7 +175,7 @@ AdmRc LibraryFitter::run()
     return wanted > names.size() ? addDrives(wanted - names.size()) : removeDrives(names.size() - wanted);
 }
 
-// Where another server finds a directory of the class, only its path can tell.
+// Reports the other servers whose paths do not have a directory for each directory of the class.
 static void tellPaths(AdmChange& change, const DevClass& devClass)
 {
     std::set<std::string> told;

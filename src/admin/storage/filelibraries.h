@@ -1,12 +1,12 @@
-// Libraries of shared FILE classes: one of type FILE, with a drive for each volume that can be open at once. The server
-// makes them itself.
+// Libraries for shared FILE classes. The server defines a library of type FILE itself, with a drive for each volume
+// that can be open at the same time.
 #pragma once
 
 #include "command/admchange.h"
 #include "storage/ssclass.h"
 
-// What follows from the keywords for a FILE class as a whole; says what does not fit together. The old class has at
-// least its name.
+// Completes the attributes of a FILE class that follow from others, and reports contradictions. For a new class, only
+// the name of `old` is set.
 [[nodiscard]] AdmRc admCompleteFileClass(const admCmdDesc& cmd, const ClassDefinition& old, ClassChanges& changes);
-// Gives a class that the transaction has defined or changed the library that it needs, with as many drives as it says.
+// Defines the library that a new or changed class needs, and adjusts the number of its drives to the mount limit.
 [[nodiscard]] AdmRc pvrDoAdditionalDefines(const admCmdDesc& cmd, AdmChange& change, const std::string& devClass);

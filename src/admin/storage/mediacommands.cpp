@@ -1,5 +1,5 @@
-// MOVE MEDIA and QUERY MEDIA: volumes of pools that leave a library when it is full, wait outside until somebody needs
-// them, and come back. Files and volumes on other servers do not lie in libraries.
+// MOVE MEDIA and QUERY MEDIA: pool volumes that are removed from a full library and stored outside until they are
+// needed again. Files and volumes on other servers are left out, since they are not in libraries.
 #include <algorithm>
 #include <atomic>
 
@@ -42,7 +42,7 @@ using M = const Medium&;
 struct Request {
     std::string volume = "*", pool{};
     std::optional<MediaState> state{};
-    std::vector<VolumeState> statuses{}; // none: any
+    std::vector<VolumeState> statuses{}; // none: any state
     std::optional<VolumeAccess> access{};
     std::optional<std::string> location{};
     unsigned days = 0;
@@ -100,7 +100,7 @@ AdmRc Request::check(const admCmdDesc& cmd) const
     return admCheckCommandText(cmd, text, file);
 }
 
-// ---- Which ones ----------------------------------------------------------------------------------------------------
+// ---- Selection -----------------------------------------------------------------------------------------------------
 
 bool Request::fits(M medium) const
 {
@@ -112,7 +112,7 @@ bool Request::fits(M medium) const
     return !days || (!medium.referenced.isNone() && AddDays(medium.referenced, static_cast<int>(days)) < LocalDate());
 }
 
-// False: it is of no kind that lies in libraries, or is on its way to the vault or back.
+// Completes the volume's data. False: it cannot be in a library, or it is on its way to or from the vault.
 static bool look(tmTxnDesc* txn, MmsBatches& batches, Medium& medium)
 {
     SsMedia journey;
@@ -190,7 +190,7 @@ private:
     bool fail(M medium, SsRc rc);
     std::string placeFor(M medium) const;
 
-    admCmdDesc cmd; // its session may be gone
+    admCmdDesc cmd; // its session may have ended
     AdmCommandFile file;
     bool hasFailed = false;
 };
@@ -205,7 +205,7 @@ std::string MediaMove::placeFor(M medium) const
     return txn && !ssFindPool(txn, pool) ? pool.overflowLocation : "";
 }
 
-// False: it makes no sense to go on.
+// Reports the error. False: the process should not continue.
 bool MediaMove::fail(M medium, SsRc rc)
 {
     hasFailed = true;
@@ -279,7 +279,7 @@ bool MediaMove::run()
     return !hasFailed && !request.batches->hasFailed;
 }
 
-// Full ones leave, and empty ones come back, unless somebody says otherwise.
+// By default, patterns only select full volumes for removal and empty ones for the return.
 static AdmRc moveMedia(admCmdDesc& cmd)
 {
     Request request{.state = MediaState::inLibrary};
@@ -299,7 +299,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (const AdmRc rc = request.text.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
     const bool leaves = request.state == MediaState::inLibrary;
-    const bool isNamed = !TextHasWildcards(request.volume); // such a one is meant as it is
+    const bool isNamed = !TextHasWildcards(request.volume); // a single volume is moved in any state
     if (request.statuses.empty() && !isNamed) request.statuses = {leaves ? VolumeState::full : VolumeState::empty};
     const auto work = std::make_shared<MediaMove>(cmd);
     work->request = std::move(request);
@@ -330,7 +330,7 @@ struct StatusRow {
     VolumeState state;
     Message<> word;
     const char* name;
-    int code; // fixed: shown
+    int code; // fixed: used by programs
 };
 } // namespace
 static constexpr StatusRow statusRows[] = {{VolumeState::empty, RESP_EMPTY, "EMPTY", 4},

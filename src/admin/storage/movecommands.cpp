@@ -1,4 +1,4 @@
-// MIGRATE, RECLAIM and BACKUP STGPOOL, COPY ACTIVEDATA and MOVE DATA: data that moves because somebody says so.
+// Commands that move or copy data: MIGRATE, RECLAIM and BACKUP STGPOOL, COPY ACTIVEDATA and MOVE DATA.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
 #include "command/outcome.h"
@@ -26,7 +26,7 @@ static AdmRc demandPool(const admCmdDesc& cmd, const std::string& pool, Message<
 
 // ---- MIGRATE STGPOOL -----------------------------------------------------------------------------------------------
 
-// With a next pool, and the right to fill that, too.
+// Finds a primary pool with a next pool, and checks the administrator's authority over both.
 static AdmRc findPrimary(const admCmdDesc& cmd, StoragePool& pool)
 {
     tmTxn txn(HERE);
@@ -59,12 +59,12 @@ AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work)
     case bfNoMemory:
     case bfInternal:
         return bfReply(cmd, rc);
-    default: // of a process that has told it
+    default: // reported by the process
         return RC_ERROR;
     }
 }
 
-// Begins a migration or reclamation of the pool. With WAIT=YES it first waits for the one that runs there now.
+// Begins a migration or reclamation of the pool. With WAIT=YES, first waits for the end of a running one.
 template <typename Request>
 static BfRc beginInTurn(const admCmdDesc& cmd, const StoragePool& pool, BfRc (*begin)(const Request&),
                         const Request& request)
@@ -104,7 +104,7 @@ static AdmRc findSequential(const admCmdDesc& cmd, StoragePool& pool)
     if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     if (pool.strategy != Strategy::sequential) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SEQUENTIAL, pool.name);
     if (const AdmRc rc = demandPool(cmd, pool.name, ADM_NOT_AUTHORIZED_POOL)) return rc;
-    if (const AdmRc rc = ssCheckFormats(cmd, pool, pool)) return rc; // some let nothing be moved
+    if (const AdmRc rc = ssCheckFormats(cmd, pool, pool)) return rc; // some formats cannot be moved
     return pool.reclaimPool ? demandPool(cmd, ssPoolName(txn, pool.reclaimPool), ADM_NOT_AUTHORIZED_TARGET_POOL)
                             : RC_OK;
 }
@@ -198,13 +198,13 @@ static AdmRc copyActiveData(admCmdDesc& cmd) { return copyPool(cmd, PoolType::ac
 
 // ---- MOVE DATA -----------------------------------------------------------------------------------------------------
 
-// Data of copies stays in its pool; other data goes into primary pools.
+// Data in a copy or active-data pool must stay there. Data in a primary pool can move to any primary pool.
 static bool canMoveTo(const StoragePool& from, const StoragePool& to)
 {
     return from.id == to.id || (poolTypeOf(from.id) == PoolType::primary && poolTypeOf(to.id) == PoolType::primary);
 }
 
-// Parts of what lies on the volume can be on others, which are read as well.
+// Files on the volume can continue on other volumes, which must be readable, too.
 static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     BfVolumes others;
@@ -212,7 +212,7 @@ static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolu
     for (const std::uint32_t id : others) {
         VolumeName name{id};
         VolumeStatus status;
-        if (volumeNames.fetch(txn, name)) continue; // gone meanwhile
+        if (volumeNames.fetch(txn, name)) continue; // just deleted
         PoolVolume other{name.name};
         if (poolVolumes.fetch(txn, other) || ssGetVolumeStatus(txn, other, status)) continue;
         if (status.access == VolumeAccess::unavailable)
@@ -228,7 +228,7 @@ static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume&
 {
     VolumeStatus status;
     BfContent first;
-    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) // it can go at any time
+    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) // the volume may have been deleted
         return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
     switch (status.access) {
     case VolumeAccess::unavailable:
@@ -259,7 +259,7 @@ static AdmRc checkTarget(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume
     return RC_INVDEST;
 }
 
-// Data that stays in its disk pool goes to the other volumes there.
+// Whether the disk pool has another volume that can take the data.
 static bool hasOther(tmTxnDesc* txn, const StoragePool& pool, const PoolVolume& volume)
 {
     std::vector<VolumeCandidate> found;
@@ -269,7 +269,7 @@ static bool hasOther(tmTxnDesc* txn, const StoragePool& pool, const PoolVolume& 
            });
 }
 
-// Cached copies are deleted, and need no other.
+// Whether the volume has more than cached copies: these are deleted instead of moved.
 static bool needsOther(tmTxnDesc* txn, const PoolVolume& volume)
 {
     BfContents contents(txn, volume.id);
@@ -282,7 +282,7 @@ static bool needsOther(tmTxnDesc* txn, const PoolVolume& volume)
 static AdmRc tellInUse(const admCmdDesc& cmd, const PoolVolume& volume)
 {
     const SsLease lease(volume.id, VolumeWork::move);
-    return lease ? admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume.name) // until now
+    return lease ? admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume.name) // it was in use a moment ago
                  : ssRefuseLeased(cmd, lease, volume.name);
 }
 

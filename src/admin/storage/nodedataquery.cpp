@@ -1,4 +1,4 @@
-// QUERY NODEDATA: on which tapes and the like the data of nodes lies.
+// QUERY NODEDATA: the sequential volumes that have data of the nodes.
 #include <algorithm>
 
 #include "admin/admquery.h"

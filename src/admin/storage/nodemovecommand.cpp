@@ -1,4 +1,4 @@
-// MOVE NODEDATA: whose data is to move, from where to where.
+// MOVE NODEDATA: moves the data of nodes or filespaces within a pool or to another one.
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
@@ -21,7 +21,7 @@ struct MoveOperands {
 };
 } // namespace
 
-// ---- Whose data ----------------------------------------------------------------------------------------------------
+// ---- Nodes and filespaces ------------------------------------------------------------------------------------------
 
 static AdmRc addFilespaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node, AdmFsNames names, ImCopy wanted,
                            std::set<std::uint32_t>& groups)
@@ -36,7 +36,7 @@ static AdmRc addFilespaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& no
     return admReplyIm(cmd, rc);
 }
 
-// The groups of those that are named; none for the whole node.
+// Adds the groups of the selected filespaces to the request. An empty set means the whole node.
 static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node, const MoveOperands& operands,
                      NodeMoveRequest& request)
 {

@@ -1,5 +1,5 @@
-// How much the nodes' data takes in which pools, and on which volumes it lies: QUERY OCCUPANCY, QUERY VOLUMEUSAGE, and
-// the tables OCCUPANCY and VOLUMEUSAGE.
+// The space that the nodes' data takes in each pool, and the volumes that hold it: QUERY OCCUPANCY, QUERY VOLUMEUSAGE,
+// and the tables OCCUPANCY and VOLUMEUSAGE.
 #include <algorithm>
 #include <set>
 
@@ -20,12 +20,12 @@
 
 namespace
 {
-struct Share { // what a node has of one kind in a filespace, in one pool
+struct Share { // a node's data of one kind, of one filespace, in one pool
     std::string node{}, filespace{}, pool{};
     std::uint32_t fs = 0;
     ImCopy copy = ImCopy::any;
     BfOccupancy space{};
-    std::string volume{}; // in rows of single volumes
+    std::string volume{}; // only in rows for single volumes
 };
 struct Wanted {
     AdmFsNames filespaces{};
@@ -104,7 +104,7 @@ static AdmRc queryOccupancy(admCmdDesc& cmd)
                                       {"NAMETYPE", aFsNameType(wanted.filespaces)},
                                       {"CODETYPE", aFsCodeType(wanted.filespaces)}}))
         return rc;
-    // Nothing that this server stores shares its data, so with the option both questions have the same answer.
+    // No data is shared between objects, so with the option both commands give the same answer.
     if (cmd.name == "QUERY RBSOCCUPANCY" && !options.sharedObjects) return admNothingFits(cmd);
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
@@ -134,7 +134,7 @@ static AdmValue anExternalId(std::string& to)
     };
 }
 
-static std::vector<PoolVolume> volumesOf(tmTxnDesc* txn, const BfVolumes& ids) // but those that are gone meanwhile
+static std::vector<PoolVolume> volumesOf(tmTxnDesc* txn, const BfVolumes& ids) // without deleted ones
 {
     std::vector<PoolVolume> volumes;
     for (const std::uint32_t id : ids) {
@@ -155,7 +155,7 @@ static constexpr AdmColumn<Share> volumeColumns[] = {
     {{HD_COPYTYPE_ABBREV, 4, alignRight, 536}, inAll, [](const Share& s) -> Cell { return kindWord(s); }},
 };
 
-// The active object with that external id, which the node's space management has given it. tbNotFound.
+// Finds the node's active space-managed object with this external id, or returns tbNotFound.
 static int findObject(tmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& object)
 {
     ExternalId place{externalId};
@@ -247,7 +247,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 namespace
 {
-class ShareReader final : public SqlReader<Share> // node by node
+class ShareReader final : public SqlReader<Share> // reads one node at a time
 {
 public:
     ShareReader(tmTxnDesc* txn, bool ofVolumes) : txn(txn), ofVolumes(ofVolumes), nodes(nodeDirectory) {}
@@ -263,9 +263,9 @@ private:
     const bool ofVolumes;
     SqlDirectoryReader<Node> nodes;
     Wanted wanted{};
-    std::vector<SqlValue> first{}; // the key of the first row, or of the one before it
+    std::vector<SqlValue> first{}; // the key of the first row, or of the row before it
     bool isInclusive = true;
-    std::vector<Share> shares{}; // of one node
+    std::vector<Share> shares{}; // of the current node
     std::size_t at = 0;
 };
 } // namespace
@@ -307,7 +307,7 @@ bool ShareReader::isBefore(const Share& share) const
     return !isInclusive;
 }
 
-// A row for each volume in place of one for all.
+// Replaces each row by one row for each of its volumes.
 AdmAnswer ShareReader::spread(std::uint32_t node)
 {
     std::vector<Share> spread;

@@ -1,4 +1,4 @@
-// REPAIR ORPHANS, a command of the service: it takes away copies that nobody needs, or only lists them.
+// REPAIR ORPHANS, a command for support: lists or deletes stored copies that no object refers to.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bforphans.h"
 #include "inventory/imids.h"
@@ -78,7 +78,7 @@ static AdmRc repairOrphans(admCmdDesc& cmd)
                                                              {"RESET", 5, Action::reset},
                                                              {"END", 3, Action::end}})}))
         return rc;
-    static pkMutex mutex("repair of orphans"); // one at a time
+    static pkMutex mutex("repair of orphans"); // only one repair at a time
     const Locked lock(mutex);
     if (action == Action::end) return end(cmd);
     if (procIsRunning(processName)) {

@@ -1,4 +1,4 @@
-// DEFINE, UPDATE, RENAME and DELETE STGPOOL. What fits which pool is the storage services' to say; here it is told.
+// DEFINE, UPDATE, RENAME and DELETE STGPOOL. The storage services check the values; this file reports their results.
 #include <algorithm>
 
 #include "admin/storage/spacetriggers.h"
@@ -21,12 +21,12 @@
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
 
-static constexpr auto rcContradiction = static_cast<AdmRc>(18); // fixed; has no name
+static constexpr auto rcContradiction = static_cast<AdmRc>(18); // fixed: an unnamed return code
 static constexpr std::size_t longestText = 255;
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
-// 500, 20K, 3M, 2G or 1T; NOLIMIT is 0.
+// Reads 500, 20K, 3M, 2G or 1T. NOLIMIT is 0.
 static AdmValue aMaxSize(std::uint64_t& to)
 {
     return [&to](std::string_view text) {
@@ -164,7 +164,7 @@ static AdmRc refuseList(const admCmdDesc& cmd, SsRc rc, const PoolRequest& reque
     }
 }
 
-// Pools for images of file servers keep to themselves.
+// Pools with data of file servers cannot be combined with other pools, and lack some options.
 static AdmRc refuseFormat(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     if (rc != ssBadForFormat) {
@@ -240,7 +240,7 @@ static AdmRc checkTargets(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolReque
 
 static void tellNotes(const admCmdDesc& cmd, AdmChange& change, const PoolRequest& request)
 {
-    if (request.has(PoolKeyword::verifyData) && !request.pool.verifies) // what is damaged must not be copied as sound
+    if (request.has(PoolKeyword::verifyData) && !request.pool.verifies) // damage must always be detected
         change.tell(OPT_WITHOUT_EFFECT, cmd.name, "VERIFYDATA=NEVER");
     for (const std::string& other : request.notShredding) change.tell(SS_SUBSEQUENT_POOL_NOT_SHREDDABLE, other);
     for (const std::string& other : request.notKeeping) change.tell(SS_SUBSEQUENT_POOL_NOT_SNAPLOCK, other);
@@ -299,7 +299,7 @@ static AdmRc updatePool(admCmdDesc& cmd)
 
 // ---- RENAME and DELETE ---------------------------------------------------------------------------------------------
 
-// The rights over a pool go by its name. Without another name they end.
+// Authority over a pool refers to its name: it moves to the new name, or ends without one.
 static AdmAnswer moveRights(tmTxnDesc* txn, const std::string& from, const std::string& to = {})
 {
     std::vector<ScopedHolder> holders;
@@ -340,7 +340,7 @@ static AdmRc renamePool(admCmdDesc& cmd)
     });
 }
 
-// Clients whose files went to the pool are refused from now on.
+// Warns of active policy that stores files in the pool: these clients are refused from now on.
 static AdmAnswer tellOrphans(AdmChange& change, const std::string& pool)
 {
     int rc;

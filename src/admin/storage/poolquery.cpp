@@ -1,5 +1,5 @@
-// QUERY STGPOOL and the table STGPOOLS. The pools are read first and their figures one by one, so nobody who defines or
-// deletes pools waits for whoever reads the answer.
+// QUERY STGPOOL and the table STGPOOLS. The pools are read completely before they are shown, so that slow output does
+// not delay commands that define or delete pools.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -24,7 +24,7 @@ namespace
 {
 struct PoolView : StoragePool {
     std::string className{}, nextName{}, reclaimName{};
-    std::vector<std::string> copies{}, actives{}; // in the order of their names
+    std::vector<std::string> copies{}, actives{}; // sorted by name
     SpaceStatus space{};
     double logicalPct = 100;
     PoolActivity activity{};
@@ -49,7 +49,7 @@ static PoolView view(tmTxnDesc* txn, const StoragePool& pool)
         (poolTypeOf(id) == PoolType::copy ? view.copies : view.actives).push_back(ssPoolName(txn, id));
     std::sort(view.copies.begin(), view.copies.end());
     std::sort(view.actives.begin(), view.actives.end());
-    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {}; // has been reported
+    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {}; // already reported
     view.logicalPct = bfQueryLogicalPct(txn, pool.id);
     view.activity = BfGetPoolActivity(pool.id);
     return view;
@@ -69,7 +69,7 @@ static Cell typeWord(Pool pool)
     return pool.isPrimary() ? RESP_PRIMARY : pool.type() == PoolType::copy ? RESP_COPY : RESP_ACTIVEDATA;
 }
 
-struct Scaled { // of a size: as few digits as tell it exactly
+struct Scaled { // a size in the largest unit that shows it exactly
     std::uint64_t number;
     int unit;
 };
@@ -88,7 +88,7 @@ static Cell maxSize(Pool pool)
     return size.unit ? Cell::list({size.number, units[size.unit - 1]}) : Cell(size.number);
 }
 
-// The same for programs: the number, the step of its unit, and all bytes in two halves.
+// The values for programs: the number, the number of its unit, and the size in bytes as two 32-bit halves.
 static constexpr int noLimitCode = -11111;
 static Cell maxSizeNumber(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).number) : Cell(noLimitCode); }
 static Cell maxSizeUnit(Pool pool) { return pool.maxSize ? Cell(scaled(pool.maxSize).unit) : Cell(); }
@@ -109,7 +109,7 @@ static Message<> collocationWord(Pool pool)
     return words[static_cast<std::size_t>(pool.collocation)];
 }
 
-static int collocationCode(Pool pool) // groups came later, and count as nodes
+static int collocationCode(Pool pool) // fixed: groups are shown as nodes
 {
     return pool.collocation == Collocation::group ? 1 : static_cast<int>(pool.collocation);
 }
@@ -121,7 +121,7 @@ static Cell reclamationType(Pool pool)
 
 static Cell days(std::uint32_t count) { return Cell::list({count, RESP_DAYS}); }
 
-// For pools of one kind only; else an empty cell.
+// The cell is only filled for pools of this kind.
 static Cell ofPrimary(Pool pool, const Cell& cell) { return pool.isPrimary() ? cell : Cell(); }
 static Cell ofDisk(Pool pool, const Cell& cell) { return pool.isDisk() ? cell : Cell(); }
 static Cell ofSequential(Pool pool, const Cell& cell) { return pool.isDisk() ? Cell() : cell; }

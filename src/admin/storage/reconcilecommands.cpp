@@ -1,5 +1,5 @@
-// RECONCILE VOLUMES: compares the volumes that device classes of the type SERVER keep on other servers with what those
-// servers have. What the other server has is read first; a volume that was written since then is left for the next run.
+// RECONCILE VOLUMES: compares the volumes of device classes of type SERVER with what the other servers have stored. The
+// other server's list is read first; volumes written after that are left for the next run.
 #include <map>
 #include <set>
 
@@ -26,8 +26,8 @@ namespace
 {
 struct LocalVolume {
     bool isInPool = false;
-    std::uint64_t bytes = 0, objects = 0; // that the other server must have at least
-    bool isChanging = false;              // also: since the other server was asked
+    std::uint64_t bytes = 0, objects = 0; // the other server must have at least these
+    bool isChanging = false;              // being written, or written after that list was made
     bool isNeeded() const { return !isInPool || bytes; }
 };
 using LocalVolumes = std::map<std::string, LocalVolume>;
@@ -63,17 +63,17 @@ private:
     const bool fixes;
     Date began{}; // when the other server was asked
     std::uint64_t beganSeconds = 0;
-    std::vector<std::string> beingMade{}; // volumes of streams then
+    std::vector<std::string> beingMade{}; // volumes being written at that time
     unsigned processed = 0, bad = 0, fixed = 0;
 
     pkMutex mutex{"volume being reconciled"};
     std::shared_ptr<VolumeReconciliation> there GUARDED_BY(mutex);
     std::string server GUARDED_BY(mutex), className GUARDED_BY(mutex), volume GUARDED_BY(mutex);
-    VolumeReconciliation* remotes = nullptr; // the same, for the process itself
+    VolumeReconciliation* remotes = nullptr; // same as `there`, for the process's own thread
 };
 } // namespace
 
-// ---- The process as others see it ----------------------------------------------------------------------------------
+// ---- Process status ------------------------------------------------------------------------------------------------
 
 std::string Reconciling::text()
 {
@@ -103,7 +103,7 @@ void Reconciling::show(const std::string& name)
     items = ++processed;
 }
 
-// ---- What is known here --------------------------------------------------------------------------------------------
+// ---- Volumes known here --------------------------------------------------------------------------------------------
 
 bool Reconciling::readHistory(const DevClass& devClass, LocalVolumes& locals) const
 {
@@ -205,7 +205,7 @@ Reconciling::Result Reconciling::AdmMarkVolumeUnavailable(const std::string& nam
     return rc ? Result::failed : Result::ok;
 }
 
-// What is still needed can have been deleted there: it comes back as long as it has only got the mark.
+// Treats a volume that the other server lacks. If it is only marked for deletion there, the mark is removed.
 Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
                                               const LocalVolume& local)
 {

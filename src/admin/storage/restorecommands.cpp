@@ -1,4 +1,4 @@
-// RESTORE STGPOOL and RESTORE VOLUME: what is lost in a primary pool comes back from copy pools.
+// RESTORE STGPOOL and RESTORE VOLUME: restore lost files in primary pools from copy pools.
 #include "admin/storage/storagecommands.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -41,7 +41,7 @@ static AdmRc findPrimary(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& poo
                                                     : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, pool.name);
 }
 
-// The one whose copies are read, when one is named.
+// Checks the copy pool or active-data pool to restore from, if one is given.
 static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePool& primary, RestoreOperands& request)
 {
     const std::string& other = request.isInActivePools ? request.copyPool : request.activePool;
@@ -72,7 +72,7 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, RestoreOperands& 
     return checkSource(cmd, txn, pool, request);
 }
 
-// ---- Both ----------------------------------------------------------------------------------------------------------
+// ---- Common steps --------------------------------------------------------------------------------------------------
 
 static AdmRc begin(const admCmdDesc& cmd, PoolRestoreRequest& request)
 {
@@ -85,7 +85,7 @@ static AdmRc begin(const admCmdDesc& cmd, PoolRestoreRequest& request)
     case bfNoMemory:
     case bfInternal:
         return bfReplyToRun(cmd, rc, request);
-    default: // of a process that has told it
+    default: // reported by the process
         return RC_ERROR;
     }
 }
@@ -106,7 +106,7 @@ static AdmRc restorePool(admCmdDesc& cmd)
 
 // ---- RESTORE VOLUME ------------------------------------------------------------------------------------------------
 
-// Each of them once, all of one pool.
+// Finds the listed volumes, without duplicates. All must be in the same primary pool.
 static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view list, PoolRestoreRequest& request)
 {
     for (std::string_view item; psNextListItem(list, item);) {
@@ -125,7 +125,7 @@ static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view
     return request.volumes.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, std::string(list)) : RC_OK;
 }
 
-// From now on nobody reads it. An empty one stays as it is until the restore has ended.
+// Marks the volume as destroyed, so that it is not read any more. An empty volume is kept until the restore has ended.
 static AdmRc markDestroyed(const admCmdDesc& cmd, const PoolVolume& volume, bool& isGone)
 {
     tmTxn txn(HERE);

@@ -1,4 +1,4 @@
-// SHOW commands for stored data: in which aggregates an object is, where its copies lie, and which of them are damaged.
+// SHOW commands for stored data: the aggregates of objects, the location of copies, and damaged copies.
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
@@ -8,7 +8,7 @@
 #include "messages/admin.h"
 #include "storage/disk/ds.h"
 
-using Number = unsigned long long; // as outPrintf takes it
+using Number = unsigned long long; // for outPrintf
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
@@ -104,7 +104,7 @@ static AdmRc showDamaged(admCmdDesc& cmd)
 
 namespace
 {
-struct Gathered { // what a node has in primary pools
+struct Gathered { // the data of a node in primary pools
     std::uint64_t alone = 0, aggregates = 0, files = 0, bytes = 0, wantedBytes = 0;
 };
 } // namespace

@@ -1,11 +1,12 @@
-// SHOW commands for device classes and mount points. All is copied first: whoever pauses the listing holds up nobody.
+// SHOW commands for device classes and mount points. All data is copied first, so that no lock is held if the output
+// pauses.
 #include "admin/show.h"
 #include "command/operands.h"
 #include "device/pvr.h"
 #include "output/stream.h"
 #include "platform/clock.h"
 
-using Number = unsigned long long; // as outPrintf takes it
+using Number = unsigned long long; // for outPrintf
 
 static const char* typeName(const DevClass& one)
 {

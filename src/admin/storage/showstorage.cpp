@@ -1,4 +1,4 @@
-// SHOW commands for storage pools and their volumes: what they are, who uses them and who waits.
+// SHOW commands for storage pools and volumes: their data, who uses them and who waits for them.
 #include "admin/show.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
@@ -54,7 +54,8 @@ static void showMountQueue(outStreamDesc* out)
                   one.user.session, one.user.process, one.className.c_str());
 }
 
-// Ids, which SHOW VOLINUSE and others tell. With three of them the test ends with three sessions.
+// The operands are ids of volumes, as SHOW VOLINUSE shows them. The number of volumes is that of the sessions in the
+// test.
 static AdmRc showDeadlocks(admCmdDesc& cmd)
 {
     std::uint32_t volumes[4] = {};
@@ -149,7 +150,7 @@ static AdmRc showErrors(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- What lies on a volume -----------------------------------------------------------------------------------------
+// ---- Contents of a volume ------------------------------------------------------------------------------------------
 
 static AdmRc showContents(admCmdDesc& cmd)
 {
@@ -186,7 +187,7 @@ static void showVolumeCounts(outStreamDesc* out, tmTxnDesc* txn, const StoragePo
         VolumeStatus status;
         if (volumeNames.fetch(txn, name) ||
             ssGetVolumeStatus(txn, {name.name, one.volume, pool.id, pool.strategy}, status))
-            continue; // gone meanwhile
+            continue; // just deleted
         all++;
         if (status.state == VolumeState::empty) empty++;
         if (status.sequential && status.sequential->isScratch) scratch++;
@@ -230,7 +231,7 @@ static void showPools(outStreamDesc* out)
     for (const StoragePool& pool : pools) showPool(out, txn, pool);
 }
 
-// Storage agents need no volumes that are prepared for them.
+// There are never such processes, since storage agents need no preformatted volumes.
 static void showFormats(outStreamDesc* out) { outPrintf(out, "No stg pools have run a lfvol format process.~"); }
 
 static constexpr AdmCommandRow rows[] = {

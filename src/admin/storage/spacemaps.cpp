@@ -1,5 +1,5 @@
-// RECREATE BITVECTORS: disk volumes whose maps of free blocks are lost get new ones. A repair like this is for servers
-// that must go on working; the start mode AUDITDB compares all maps with what lies on the volumes.
+// RECREATE BITVECTORS: repairs disk volumes that have lost their maps of free blocks, while the server is running. The
+// start mode AUDITDB checks all maps against the contents of the volumes.
 #include "admin/storage/storagecommands.h"
 #include "messages/admin.h"
 #include "output/outmsg.h"
@@ -30,7 +30,7 @@ bool MapRepair::run(const std::vector<PoolVolume>& volumes)
         if (isCancelled()) return false;
         bool isMissing = false;
         const SsRc rc = dsRecreateMap(volume.id, isMissing);
-        if (rc == ssNoVol) continue; // gone meanwhile
+        if (rc == ssNoVol) continue; // just deleted
         checked++;
         if (rc) outDiagf(HERE, "The free map of volume %s is not mended, result %d.", volume.name.c_str(), rc);
         if (rc) isDone = false;

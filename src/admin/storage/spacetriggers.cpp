@@ -1,5 +1,5 @@
-// The commands on space triggers. The triggers at work follow their rows: each is set from its row when a transaction
-// has committed that changed it.
+// The commands on space triggers. The active triggers are updated from the stored rows when a transaction that has
+// changed them is committed.
 #include "admin/storage/spacetriggers.h"
 
 #include <array>
@@ -24,7 +24,7 @@ struct TriggerRow {
     std::string name{}; // the key
     std::uint32_t fullPct = 80, expansionPct = 20, maxMegabytes = 0;
     std::string prefix{};
-    std::string copyPrefix{}; // of a storage pool's trigger: the pool
+    std::string copyPrefix{}; // for a storage pool's trigger: the pool
     std::string secondCopyPrefix{};
     Date changed{};
     std::string changedBy{};
@@ -36,13 +36,13 @@ const Table<TriggerRow> triggers{"Triggers",
                                   &TriggerRow::copyPrefix, &TriggerRow::secondCopyPrefix, nullptr, nullptr, nullptr,
                                   &TriggerRow::changed, &TriggerRow::changedBy}};
 
-struct Told { // of a trigger; those of single pools name the pool
+struct Told { // messages for a trigger, without and with the name of a pool
     constexpr Told(Message<> message, Message<Text> ofPool = Message<Text>{0}) : message(message), ofPool(ofPool) {}
     Message<> message;
     Message<Text> ofPool;
 };
 struct Kind {
-    const char* name; // fixed: stored; that of a single pool's trigger has the pool's name behind it
+    const char* name; // fixed: stored; a pool's trigger appends the pool's name
     LvId volume;      // none: storage pools
     std::uint32_t mostMegabytes;
     Message<Text> exists, isNotDefined;
@@ -70,12 +70,12 @@ constexpr const Kind& ofPools = kinds[2];
 
 static bool isOn(const TriggerRow& trigger) { return trigger.fullPct > 0 && trigger.expansionPct > 0; }
 static bool isOfPool(const std::string& name) { return name.starts_with(ofPools.name); }
-static std::string poolOf(const std::string& name) // empty: all that have none of their own
+static std::string poolOf(const std::string& name) // empty: all pools without a trigger of their own
 {
     return isOfPool(name) ? name.substr(std::string_view(ofPools.name).size()) : "";
 }
 
-// ---- The triggers at work ------------------------------------------------------------------------------------------
+// ---- The active triggers -------------------------------------------------------------------------------------------
 
 static void setTrigger(const TriggerRow& row)
 {
@@ -101,7 +101,7 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
     TriggerRow row{name};
     const int rc = triggers.fetch(txn, row);
     show = [row, rc](const AdmOwnView* own) {
-        if (own) return; // until it commits, nothing grows by it
+        if (own) return; // takes effect with the commit
         if (rc)
             removeTrigger(row.name);
         else
@@ -144,7 +144,7 @@ static AdmValue aKind(const Kind*& to)
     return aWord<const Kind*>(to, {{"DB", 2, &kinds[0]}, {"LOG", 3, &kinds[1]}, {"STG", 3, &ofPools}});
 }
 
-// Which keywords there are depends on it.
+// The valid keywords depend on whether the trigger is for storage pools.
 static bool isForPools(const admCmdDesc& cmd)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(),
@@ -169,7 +169,7 @@ static AdmValue aPrefixPair(TriggerRow& to)
 
 static AdmRc readTrigger(admCmdDesc& cmd, const Kind*& kind, TriggerRow& trigger)
 {
-    const auto aMaximum = [&](std::string_view text) { // the kind has been read before
+    const auto aMaximum = [&](std::string_view text) { // the kind is read before this
         return aNumber(trigger.maxMegabytes, 0, kind->mostMegabytes)(text);
     };
     std::vector<AdmKeyword> keywords{{"EXPANSIONPREFIX", aText(trigger.prefix, longestPrefix)},
@@ -253,7 +253,7 @@ static AdmRc updateTrigger(admCmdDesc& cmd)
         int rc = triggers.fetch(change, trigger);
         if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, kind->isNotDefined);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
-        if (const AdmRc read = readTrigger(cmd, kind, trigger)) return read; // now over what it had
+        if (const AdmRc read = readTrigger(cmd, kind, trigger)) return read; // changes the given values only
         if (const AdmRc checked = checkPool(cmd, change, trigger)) return checked;
         rc = triggers.remove(change, trigger);
         if (!rc) rc = sign(cmd, change, trigger);

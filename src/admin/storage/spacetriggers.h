@@ -1,4 +1,4 @@
-// The triggers by which the database, the recovery log and storage pools grow before they are full.
+// The triggers that extend the database, the recovery log and storage pools before they are full.
 #pragma once
 
 #include <string>
@@ -9,11 +9,11 @@
 class AdmChange;
 class tmTxnDesc;
 
-// At the start, once tables can be read: those that are defined watch from now on. What fails has been reported.
+// Activates the defined triggers. Called at the start, when tables can be read. Reports errors.
 void admStartSpaceTriggers();
 
-std::vector<std::string> admTriggerPrefixes(tmTxnDesc* txn); // of the names of the volumes that they make
+std::vector<std::string> admTriggerPrefixes(tmTxnDesc* txn); // prefixes of the names of new volumes
 
-// The trigger of a storage pool goes by the pool's name. Without another name it ends.
+// A storage pool's trigger is stored under the pool's name: it moves to the new name, or is deleted without one.
 [[nodiscard]] AdmRc admMovePoolTrigger(const admCmdDesc& cmd, AdmChange& change, const std::string& from,
                                        const std::string& to = {});

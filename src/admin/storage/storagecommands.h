@@ -10,20 +10,20 @@
 
 struct PoolWork;
 
-// How the processes of a pool have begun or, if the command has waited for them, ended.
+// Reports how the pool's processes have started or, if the command waited for them, ended.
 [[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work);
-AdmValue anAccess(VolumeAccess& to); // any; a command that takes fewer says so itself
+AdmValue anAccess(VolumeAccess& to); // any access; the command checks further
 Cell ssAccessWord(VolumeAccess access);
 const char* ssAccessName(VolumeAccess access); // for SELECT
-// By its name; says so when there is none.
+// Finds the pool by its name, or reports that it is missing.
 [[nodiscard]] AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool);
-// Files cannot change their format on the way from one to the other; says so when they would have to.
+// Reports an error if the pools have different data formats, since files cannot be converted.
 [[nodiscard]] AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// A pattern of volume names as somebody types it. What does not say where it begins can lie in the server's folder and
-// in each directory of a device class.
+// A typed pattern of volume names. A relative name can be in the server's directory or in a directory of any device
+// class.
 class VolumeNames
 {
 public:
@@ -40,29 +40,30 @@ struct VolumeView : PoolVolume {
 };
 struct VolumeFilter {
     std::string pool = "*", className = "*";
-    std::vector<VolumeAccess> accesses{}; // none: all of them, as with the next
+    std::vector<VolumeAccess> accesses{}; // empty: all; the same for `states`
     std::vector<VolumeState> states{};
 };
 AdmValue accessList(std::vector<VolumeAccess>& to);
 AdmValue stateList(std::vector<VolumeState>& to);
-// By its name as somebody types it; says so when there is none.
+// Finds the volume by its typed name, or reports that it is missing.
 [[nodiscard]] AdmRc ssFindVolume(const admCmdDesc& cmd, tmTxnDesc* txn, std::string name, PoolVolume& volume);
-// Those whose name fits, in the order of their names. A whole name that is no volume is told, as that nothing fits.
+// Finds the volumes whose names match, sorted by name. Reports an unknown volume, and a pattern without matches.
 [[nodiscard]] AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter,
                                   std::vector<VolumeView>& found);
 
-// The nodes of a collocation group, by name; says so when there is no such group.
+// Gives the names of the nodes in a collocation group. Reports a missing group.
 [[nodiscard]] AdmRc ssFindGroupMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name,
                                        std::vector<std::string>& found);
 
-// Somebody else works through the volume.
+// Reports that another process is using the volume.
 [[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
-// Before the server makes or takes a volume by its full name, or a folder for some, whose name then ends in "/".
+// Checks that the administrator may let the server create or use this volume. A path that ends in "/" is a directory
+// for volumes.
 [[nodiscard]] AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path);
 
-// Before a volume is refused that cannot be used: when there is no such file, how it gets made.
+// Explains a refused volume whose file does not exist: how to create it.
 void admTellMissingFile(const admCmdDesc& cmd, const std::string& volume);
 
-// VARY for a volume that is neither the database's nor the log's.
+// VARY for storage pool volumes on disk.
 AdmRc admVaryDiskVolume(const admCmdDesc& cmd, std::string name, bool waits, bool online);

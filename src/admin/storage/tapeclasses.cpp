@@ -1,5 +1,5 @@
-// Device classes of tapes and optical disks: what DEFINE and UPDATE DEVCLASS can say of them. The types of each differ
-// by their formats alone.
+// The operands of device classes for tapes and optical disks. The device types differ only in their formats and a few
+// keywords.
 #include "admin/storage/classkeywords.h"
 #include "admin/storage/storagecommands.h"
 #include "device/optical/pvroptical.h"
@@ -31,7 +31,7 @@ static AdmRc takeWorm(const admCmdDesc& cmd, const std::string& text, ClassChang
     return RC_OK;
 }
 
-static constexpr const char* encryptions[] = {"ALLOW", "OFF", "ON", "EXTERNAL"}; // as DriveEncryption numbers them
+static constexpr const char* encryptions[] = {"ALLOW", "OFF", "ON", "EXTERNAL"}; // in the order of DriveEncryption
 
 static AdmRc takeEncryption(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
@@ -74,7 +74,7 @@ static AdmRc check(const admCmdDesc& cmd, const ClassChanges& to)
     return admClassMustHave(cmd, to, &DeviceClass::library, "LIBRARY", *pvrTypeOf({.type = to.type}));
 }
 
-// Only drives of the fourth generation on encrypt, and they do not on write-once tapes, which are used as a whole.
+// WORM tapes cannot be scaled. Encryption by LTO drives needs the fourth generation or later, and no WORM tapes.
 static AdmRc checkWhole(const admCmdDesc& cmd, const DeviceClass& one)
 {
     if (ssNumberOf(one.isWorm) == 1 && ssNumberOf(one.scaledCapacityPct).value_or(100) != 100)
@@ -101,7 +101,7 @@ static std::string describe(const DevClass& one)
     std::string text = std::string("FORMAT=") + (format ? format->name : "DRIVE");
     if (one.hasOwnCapacity) text += " ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K";
     if (!isOpticalType(one.type)) text += " PREFIX=" + one.prefix;
-    text += " LIBRARY=" + one.library + describeMounts(one); // a line that ends with "-" would go on
+    text += " LIBRARY=" + one.library + describeMounts(one); // not last: a line must not end with "-"
     if (tape.canBeWorm) text += std::string(" WORM=") + (one.isWorm ? "YES" : "NO");
     if (tape.canEncrypt)
         text += std::string(" DRIVEENCRYPTION=") + encryptions[static_cast<std::size_t>(one.encryption)];
@@ -111,7 +111,7 @@ static std::string describe(const DevClass& one)
 
 // ---- The rows ------------------------------------------------------------------------------------------------------
 
-// Those that only some types have stand last.
+// The last ones are only valid for some types.
 static constexpr ClassKeyword keywords[] = {{"FORMAT", takeFormat},
                                             {"MOUNTLIMIT", admTakeMountLimit},
                                             {"MOUNTWAIT", admTakeMountWait},
@@ -152,7 +152,7 @@ std::span<const DeviceTypeRow> admTapeClasses()
 
 // ---- NAS -----------------------------------------------------------------------------------------------------------
 
-// A file server is done with a tape when its image is: nobody else could use it there.
+// The only valid value is 0: a file server releases the tape at the end of the image.
 static AdmRc takeNoRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     std::uint32_t minutes = 1;

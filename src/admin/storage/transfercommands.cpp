@@ -1,4 +1,4 @@
-// SHOW TRANSFERSTATS: how fast a pool was migrated, backed up and reclaimed the last time.
+// SHOW TRANSFERSTATS: the speed of a pool's latest migration, backup and reclamation.
 #include "admin/storage/storagecommands.h"
 #include "kernel/format.h"
 #include "movement/poolrun.h"

@@ -1,5 +1,5 @@
-// AUDIT VOLUME. Each volume is read by a process of its own, several of them at the same time when that is wanted. What
-// one changes for a bitfile it changes in one transaction, so whatever ends it, the work until then stays.
+// AUDIT VOLUME. Each volume is read by a process of its own, several at the same time if requested. The changes for a
+// bitfile are committed together, so an interrupted audit keeps what it has done.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfcopy.h"
@@ -26,7 +26,7 @@ namespace
 enum class Fix { no, yes, preview };
 struct AuditOptions {
     Fix fix = Fix::no;
-    bool takesFiles = false, takesPhysical = false; // each file as its client would get it; all of a physical file
+    bool takesFiles = false, takesPhysical = false; // read each file as for a client; read the whole physical file
     bool forcesDeletion = false, bypassesIo = false;
     bool keepsToRange = false, skipsPartial = false, isQuiet = false;
     ObjectRange range{};
@@ -34,7 +34,7 @@ struct AuditOptions {
 };
 
 struct Audited : BfAudited {
-    bool stays = false; // a bad one that is not deleted
+    bool stays = false; // bad, but not deleted
 };
 
 class VolumeAudit final : public procStatus
@@ -64,16 +64,16 @@ private:
     BfRc correct(tmSteps& changes, const std::vector<Audited>& objects);
 
     BfSession session{BfWork::audit};
-    tmTxn txn{HERE};                       // for reading
-    std::atomic<std::uint64_t> current{0}; // bytes of the bitfile that is being read
-    std::atomic<std::uint32_t> damaged{0}, repaired{0}, deleted{0}, headers{0}, skipped{0}; // files
-    unsigned unread = 0; // skipped files that continue on a volume which cannot be read now
+    tmTxn txn{HERE};                       // only for reading
+    std::atomic<std::uint64_t> current{0}; // size of the current bitfile
+    std::atomic<std::uint32_t> damaged{0}, repaired{0}, deleted{0}, headers{0}, skipped{0}; // numbers of files
+    unsigned unread = 0; // skipped, as they continue on a volume that cannot be read
 };
 } // namespace
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-static BfRc unlessGone(ImRc rc) { return rc == imNotFound ? bfOk : imBfRcOf(rc); } // deleted meanwhile
+static BfRc unlessGone(ImRc rc) { return rc == imNotFound ? bfOk : imBfRcOf(rc); } // already deleted
 
 static Message<Text> messageOf(BfRc rc)
 {
@@ -131,13 +131,13 @@ bool VolumeAudit::isPassedOver(const BfContent& bitfile, BfRc& rc)
     return true;
 }
 
-// The objects go with it: not of what lies in a copy pool, nor of what has migrated and is still cached.
+// Whether the objects are lost with this copy: not for copies in other pools, nor for cached copies.
 static bool isPrimary(const BfContent& bitfile)
 {
     return poolTypeOf(bitfile.pool) == PoolType::primary && !bitfile.isCached;
 }
 
-// A backup group is deleted as a whole, so an audit leaves its members alone.
+// Members of backup groups are never deleted by an audit, since a group can only be deleted as a whole.
 static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject backup;
@@ -145,9 +145,10 @@ static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
     return rc ? rc != imNotFound : (imGetGroupMap(backup) & (imPeerMember | imPeerLeader)) != 0;
 }
 
-// Copies in copy pools, active-data pools and caches only get a mark. A damaged file in a primary pool is deleted when
-// it is in no group and no copy gives it: all copies are read once more for that, this one too. FORCEDELETION=YES
-// deletes it in any case. A file that a disk refuses to read may be in order again tomorrow.
+// Decides which damaged objects are deleted; all others only get a mark. Copies in copy pools, active-data pools and
+// caches are never deleted here. A damaged file in a primary pool is deleted if it is in no group and no copy of it can
+// be read, which is tested. FORCEDELETION=YES deletes it without these tests. Files that could not be read because of
+// an I/O error are kept otherwise.
 BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
 {
     BfTrial copies(session, txn, {}, options.fix != Fix::preview);
@@ -192,7 +193,7 @@ BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
         else if (object.isBad() && !object.stays)
             rc = imDeleteWithDependents(changes, {.id = object.id, .process = this}, gone);
         if (const BfRc failed = unlessGone(rc)) return failed;
-        deleted += gone; // its whole group, when it has one
+        deleted += gone; // includes the other members of its group
         if (rc != imNotFound || object.health != BfHealth::unknown) continue;
         if (const BfRc failed = bfDestroyUnknown(changes.txn(), object.id)) return failed;
         deleted++;
@@ -200,14 +201,14 @@ BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
     return bfOk;
 }
 
-// A mark also when nothing is to be repaired, so that clients get another copy.
+// Sets or clears the mark of damage even with FIX=NO, so that clients get another copy.
 BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& objects)
 {
     const bool isDamaged = std::any_of(objects.begin(), objects.end(), [](const Audited& object) {
         return object.stays && object.health != BfHealth::unknown;
     });
     const bool corrects = options.fixes() && (countBad(objects, false) || countHeaders(objects));
-    const bool marks = !options.bypassesIo; // else nobody knows
+    const bool marks = !options.bypassesIo; // otherwise the state is unknown
     if (!corrects && (!marks || isDamaged == bitfile.isDamaged)) return bfOk;
     tmSteps changes(HERE);
     if (!changes.txn()) return bfNoMemory;
@@ -215,7 +216,7 @@ BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& o
         if (const BfRc rc = correct(changes, objects)) return rc;
     bool hasChanged = false;
     const BfRc marked = marks ? bfSetDamaged(changes.txn(), bitfile.pool, bitfile.id, isDamaged, hasChanged) : bfOk;
-    if (marked && marked != bfNotFound) return marked; // it can have gone with its last object
+    if (marked && marked != bfNotFound) return marked; // may be deleted with its last object
     if (const TmRc rc = changes.end()) return rc == tmAborted ? bfAborted : bfInternal;
     if (hasChanged && !isDamaged && !corrects) repaired += static_cast<std::uint32_t>(objects.size());
     return bfOk;
@@ -312,24 +313,24 @@ bool VolumeAudit::run()
     return !unread || continueOffsite(txn, volume.id);
 }
 
-// ---- The volumes of a command --------------------------------------------------------------------------------------
+// ---- Audit of several volumes --------------------------------------------------------------------------------------
 
 namespace
 {
-struct AuditRun { // so many processes as are wanted take the volumes, one after the other
+struct AuditRun { // the processes take the next volume when they have finished one
     AuditRun(std::string command, const AuditOptions& options, std::vector<std::string> volumes)
         : command(std::move(command)), options(options), volumes(std::move(volumes))
     {
     }
     const std::string command;
     const AuditOptions options;
-    const std::vector<std::string> volumes; // names
+    const std::vector<std::string> volumes;
     std::atomic<std::size_t> next{0};
 };
 using AuditRunPointer = std::shared_ptr<AuditRun>;
 } // namespace
 
-// When nobody can take back any more what he has done there.
+// Whether the volume has no files, and none that are still to be shredded.
 static bool isEmpty(tmTxnDesc* txn, std::uint32_t volume)
 {
     BfContent first;
@@ -344,7 +345,7 @@ static AdmRc auditEmpty(const admCmdDesc& cmd, const AuditOptions& options, cons
     const bool isShredded = !txn || !bfAwaitsShredding(txn, volume.id);
     const SsRc rc = !txn ? ssNoMemory : isShredded ? ssAuditEmptyVolume(txn, volume, fixes) : ssOk;
     if (rc && rc != ssVolHasData) return ssReply(cmd, rc);
-    if (rc && !isEmpty(txn, volume.id)) return ssReply(cmd, ssLockConflict); // somebody has just stored there
+    if (rc && !isEmpty(txn, volume.id)) return ssReply(cmd, ssLockConflict); // just written to
     if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     outTextf(cmd.out,
              !rc     ? ADM_VOL_EMPTY
@@ -371,7 +372,7 @@ static AdmRc checkState(const admCmdDesc& cmd, const PoolVolume& volume, const V
 
 static void beginNext(const AuditRunPointer& run);
 
-// Process 0: the volume was empty, and is done.
+// Process 0: the volume was empty and needs no process.
 static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const std::string& name,
                         ProcessNumber& process)
 {
@@ -380,7 +381,7 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const
     BfContent first;
     tmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
-    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) // it can go at any time
+    if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) // the volume may have been deleted
         return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
     if (const AdmRc rc = checkState(cmd, volume, status)) return rc;
     const auto audit = std::make_shared<VolumeAudit>(run->options, volume, ssPoolName(txn, volume.pool));
@@ -402,10 +403,10 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const
     return RC_OK;
 }
 
-// Until one volume is being read: the others are empty, or cannot be audited now.
+// Starts the audit of the next volume. Volumes that are empty or cannot be audited now are skipped.
 static void beginNext(const AuditRunPointer& run)
 {
-    admCmdDesc cmd; // the one that was given has ended
+    admCmdDesc cmd; // the original command has ended
     cmd.name = run->command;
     ProcessNumber process = 0;
     while (!process && !admIsHalting()) {
@@ -457,7 +458,7 @@ static AdmRc checkDates(const admCmdDesc& cmd, Selection& wanted)
     today.hour = today.minute = today.second = 0;
     if (wanted.from.isNone()) wanted.from = today;
     if (wanted.to.isNone()) wanted.to = today;
-    wanted.to.hour = 23; // all of that day
+    wanted.to.hour = 23; // until the end of the day
     wanted.to.minute = wanted.to.second = 59;
     if (wanted.from <= wanted.to) return RC_OK;
     outPrintf(cmd.out, "%s: FROMDATE must not be later than TODATE.~", cmd.name.c_str());
@@ -473,7 +474,7 @@ static AdmRc findOne(const admCmdDesc& cmd, const std::string& name, std::vector
     return admDemandStorage(cmd, ssPoolName(txn, volume.pool));
 }
 
-// Disk volumes are always being written, so dates say nothing of them.
+// Volumes on disk are written all the time, so dates do not exclude them.
 static bool isWanted(const VolumeStatus& status, const Selection& wanted)
 {
     if (status.state == VolumeState::offline) return false;
@@ -522,7 +523,7 @@ static AdmRc auditVolume(admCmdDesc& cmd)
     Selection wanted;
     AuditOptions options;
     std::vector<std::string> volumes;
-    int recoveryMode = 0; // there is only the normal one
+    int recoveryMode = 0; // accepted, but has only one value
     const auto aFix = aWord<Fix>(options.fix, {{"YES", 1, Fix::yes}, {"NO", 1, Fix::no}, {"PREVIEW", 3, Fix::preview}});
     if (const AdmRc rc = admOperands(cmd, 0, {aText(wanted.volume, SIZE_MAX)},
                                      {{"FIX", aFix},

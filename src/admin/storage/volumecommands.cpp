@@ -1,5 +1,5 @@
-// DEFINE and UPDATE VOLUME, and VARY for disk volumes. Each volume is defined and changed in a transaction of
-// its own: one that cannot be does not undo the others.
+// DEFINE and UPDATE VOLUME, and VARY for volumes on disk. Each volume has a transaction of its own, so an error with
+// one does not undo the others.
 #include <cstdio>
 
 #include "admin/storage/storagecommands.h"
@@ -21,13 +21,13 @@ namespace
 {
 struct Definition {
     VolumeRequest volume{};
-    std::uint32_t megabytes = 0; // of files that are to be made; 0: the volume exists
+    std::uint32_t megabytes = 0; // of new files; 0: the volume exists
     std::uint32_t count = 1;
     bool waits = false;
 };
 } // namespace
 
-// Names come into command files, so they hold nothing that could end a word there.
+// Names are written to command files in quotes, so they must not contain quotes or control characters.
 static bool isVolumeName(const std::string& name)
 {
     const auto isBad = [](unsigned char one) { return one < 0x20 || one == 0x7F || one == '"'; };
@@ -77,7 +77,7 @@ static AdmRc makeAndDefine(const admCmdDesc& cmd, const VolumeRequest& volume, p
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
-// The process speaks to everybody: whoever gave the command may be gone when it ends.
+// Creates the file in a background process. Unless the command waits, messages go to the server's log.
 static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std::shared_ptr<psVolumeFormat>& file)
 {
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
@@ -97,7 +97,7 @@ static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std
     return RC_OK;
 }
 
-// The name is taken: by a volume, by one that is being made, or by some other file.
+// Reports why the name cannot be used: by a volume, by a volume being created, or by another file.
 static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
 {
     tmTxn txn(HERE);
@@ -107,7 +107,8 @@ static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
     return refuse(cmd, ssVolNotAvailable, name);
 }
 
-// Several volumes get the given name with a number behind it, and pass over files that exist.
+// Creates the requested number of files. Several files get numbers after the name; numbers of existing files are
+// skipped.
 static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 {
     static constexpr unsigned mostNumbers = 0x1000;
@@ -127,7 +128,7 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
     return RC_OK;
 }
 
-static constexpr std::uint32_t mostDiskMegabytes = 2'008'000; // what a free map can describe
+static constexpr std::uint32_t mostDiskMegabytes = 2'008'000; // the limit of a volume's map of free blocks
 
 static AdmRc checkNewFiles(const admCmdDesc& cmd, const StoragePool& pool, const Definition& definition)
 {
@@ -157,7 +158,7 @@ static AdmRc makeOrDefine(const admCmdDesc& cmd, Definition& definition)
         if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     }
     std::string& full = definition.volume.name;
-    full = ssFullVolName(pool, full); // once: of several directories each has its turn
+    full = ssFullVolName(pool, full); // only once: the directories are used in turn
     if (const AdmRc rc = admDemandPlace(cmd, full)) return rc;
     if (definition.megabytes) {
         const AdmRc rc = checkNewFiles(cmd, pool, definition);
@@ -201,7 +202,7 @@ static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std
 {
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, change) : ssNoMemory;
-    if (rc == ssNoVol || rc == ssVolHasData) return RC_OK; // deleted meanwhile, or filled
+    if (rc == ssNoVol || rc == ssVolHasData) return RC_OK; // just deleted, or not empty
     if (rc && rc != ssVolDeleted) {
         const AdmRc told = ssReply(cmd, rc,
                                    {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},
@@ -209,7 +210,7 @@ static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std
                                     {ssOffsiteNeedsCopy, ADM_OFFSITE_VOL_NOT_COPY, RC_OK},
                                     {ssDestroyedNeedsPrimary, ADM_DEST_VOL_NOT_PRIMARY, RC_OK}},
                                    name);
-        return told; // RC_OK: the others can be changed all the same
+        return told; // RC_OK: continues with other volumes
     }
     if (!previews && txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     updated++;
@@ -222,7 +223,7 @@ static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std
 
 namespace
 {
-struct Journey { // of a volume that is brought out of the building or back
+struct Journey { // state and date of a volume on its way to or from the vault
     Date since = LocalDate();
     std::string typedState{};
     std::optional<std::uint16_t> state{};
@@ -236,7 +237,7 @@ static AdmValue aJourneyState(Journey& to)
     return [&to](std::string_view text) {
         to.typedState = text;
         to.state = 0;
-        return text.empty() || // these are fixed: stored
+        return text.empty() || // fixed: stored
                aWord<std::uint16_t>(to.state, {{"COURIER", 3, 3}, {"COURIERRETRIEVE", 8, 6}})(text);
     };
 }
@@ -281,7 +282,7 @@ static AdmRc updateVolume(admCmdDesc& cmd)
     if (const AdmRc rc = ssFindVolumes(cmd, name, filter, found)) return rc;
     unsigned updated = 0;
     for (const VolumeView& volume : found) {
-        if (!access && volume.strategy == Strategy::disk) continue; // a disk is where it is
+        if (!access && volume.strategy == Strategy::disk) continue; // a disk has no location
         VolumeChange change(access.value_or(volume.status.access), location);
         change.mediaState = journey.state;
         if (journey) change.mediaDate = journey.since;

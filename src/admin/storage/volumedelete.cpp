@@ -1,5 +1,5 @@
-// DELETE VOLUME. An empty volume goes at once. One that holds data is emptied by a process first, when that is wanted:
-// in small transactions, so that whatever ends it, only whole objects are gone.
+// DELETE VOLUME. An empty volume is deleted at once. With DISCARDDATA=YES, a process first deletes the data in small
+// transactions, so that an interruption leaves no partly deleted objects.
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfdelvol.h"
@@ -38,7 +38,7 @@ public:
     const std::string command;
     const PoolVolume volume;
     const std::string pool;
-    outStreamDesc* const out; // of whoever waits; null: the server's log only
+    outStreamDesc* const out; // the waiting command's; null: only the log
     const SsLease lease;
 
 private:
@@ -50,13 +50,13 @@ private:
     bool hasEnded(TmRc rc) const;
 
     tmSteps steps{HERE};
-    std::uint64_t files = 0, size = 0; // that are not committed
+    std::uint64_t files = 0, size = 0; // not committed yet
 };
 } // namespace
 
 static ImRc inventoryRc(BfRc rc)
 {
-    if (rc == bfNotFound) return imOk; // deleted meanwhile
+    if (rc == bfNotFound) return imOk; // already deleted
     return imRcOf(rc);
 }
 
@@ -80,9 +80,10 @@ static Message<Text> messageOf(ImRc rc)
     }
 }
 
-// ---- The data ------------------------------------------------------------------------------------------------------
+// ---- Deleting the data ---------------------------------------------------------------------------------------------
 
-// Objects in a primary pool go with all their copies. What has migrated to another pool lies there.
+// Objects in a primary pool are deleted with all their copies. For cached copies and copies in other pools, only the
+// copy is deleted.
 ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
 {
     std::vector<std::uint64_t> objects;
@@ -137,9 +138,9 @@ bool VolumeDeletion::removeData()
     return false;
 }
 
-// ---- The volume ----------------------------------------------------------------------------------------------------
+// ---- Deleting the volume -------------------------------------------------------------------------------------------
 
-// None: it does not.
+// Returns the reason why the volume is kept. No message: it is not kept.
 static Message<Text> whyItStays(SsRc rc)
 {
     return rc == ssVolOffsite   ? SS_VOL_DELETE_DENIED_OFFSITE
@@ -147,7 +148,7 @@ static Message<Text> whyItStays(SsRc rc)
                                 : Message<Text>{0};
 }
 
-// An empty scratch volume leaves by itself, and is in use while it does.
+// An empty scratch volume is deleted automatically and is in use until then, so this waits for a while.
 bool VolumeDeletion::removeVolume() const
 {
     static constexpr int mostTries = 50;

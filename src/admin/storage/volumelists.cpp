@@ -1,5 +1,5 @@
-// GENERATE VOLUMELIST: which tapes and the like hold objects of the range that SET OBJECTRANGE has chosen. A process
-// looks for them; it lists them in the server's log, or makes a command for each out of a text.
+// GENERATE VOLUMELIST: finds the sequential volumes that have objects in the range of SET OBJECTRANGE. A process lists
+// them in the server's log, or writes a command for each.
 #include <algorithm>
 
 #include "admin/storage/commandfile.h"
@@ -22,8 +22,8 @@ struct Wanted {
     std::string volume = "*", pool = "*";
     std::optional<PoolType> type = PoolType::primary; // none: any
     bool makesCommands = false;
-    std::string command{};             // with &VOL in the place of the name
-    std::optional<std::string> file{}; // for the commands; empty: they go to the log as well
+    std::string command{};             // &VOL stands for the volume
+    std::optional<std::string> file{}; // for the commands; empty: the log
     ObjectRange range{};
 };
 
@@ -39,14 +39,14 @@ private:
     BfRc hasObject(std::uint32_t volume, bool& has) const;
     bool writeCommands(const std::vector<std::string>& volumes) const;
 
-    const admCmdDesc cmd; // its session may be gone
+    const admCmdDesc cmd; // its session may have ended
     const Wanted wanted;
 };
 } // namespace
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// All of them or none: half a list could be taken for a whole one.
+// Writes all commands or none, since a partial list could be mistaken for a complete one.
 bool VolumeSearch::writeCommands(const std::vector<std::string>& volumes) const
 {
     std::string lines;

@@ -1,5 +1,5 @@
-// Where lesser administrators may let the server make files. It can write where they cannot, and a node says what
-// stands in its volumes: one in a folder where programs look for keys or commands would open the machine.
+// The directories in which administrators without system authority may let the server create files. Without this limit,
+// a volume could be placed where programs read keys or commands, with contents chosen by a node.
 #include <set>
 
 #include "admin/storage/spacetriggers.h"
@@ -12,18 +12,18 @@
 #include "platform/file.h"
 #include "storage/sstables.h"
 
-// Where volumes lie, or where somebody who may choose has said that they can. They stand here as they were named, and
-// nobody looks for them: one on a machine that does not answer would keep him waiting.
+// Collects the directories of existing volumes, device classes and triggers. The names are not resolved, since a file
+// system that does not answer would block the command.
 static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
 {
-    std::set<std::string> places{"/dev", folderOf(psGetInstancePath())}; // for disks, and for classes without any
+    std::set<std::string> places{"/dev", folderOf(psGetInstancePath())}; // for disks; for classes without a directory
     const auto add = [&places](const std::string& file) { places.insert(folderOf(psInInstance(file))); };
     for (const DevClassPointer& one : pvrAllDevClasses())
         places.insert(one->directories.begin(), one->directories.end());
     for (const LvId kind : {lvDb, lvLog})
         for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
             for (const LvmVolumeInfo::Copy& copy : volume.copies) add(copy.name);
-    (void)admChange(cmd, [&add](AdmChange& change) { // his session may have changed them and not committed yet
+    (void)admChange(cmd, [&add](AdmChange& change) { // includes uncommitted changes of this session
         for (const std::string& prefix : admTriggerPrefixes(change)) add(prefix);
         return RC_OK;
     });
@@ -38,11 +38,11 @@ static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
 
 AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path)
 {
-    const std::string& who = cmd.administrator; // nobody: a file at the start
+    const std::string& who = cmd.administrator; // empty: a file needed at the start
     if (who.empty() || who == serverConsole || admAuthSystem(who) == admOk) return RC_OK;
     const std::string full = psInInstance(path), folder = folderOf(full);
     const std::string place = full == folder + "/" ? fileResolve(folder) : folderOf(fileResolve(full));
-    const bool isHidden = full.find("/.", full.rfind('/')) != full.npos; // as settings are
+    const bool isHidden = full.find("/.", full.rfind('/')) != full.npos; // such as files with settings
     const std::set<std::string> places = placesOfVolumes(cmd);
     const bool isKnown = places.contains(place) || (places.contains(folder) && fileResolve(folder) == place);
     if (!isHidden && isKnown) return RC_OK;

@@ -1,5 +1,5 @@
-// QUERY VOLUME and the table VOLUMES. The volumes are read first and shown then, so nobody who defines or deletes some
-// waits for whoever reads the answer.
+// QUERY VOLUME and the table VOLUMES. The volumes are read completely before they are shown, so that slow output does
+// not delay commands that define or delete volumes.
 #include <algorithm>
 
 #include "admin/admquery.h"
@@ -19,7 +19,7 @@
 #include "messages/storage.h"
 #include "storage/sequential/as.h"
 
-// ---- Which ones ----------------------------------------------------------------------------------------------------
+// ---- Selection -----------------------------------------------------------------------------------------------------
 
 template <typename T, typename Take> static AdmValue listOf(std::vector<T>& to, Take take)
 {
@@ -56,7 +56,7 @@ template <typename T> static bool lists(const std::vector<T>& wanted, T one)
     return wanted.empty() || std::find(wanted.begin(), wanted.end(), one) != wanted.end();
 }
 
-// False: it is gone meanwhile.
+// Completes the volume's data. False: the volume has just been deleted.
 static bool look(tmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
 {
     static_cast<PoolVolume&>(view) = volume;
@@ -127,13 +127,13 @@ static Cell state(Volume volume)
     return words[static_cast<std::size_t>(volume.status.state)];
 }
 
-static Cell stateCode(Volume volume) // fixed: programs know them
+static Cell stateCode(Volume volume) // fixed: used by programs
 {
     static constexpr int codes[] = {0, 1, 4, 3, 2, 5};
     return codes[static_cast<std::size_t>(volume.status.state)];
 }
 
-// A disk volume leaves these cells empty.
+// The cell is empty for volumes on disk.
 template <auto field> static Cell ofSequential(Volume volume)
 {
     const std::optional<SequentialStatus>& status = volume.status.sequential;
@@ -161,7 +161,7 @@ static Cell location(Volume volume)
 }
 static Cell sides(Volume volume) { return volume.status.sequential ? Cell(asSidesOf(volume.id)) : Cell(); }
 static Cell agentsMayUse(Volume volume) { return volume.status.sequential ? Cell(RESP_NO) : Cell(); }
-static Cell ofOtherTypes(Volume) { return {}; } // what no volume of the device types here has
+static Cell ofOtherTypes(Volume) { return {}; } // for device types that this server does not have
 static Cell keyManager(Volume volume) { return volume.status.sequential && asHasKey(volume.id) ? RESP_KVS : Cell(); }
 
 static constexpr AdmColumn<VolumeView> columns[] = {

@@ -1,5 +1,5 @@
-// REPAIR STGVOLS and REPAIR VOLSEG free space on volumes that belongs to no file. Of the first one a single run at a
-// time takes the volumes in the order of their ids. One that was ended begins the next time where it stopped.
+// REPAIR STGVOLS and REPAIR VOLSEG free space on volumes that belongs to no file. Only one REPAIR STGVOLS runs at a
+// time. It works in the order of the volumes' ids, and continues after an interruption where it stopped.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "messages/admin.h"
@@ -8,14 +8,14 @@
 #include "output/outmsg.h"
 #include "process/process.h"
 
-// ---- Where to begin ------------------------------------------------------------------------------------------------
+// ---- Progress ------------------------------------------------------------------------------------------------------
 
 namespace
 {
 struct RepairState {
     std::string key = "SSGAKEY_REPAIR_STGVOL"; // fixed
-    std::uint32_t highestVolume = 0;           // when it began
-    std::uint32_t last = 0;                    // the volume that was done last
+    std::uint32_t highestVolume = 0;           // at the start of the repair
+    std::uint32_t last = 0;                    // the last finished volume
 };
 } // namespace
 static const Table<RepairState> repairStates{
@@ -50,7 +50,7 @@ public:
     std::string text() override;
     bool run();
 
-    const std::vector<PoolVolume> volumes; // by id
+    const std::vector<PoolVolume> volumes; // in the order of their ids
     const bool isOfAll;
 
 private:
@@ -97,7 +97,7 @@ bool VolumeRepair::run()
         if (isOfAll && keepState({.highestVolume = volumes.back().id, .last = volume.id}))
             outDiagf(HERE, "The next repair will not know that it can begin behind volume %s.", volume.name.c_str());
     }
-    if (isOfAll) (void)dropState(); // the next run takes all of them again
+    if (isOfAll) (void)dropState(); // the next run begins again
     if (failed)
         outMsgf(REPAIRSTGVOL_PROC_ENDED_WITH_FAILURES, process, done.load(), total(), repaired.load(), failed.load());
     else

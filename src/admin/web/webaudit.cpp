@@ -1,4 +1,4 @@
-// DAUDIT looks for names that point nowhere, things that nothing leads to, titles without a message, and tables and
+// DAUDIT checks the definitions of the web interface: unknown or unused names, titles without a message, and tables and
 // columns that SELECT does not know. It changes nothing.
 #include <algorithm>
 #include <set>
@@ -18,7 +18,7 @@ class Audit
 {
 public:
     Audit(tmTxnDesc* txn, const admCmdDesc& cmd) : txn(txn), out(cmd.out), administrator(cmd.administrator) {}
-    [[nodiscard]] bool run(); // false: there are findings, or a table cannot be read
+    [[nodiscard]] bool run(); // false: findings, or a table cannot be read
 
 private:
     template <typename Row> std::vector<Row> read(const Table<Row>& table);
@@ -217,7 +217,7 @@ void Audit::checkTasks()
 void Audit::checkTaskMembers()
 {
     std::string current;
-    std::optional<bool> isForObject; // the first operation of a task decides for all of it
+    std::optional<bool> isForObject; // set by a task's first operation
     for (const IdTaskMember& step : steps) {
         const std::string named = "Task " + step.task + " member " + step.name;
         if (std::exchange(current, step.task) != step.task) isForObject.reset();
@@ -262,7 +262,7 @@ void Audit::checkOperations()
     }
 }
 
-// What the page fills in is a number for this: it fits wherever a value does.
+// Tests the statement with 0 for all values that a page would fill in.
 void Audit::checkSelect(const std::string& named, const char* what, const std::string& text)
 {
     if (!idIsSelect(text)) return;
@@ -296,7 +296,7 @@ void Audit::checkParameters()
     }
 }
 
-// ---- The whole -----------------------------------------------------------------------------------------------------
+// ---- The complete audit --------------------------------------------------------------------------------------------
 
 bool Audit::run()
 {

@@ -1,5 +1,5 @@
-// The commands that define what the web interface shows. Most definitions come from files with hundreds of them: each
-// is checked by itself, and DAUDIT looks at them together.
+// The commands that define the contents of the web interface. Definitions usually come from files with hundreds of
+// commands. Each command is checked by itself; DAUDIT checks them together.
 #include <atomic>
 
 #include "admin/web/webcommands.h"
@@ -28,12 +28,12 @@ static AdmValue aCapital(std::string& to, std::size_t longest)
 static AdmValue aWebName(std::string& to) { return aCapital(to, longestName); }
 static AdmValue aFile(std::string& to) { return aCapital(to, longestFile); }
 static AdmValue aTitle(std::uint32_t& to) { return aNumber(to, 1, 65535); }
-static AdmValue aSequence(std::optional<std::uint32_t>& to) // a negative one: the next that is free
+static AdmValue aSequence(std::optional<std::uint32_t>& to) // negative: the next free number
 {
     return [&to](std::string_view text) { return text.starts_with('-') || aNumber(to, 0, UINT32_MAX)(text); };
 }
 
-// Given several times, a list becomes longer.
+// If the keyword is repeated, its lists are joined.
 static AdmValue aColumnList(std::string& to)
 {
     return [&to](std::string_view text) {
@@ -44,7 +44,7 @@ static AdmValue aColumnList(std::string& to)
 
 static constexpr std::string_view preserve = "PRESERVE(";
 
-// PRESERVE(text) keeps its small letters.
+// Converts the text to capitals, except within PRESERVE(text).
 static AdmValue aStatement(std::string& to)
 {
     return [&to](std::string_view text) {
@@ -72,7 +72,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const std::string& fault)
 
 namespace
 {
-struct Stored { // what a definition is called when it is told
+struct Stored { // how messages name a definition
     std::string what, name, done;
 };
 } // namespace
@@ -91,7 +91,7 @@ static AdmRc tellResult(const admCmdDesc& cmd, const Stored& stored, int rc)
 }
 
 static AdmRc store(const admCmdDesc& cmd, const Stored& stored, const std::function<int(tmTxnDesc*)>& insert,
-                   const std::function<AdmRc(tmTxnDesc*)>& check = nullptr) // null: it stands alone
+                   const std::function<AdmRc(tmTxnDesc*)>& check = nullptr) // null: no further checks
 {
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         const AdmRc fault = check ? check(change) : RC_OK;
@@ -142,7 +142,7 @@ static int fetchMember(tmTxnDesc* txn, IdMember type, const std::string& name)
     return type == IdMember::ofClass ? idClassQuery(txn, name, ofClass) : idTaskQuery(txn, name, task);
 }
 
-// The file that defines all can name a thing before it defines it.
+// Only warns of a missing object, since it may be defined later in the same file.
 static int warnIfMissing(const admCmdDesc& cmd, tmTxnDesc* txn, IdMember type, const std::string& name)
 {
     const int rc = fetchMember(txn, type, name);
@@ -176,7 +176,7 @@ static AdmRc idDefineGroupMember(admCmdDesc& cmd)
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
-// What is wrong with it; null: nothing.
+// Returns the definition's error, or null.
 static const char* faultOf(const IdClass& one, const IdNames& contents)
 {
     struct Columns {
@@ -265,12 +265,12 @@ static AdmValue aRightList(std::optional<std::uint8_t>& to)
                 return false;
             rights |= right;
         }
-        if (!to) to = rights; // the first one counts
+        if (!to) to = rights; // only the first list counts
         return rights != 0;
     };
 }
 
-// Of a class with a single operation, that must be one of the class.
+// An operation of a single-operation class must be the only one, and of type CLASSOP.
 static AdmRc checkOperation(const admCmdDesc& cmd, tmTxnDesc* txn, const IdClassOp& operation)
 {
     IdClass ofClass;
@@ -419,7 +419,7 @@ static int warnOfMember(const admCmdDesc& cmd, tmTxnDesc* txn, const IdTaskMembe
     return tbOk;
 }
 
-// "OPERASTION" is how files of definitions spell it.
+// Accepts the misspelled keyword "OPERASTION", which files of definitions contain.
 static AdmRc idDefineTaskMember(admCmdDesc& cmd)
 {
     using enum IdTaskStep;
@@ -441,7 +441,7 @@ static AdmRc idDefineTaskMember(admCmdDesc& cmd)
                  });
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- The table of commands -----------------------------------------------------------------------------------------
 
 static AdmRc idSetQuietMode(admCmdDesc& cmd)
 {

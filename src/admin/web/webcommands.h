@@ -1,4 +1,4 @@
-// The commands about the definitions of the web interface.
+// The commands on definitions of the web interface.
 #pragma once
 
 #include "command/command.h"

@@ -1,4 +1,4 @@
-// The copies in disk pools. What a node has in one filespace is a cluster: migration takes the largest ones first.
+// The copies in disk pools. A cluster is a node's data in one filespace: migration moves the largest clusters first.
 #include "bitfile/bf_private.h"
 
 const BfPlaces dfPlaces{diskFileSegments, diskContents, damagedDiskCopies};
@@ -67,7 +67,7 @@ static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 static BfRc dfErase(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfRc rc = eraseRows(txn, copy, keepsData);
-    return rc == bfNotFound ? bfInternal : rc; // the rows belong together
+    return rc == bfNotFound ? bfInternal : rc; // a missing row is an inconsistency
 }
 
 static BfRc dfEraseByForce(tmTxnDesc* txn, std::uint64_t id)

@@ -1,11 +1,11 @@
-// What disk pools know of their files besides: by node and group, and in the order in which they migrate.
+// The audit of what disk pools record besides their files: usage by node and group, and the order of migration.
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
 
 template <> void DiskFileAudit::correctCluster(DiskBitfile& row, const std::vector<BitfileSegment>&)
 {
     MigrationBitfile candidate{row.pool, row.node, row.group, row.id};
-    CachedBitfile cached = dfCachedRowOf(row); // without it the copy would stay for ever
+    CachedBitfile cached = dfCachedRowOf(row); // without this row a cached copy would never be deleted
     if (row.kind == DiskCopy::cached && !tables.find(cachedBitfiles, cached) &&
         control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
         tables.insert(cachedBitfiles, cached);

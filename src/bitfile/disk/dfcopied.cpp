@@ -1,6 +1,5 @@
-// Up to which number all bitfiles of a disk pool have copies in another pool, so that the next backup of the pool looks
-// only at those behind it. That is known as long as the server runs. Whatever comes into the pool, and numbers can come
-// late or return, takes it back to its own.
+// For each disk pool and copy pool, the id up to which all bitfiles have copies: the next backup starts there. Kept in
+// memory only. A bitfile that is added to the pool, even with a lower id, lowers the limit to its own id.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfbackup.h"
 #include "platform/mutex.h"
@@ -8,7 +7,7 @@
 using Pools = std::pair<std::int32_t, std::int32_t>; // a pool and a copy pool
 
 static pkMutex mutex("copied disk files");
-static std::map<Pools, std::uint64_t> allCopied GUARDED_BY(mutex); // up to this one, which may have none
+static std::map<Pools, std::uint64_t> allCopied GUARDED_BY(mutex); // the first bitfile that may lack a copy
 static std::set<DfBackup*> running GUARDED_BY(mutex);
 static std::set<const DfNewcomers*> uncommitted GUARDED_BY(mutex);
 

@@ -1,5 +1,5 @@
-// The dates when copies on disks were read last: what nobody reads moves on first. They are written behind the back of
-// the readers, who would have to wait for each other, and many at a time.
+// The date when a disk copy was last read, which decides what migrates first. A thread writes the dates in batches, so
+// that readers do not wait for each other's locks.
 #include <set>
 
 #include "bitfile/bf_private.h"
@@ -8,7 +8,7 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
-using Retrieved = std::pair<std::uint64_t, std::int32_t>; // a bitfile, and the pool of its copy
+using Retrieved = std::pair<std::uint64_t, std::int32_t>; // a bitfile and its pool
 static pkMutex mutex("last retrievals");
 static pkCondition wanted;
 static std::set<Retrieved> queue GUARDED_BY(mutex);
@@ -23,7 +23,7 @@ void DfQueueLastRtrv(const BfCopy& copy)
     queue.insert({copy.id, copy.cluster.pool});
 }
 
-// A date is good enough for an hour.
+// A date less than an hour old is not updated.
 static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
 {
     DiskBitfile row{one.first, one.second};
@@ -41,7 +41,7 @@ static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
     return isCached ? dfRankCached(txn, row) : bfOk;
 }
 
-// One that has moved on or is being changed keeps the date that it has.
+// Copies that were moved or are locked keep their old date.
 static void update(const std::set<Retrieved>& batch)
 {
     tmTxn txn(HERE);

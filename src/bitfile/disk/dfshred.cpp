@@ -1,6 +1,6 @@
-// What was deleted from disk pools that shred. A whole copy waits with its rows until it has been overwritten. An
-// aggregate from which only some files were deleted is rebuilt without them, and then the old one waits: nothing is
-// ever written into data that somebody still needs.
+// Deleted data in shredding disk pools. A whole copy keeps its rows until it has been overwritten. An aggregate from
+// which only some files were deleted is rebuilt without them, and then its old copy is overwritten: data that is still
+// needed is never written to.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfshred.h"
@@ -69,7 +69,7 @@ BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times)
 {
     if (const BfRc rc = dfPlaces.forget(txn, copy)) return rc;
     if (smAssignId(IdKind::object, copy.id)) return bfInternal;
-    // Nobody overwrites it before this transaction has committed.
+    // The lock keeps the shredder away until this transaction has committed.
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, copy.id, LockMode::exclusive)) return rc;
     DiskBitfile row = dfRowOf(copy);
     row.deleted = 1;
@@ -132,7 +132,7 @@ BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// Else nobody would ever overwrite it, nor use its room again.
+// Deleted data without an entry in the list would never be overwritten, nor its space be freed.
 void dfAuditShredList(AuditControl& control, AuditTables& tables)
 {
     std::set<std::pair<std::int32_t, std::uint64_t>> listed; // pool and bitfile
@@ -158,7 +158,7 @@ struct Waiting {
     ShredEntry entry{};
     BfCopy copy{};
 };
-using Step = std::vector<ShredEntry>; // of one pool, and to be overwritten equally often
+using Step = std::vector<ShredEntry>; // entries of one pool with the same shred count
 
 class Pass
 {
@@ -178,12 +178,12 @@ private:
 
     BfSession& session;
     BfShredding& figures;
-    ShredEntry lastForRoom{}; // that was overwritten before its turn
-    bool canMakeRoom = true;  // others may wait
+    ShredEntry lastForRoom{}; // the last entry that was overwritten out of turn
+    bool canMakeRoom = true;  // entries that would free space may be waiting
 };
 } // namespace
 
-// The entries that come next after `last`, which becomes the last one taken.
+// Reads the entries after `last` that can be processed together, and sets `last` to the last one.
 BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
 {
     static constexpr std::uint64_t mostFiles = 64, mostBytes = 64 << 20;
@@ -209,8 +209,8 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// An entry whose transaction has been undone since is no longer there; one whose transaction still runs is locked. What
-// bears no mark is not deleted, whatever the list says.
+// Locks and reads one entry. It is missing if its transaction was aborted, and locked while the transaction is running.
+// A bitfile that is not marked as deleted is kept, whatever the list says.
 BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
 {
     Waiting one{listed};
@@ -258,7 +258,8 @@ BfRc Pass::shred(const Step& step)
     return bfOk;
 }
 
-// What cannot be overwritten now is tried again when it is its turn, and told then.
+// Overwrites deleted bitfiles to free space. Failures are ignored here: each entry is tried again and reported in its
+// turn.
 void Pass::makeRoom()
 {
     for (Step step; !readSome(Kind::bitfile, lastForRoom, step) && !step.empty() && !mustEnd(); step.clear())
@@ -266,7 +267,8 @@ void Pass::makeRoom()
             for (const ShredEntry& one : step) (void)shred({one});
 }
 
-// One that is gone, or has been rebuilt for somebody else, has nothing left to shred.
+// Rebuilds an aggregate without its deleted files. If it no longer exists, or was rebuilt already, only the entry is
+// deleted.
 BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
 {
     tmTxn txn(HERE);
@@ -288,15 +290,15 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
             if (const BfRc failed = mover.finish(moved)) return failed;
         if (!moved.left.empty()) return bfLockConflict;
         if (!moved.unread.empty()) return bfDamaged;
-        canMakeRoom = true; // by overwriting the old one
+        canMakeRoom = true; // the old copy can be overwritten
     }
     const BfRc rc = bfRemove(txn, shredList, entry);
     if (rc && rc != bfNotFound) return rc;
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
 
-// A pool that is full has room for what is left when others have been overwritten, the aggregates in front of this one
-// among them. Else that moves on, as it would sooner or later.
+// If the pool is too full to rebuild the aggregate, deleted bitfiles are overwritten first. If that is not enough, the
+// aggregate is moved to the next pool.
 BfRc Pass::rebuild(const ShredEntry& entry)
 {
     BfRc rc = rebuildIn(entry, entry.pool);
@@ -313,7 +315,7 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     return rebuildIn(entry, pool.next);
 }
 
-// One that still has something stays for the next pass.
+// Deletes the volume. If it still has data, the entry stays for the next pass.
 static BfRc deleteVolume(const ShredEntry& entry)
 {
     VolumeName volume{entry.volume};
@@ -342,7 +344,7 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
     figures.skippedBytes += bytes;
 }
 
-// What keeps one of them from being shredded does not keep the others.
+// If a step fails as a whole, its entries are processed one by one.
 BfRc Pass::run(Kind wanted)
 {
     ShredEntry last;

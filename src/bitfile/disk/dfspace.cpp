@@ -1,4 +1,4 @@
-// How much of disk pools could move on, and copies that have moved on but stay for as long as nobody needs their room.
+// The amount of data in disk pools that can migrate, and cached copies, which are deleted when their space is needed.
 #include <map>
 
 #include "bitfile/bf_private.h"
@@ -48,7 +48,7 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
     if (by.more.bytes) dfTellWatch(pool, by.more.bytes);
 }
 
-// All who change clusters are kept off: their rows go and come again.
+// The lock keeps out transactions that change clusters, since they delete and insert the candidates' rows.
 BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
 {
     static constexpr auto lock = static_cast<std::uint32_t>(BfLock::diskPool);
@@ -69,8 +69,8 @@ BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::functio
                       std::uint64_t first)
 {
     int rc;
-    for (bool isBefore = true; isBefore;) { // the first one of a group
-        const bool hasBegun = last.id != 0; // before, no group can be named: the table sorts some of them before 0
+    for (bool isBefore = true; isBefore;) { // skips to the first wanted id in the next group
+        const bool hasBegun = last.id != 0; // at first no group can be given: the table sorts some groups before 0
         if (hasBegun && first) last.id = std::max(last.id, first - 1);
         const auto node = migrationBitfiles.keyOf(last.pool, last.node);
         const auto key = migrationBitfiles.keyOf(last.pool, last.node, last.group, last.id);
@@ -103,7 +103,7 @@ BfRc dfStart()
 
 // ---- Cached copies -------------------------------------------------------------------------------------------------
 
-// Old and large ones give way first. The number is fixed: it is stored.
+// The rank by which cached copies are deleted: old and large ones first. The formula is fixed, since ranks are stored.
 CachedBitfile dfCachedRowOf(const DiskBitfile& row)
 {
     const Date& used = row.lastRetrieve;
@@ -132,7 +132,7 @@ BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy)
     return dfRankCached(txn, row);
 }
 
-// With what a copy that no longer exists has left.
+// Also deletes the row of a cached copy that no longer exists.
 static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t& freed)
 {
     const BfRc rc = bfDeleteCachedCopy(txn, row.pool, row.id);
@@ -142,13 +142,13 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
     return removed == bfNotFound ? bfOk : removed;
 }
 
-// Whoever asks can have locks, for which this must not wait.
+// Never waits for a lock, since the caller may hold some.
 bool dfGiveWay(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;
-    int mostNeeded = 1000; // copies that are passed over; then the pool is full
+    int mostNeeded = 1000; // copies that other pools need; after that many the pool counts as full
     const std::uint64_t wanted = std::max(bytes, least);
-    std::uint64_t freed = 0, open = 0; // what is committed, and what not yet
+    std::uint64_t freed = 0, open = 0; // committed, and not yet committed
     const tmTxn reads(HERE);
     tmSteps steps(HERE);
     const auto commit = [&] {

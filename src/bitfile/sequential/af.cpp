@@ -1,5 +1,5 @@
-// The copies in sequential pools. What each volume has of a cluster is known, so that the next data of the same cluster
-// can go there, and so that a volume can be emptied.
+// The copies in sequential pools. The usage of each volume by cluster is recorded, for collocation and for emptying
+// volumes.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfbackup.h"
 #include "messages/bitfile.h"
@@ -66,7 +66,7 @@ static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 static BfRc afErase(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfRc rc = eraseRows(txn, copy, keepsData);
-    return rc == bfNotFound ? bfInternal : rc; // the rows belong together
+    return rc == bfNotFound ? bfInternal : rc; // a missing row is an inconsistency
 }
 
 static BfRc afEraseByForce(tmTxnDesc* txn, std::uint64_t id)
@@ -88,8 +88,8 @@ static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 
 // ---- Wrong figures -------------------------------------------------------------------------------------------------
 
-// When more would go than there is, what is recorded was wrong before: then it is counted again, so that everything can
-// still be deleted. The rows of the files are already as they will be.
+// If more would be subtracted than is recorded, the recorded usage was wrong, and it is counted again from the files'
+// rows, which have been changed already.
 static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
 {
     int rc;
@@ -141,7 +141,7 @@ static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, 
 
 // ---- Clusters ------------------------------------------------------------------------------------------------------
 
-// When nothing is left on it, it is written from its beginning, where backups have been already.
+// An empty volume is written from its beginning again, so the next backup must not skip that part.
 static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume)
 {
     VolumeCluster other;
@@ -189,14 +189,14 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
     VolumeCluster last{row.lastVolume, in.node, in.group};
     const BfRc stays = row.lastVolume ? bfFetch(txn, volumeClusters, last) : bfOk;
     if (stays && stays != bfNotFound) return stays;
-    if (stays) row.lastVolume = 0; // nothing of the cluster is left there
+    if (stays) row.lastVolume = 0; // the cluster has no data on its last volume any more
     return bfInsert(txn, sequentialClusters, row);
 }
 
 // ---- Deleted files in aggregates -----------------------------------------------------------------------------------
 
-// A volume of which little is left is written anew elsewhere; so each one knows how much of it is still wanted. What is
-// deleted has left those of active-data pools before.
+// Updates how much of each volume is still wanted, which decides about reclamation. For active-data pools inactive
+// files were subtracted before.
 static BfRc afChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
 {
     if (poolTypeOf(copy.cluster.pool) == PoolType::activeData) return bfOk;

@@ -1,12 +1,12 @@
-// Active-data pools have copies of active backups. A version that is active no longer leaves them: at once when it lies
-// alone, else when its volume is written anew, for which each volume knows how much of it is still wanted.
+// Active-data pools keep copies of active backup versions. An inactive version is deleted at once if it is a bitfile of
+// its own; in an aggregate it remains until reclamation, for which each volume records how much of it is still wanted.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "storage/sequential/as.h"
 
 static bool isInActivePool(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::activeData; }
 
-static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // by so much of the copy, of 1
+static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // `part`: of the copy, from -1 to 1
 {
     for (const SsSegment& at : copy.stored.segments) {
         const auto bytes = static_cast<std::int64_t>(static_cast<double>(at.size) * part);
@@ -89,6 +89,6 @@ BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id)
 {
     BfTxn* const part = BfParticipate(txn);
     if (!part) return bfNoMemory;
-    if (ssAreActivePoolsDefined(txn)) part->lessCopiedTo.insert(bfAnyActivePool); // it may have left them meanwhile
+    if (ssAreActivePoolsDefined(txn)) part->lessCopiedTo.insert(bfAnyActivePool); // copies may have been deleted since
     return changeLogOcc(txn, id, 1);
 }

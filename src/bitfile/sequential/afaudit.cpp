@@ -1,10 +1,10 @@
-// What sequential pools know of their files besides: what each node has there, and what of it lies on which volume.
+// The audit of what sequential pools record besides their files: usage by node, and by volume.
 #include <set>
 
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
 
-// The volume tells whose data it has. If it does not, the inventory knows.
+// Corrects the file's node and group from its volume's usage rows or, if these do not match, from the inventory.
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments)
 {
@@ -92,7 +92,7 @@ static bool isSame(const VolumeContent& a, const VolumeContent& b)
     return std::tie(a.pool, a.id, a.number) == std::tie(b.pool, b.id, b.number);
 }
 
-// The files that go on elsewhere have a second row for each of their places.
+// Files with parts on several volumes have a second row for each place.
 template <> void SequentialFileAudit::checkReferences()
 {
     const auto isInParts = [this](const VolumeContent& place) {

@@ -1,6 +1,6 @@
-// How far the volumes of sequential pools have copies in other pools, so that the next backup of a pool goes on there.
-// While a volume is looked through its row is there, whatever it says: a copy that is lost meanwhile takes it away, and
-// then nobody writes it again. The next backup begins at the volume's beginning.
+// How far a volume has been copied to another pool, where the next backup continues. The row exists while a backup
+// examines the volume. When a copy is lost meanwhile, the row is deleted, the backup does not write it again, and the
+// next one starts at the volume's beginning.
 #include "bitfile/bfbackup.h"
 
 #include "bitfile/bf_private.h"
@@ -34,7 +34,7 @@ BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePl
     if (found && found != bfNotFound) return found;
     place = {row.start, row.offset};
     if (!found) return bfOk;
-    VolumeCluster any; // nobody would take away the row of a volume that is empty now, or gone
+    VolumeCluster any; // a row for an empty or deleted volume would never be deleted
     if (const int rc = volumeClusters.first(txn, any, volume))
         return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, volumeClusters);
     const BfRc rc = bfInsert(txn, backupOptimizations, row);

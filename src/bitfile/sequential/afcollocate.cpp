@@ -1,11 +1,11 @@
-// Collocation: what a sequential pool keeps together, and which volumes have some of it. Others change these rows
-// meanwhile; an answer that is out of date costs a volume more, and nothing else.
+// Collocation: what a sequential pool keeps together, and which volumes have some of it. The rows are read without
+// locks; an outdated answer only costs another volume.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcollgrp.h"
 #include "bitfile/bfcopy.h"
 #include "storage/sequential/as.h"
 
-static std::uint32_t groupOf(tmTxnDesc* txn, std::uint32_t node) // 0: it is in none
+static std::uint32_t groupOf(tmTxnDesc* txn, std::uint32_t node) // 0: in no group
 {
     CollocatedNode member{node};
     return bfFetch(txn, collocatedNodes, member) ? 0 : member.group;
@@ -37,7 +37,7 @@ static std::uint32_t lastVolumeOf(tmTxnDesc* txn, const BfCluster& in)
     return bfFetch(txn, sequentialClusters, row) ? 0 : row.lastVolume;
 }
 
-// Nodes that are in no group are kept apart from each other, as by node.
+// With collocation by group, nodes without a group are collocated by node.
 static std::uint64_t numberOf(tmTxnDesc* txn, Collocation how, std::uint32_t node, std::uint32_t filespace)
 {
     static constexpr std::uint64_t isGroup = std::uint64_t{1} << 63;

@@ -1,10 +1,10 @@
-// What the server asks of the client file of an automated cartridge system: a loaded module, libacs.so, with the
-// routines of `AcsApi`, each under the name that stands beside it. A request returns at once: 0 when it was taken. What
-// becomes of it, acs_response tells later, under the request's sequence number: an acknowledgement with its id, perhaps
-// parts of the answer, and its end. Nobody calls two routines at a time.
+// The client file of an automated cartridge system: a loaded module, libacs.so, with the routines of `AcsApi`, each
+// under the name beside it. A request returns at once: 0 when it was taken. acs_response returns its results later,
+// under the request's sequence number: an acknowledgement with the request's id, perhaps parts of the answer, and its
+// end. Only one routine is called at a time.
 //
-// The module that comes with a system is put behind this by a file of a few lines a routine; that of the tests,
-// tests/modules/acs.cpp, serves a folder of virtual cartridges.
+// The module that comes with a system is adapted to this by a file with a few lines for each routine. The module for
+// tests, tests/modules/acs.cpp, serves a folder of virtual cartridges.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +27,7 @@ struct AcsPortId { // a cartridge access port
     std::uint8_t acs, module, port;
 };
 
-enum AcsStatus : std::int32_t { // those that the server knows; acs_status tells the text of any
+enum AcsStatus : std::int32_t { // the values that the server uses; acs_status gives the text of any value
     acsSuccess = 0,
     acsPortIsFree = 10,
     acsNotFound = 23, // the volume
@@ -38,7 +38,7 @@ enum AcsStatus : std::int32_t { // those that the server knows; acs_status tells
     acsIsAbsent = 53, // the volume
     acsBroken = 54,   // the request or its answer got lost
     acsPending = 72,
-    acsNoProcess = 74, // nobody answers
+    acsNoProcess = 74, // the system does not answer
     acsAtHome = 90,
     acsInDrive = 91,
     acsOnItsWay = 92,
@@ -52,21 +52,21 @@ enum AcsState : std::int32_t { acsIsInDiagnosis = 2, acsIsOffline = 5, acsIsOnli
 enum class AcsPart : std::int32_t { acknowledgement = 1, intermediate = 2, none = 3, end = 4 };
 enum class AcsPlace : std::uint8_t { none = 0, cell = 1, drive = 2 };
 
-struct AcsItem {           // what is told of a volume, a drive, a port, a lock, an ACS or its server
+struct AcsItem {           // describes a volume, a drive, a port, a lock, an ACS or its server
     std::int32_t status;   // an AcsStatus
     std::int32_t state;    // an AcsState; of a port: how many cartridges it takes at once
-    AcsVolumeId volume;    // it, or the one that is in the drive
+    AcsVolumeId volume;    // the volume itself, or the one in the drive
     AcsPlace kind;         // of `place`
     std::uint8_t place[5]; // of a volume: ACS, module, panel, row, column of its cell, or its drive
     std::uint8_t reserved;
     AcsLockId lock;
     AcsUserId user; // who has locked it
 };
-inline constexpr std::size_t acsMostItems = 42; // in an answer, and of what one request names
+inline constexpr std::size_t acsMostItems = 42; // in an answer, or in a request
 inline constexpr std::size_t acsAnswerSize = 4096;
 struct AcsAnswer {
-    std::int32_t status; // of the whole
-    std::uint32_t count; // of items that are told
+    std::int32_t status; // of the whole request
+    std::uint32_t count;
     AcsItem items[acsMostItems];
 };
 static_assert(sizeof(AcsItem) == 88 && sizeof(AcsAnswer) <= acsAnswerSize);
@@ -80,7 +80,7 @@ struct AcsApi {
     int (*eject)(AcsSequence, AcsLockId, AcsPortId, std::uint16_t count, const AcsVolumeId*); // acs_eject
     int (*enter)(AcsSequence, AcsPortId, int isContinuous);                                   // acs_enter
     int (*lockDrive)(AcsSequence, AcsLockId, AcsUserId, const AcsDriveId*, int waits,
-                     std::uint16_t count); // acs_lock_drive; 0: with a new lock
+                     std::uint16_t count); // acs_lock_drive; lock id 0: makes a new lock
     int (*lockVolume)(AcsSequence, AcsLockId, AcsUserId, const AcsVolumeId*, int waits,
                       std::uint16_t count);                                                      // acs_lock_volume
     int (*mount)(AcsSequence, AcsLockId, AcsVolumeId, AcsDriveId, int isReadOnly, int bypasses); // acs_mount

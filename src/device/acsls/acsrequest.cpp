@@ -100,12 +100,12 @@ namespace
 struct Action {
     const char *name, *shown;
     int code;
-    std::uint64_t seconds; // until it is given up
+    std::uint64_t seconds; // until the request is given up
     std::uint32_t pauseMs; // between two looks for an answer
     bool canBeCancelled = false;
 };
 struct Answer {
-    int status = acsSuccess; // with which it came
+    int status = acsSuccess; // returned by acs_response
     AcsPart part = AcsPart::none;
     std::uint16_t request = 0;
     AcsAnswer data{};
@@ -113,10 +113,10 @@ struct Answer {
 struct Pending {
     const Action* action;
     std::uint64_t beganNs = clockMonotonicNs();
-    std::uint16_t request = 0; // its id, once it is acknowledged
+    std::uint16_t request = 0; // the request's id, once it is acknowledged
     bool isAcknowledged = false;
     std::deque<Answer> answers{};
-    unsigned byOthers = 0; // answers that other threads have taken for it
+    unsigned byOthers = 0; // answers to this request that other threads have received
 };
 } // namespace
 
@@ -136,7 +136,7 @@ static constexpr Action actions[] = {{"acs_audit_acs", "ACS_AUDIT", 0, 1800, 100
                                      {"acs_query_volume", "ACS_QUERY_VOL", 31, 600, 100},
                                      {"acs_unlock_drive", "ACS_DRVUNLOCK", 37, 600, 100}};
 
-static constexpr AcsSequence ofCancels = 65000;     // what is answered to them, nobody waits for
+static constexpr AcsSequence ofCancels = 65000;     // for cancels, whose answers are not awaited
 static pkMutex mutex("&ResponseListP->resp_mutex"); // taken last
 static pkCondition arrived;
 static std::map<AcsSequence, Pending> all GUARDED_BY(mutex);
@@ -151,9 +151,9 @@ public:
     Exchange(const Exchange&) = delete;
     Exchange& operator=(const Exchange&) = delete;
 
-    // The next part of the answer that tells something. acsBroken: there is none any more.
+    // Waits for the next part of the answer that has contents. acsBroken: there is none any more.
     [[nodiscard]] int await(Answer& answer);
-    AcsSequence sequence = 0; // 0: there are too many
+    AcsSequence sequence = 0; // 0: too many requests are open
 
 private:
     bool take(Answer& answer, int& status);
@@ -198,7 +198,7 @@ static void keep(AcsSequence sequence, Answer answer, AcsSequence taker)
     arrived.broadcast();
 }
 
-// Takes what has come last, for whomever it is. The answers of a request keep their order: each is with its owner
+// Takes the next answer, for whichever request it is. The answers to a request keep their order: each is handed over
 // before the next one is taken. False: nothing has come, perhaps because of an error.
 static bool poll(AcsSequence taker, int& error)
 {
@@ -218,7 +218,7 @@ static bool poll(AcsSequence taker, int& error)
     return true;
 }
 
-// False: nothing has come that the caller wants to know.
+// False: no answer to this request has come.
 bool Exchange::take(Answer& answer, int& status)
 {
     const Locked lock(mutex);

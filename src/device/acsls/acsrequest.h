@@ -1,5 +1,6 @@
-// Requests to the system behind libraries of the type ACSLS, by its client file (acsapi.h). The file gives the answers
-// to all requests in one row; whoever waits for his own takes what comes, and keeps for others what is theirs.
+// Requests to the system behind libraries of the type ACSLS, through its client file (acsapi.h). The file returns the
+// answers to all requests in one queue: each waiting thread takes what comes, and keeps the answers to other requests
+// for their threads.
 //
 //     AcsReply reply;
 //     const bool isDone = AcsAsk(AcsAction::queryDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {
@@ -38,14 +39,14 @@ struct AcsReply {
     int status = acsNoProcess;    // of the whole; acsBroken: no answer has come
     std::vector<AcsItem> items{}; // of all parts of the answer
 };
-// Until the end of the request, or its time: ACSTIMEOUTX makes that longer. False when its status is not acsSuccess,
-// after a message.
+// Waits for the end of the request, or of its time, which ACSTIMEOUTX extends. False, after a message: the status is
+// not acsSuccess.
 using AcsCall = std::function<int(const AcsApi& api, AcsSequence sequence)>;
 [[nodiscard]] bool AcsAsk(AcsAction action, AcsReply& reply, const AcsCall& call);
 
 std::string AcsStatusText(int status); // empty: the client file knows none
-AcsUserId AcsUser();                   // as whom the server works there
-void AcsSetAccess();                   // tells it
+AcsUserId AcsUser();                   // the name under which the server works there
+void AcsSetAccess();                   // tells the system that name
 AcsVolumeId AcsVolume(const std::string& name);
 
 void AcsShowRequests(outStreamDesc* out); // that have not ended

@@ -1,5 +1,5 @@
-/* What the server and the module for a Centera say to each other. Whoever builds such a module takes this file as it
- * is: centera.so, in the folder of the server, with all routines that are listed at the end. See docs/centera.md. */
+/* The interface between the server and the module for a Centera. The module is centera.so in the server's folder. It
+ * includes this file unchanged and exports all routines that are listed at the end. See docs/centera.md. */
 #ifndef KORB_CENTERAMODULE_H
 #define KORB_CENTERAMODULE_H
 
@@ -25,15 +25,15 @@ struct CenteraInfo { /* of each call: what it is about, and what came of it */
     uint64_t bytes;               /* of the clip that was written */
     int32_t errorCode;
     char errorText[256];
-    int32_t result;      /* 0: it has succeeded */
+    int32_t result;      /* 0: success */
     int32_t isCancelled; /* the server wanted no more */
 };
 
 struct CenteraServices {
     void (*trace)(const char* text);
-    /* For blobs: the server gives one buffer after the other, each with its length. A length of 0 is the end of what is
-     * written. What is read fills each buffer but the last one; a count of 0 is its end. All return 0, or not when the
-     * server wants no more. */
+    /* For blobs. The server provides one buffer after the other, each with its length. Writing ends with a length of 0.
+     * When reading, the module fills each buffer except the last one, and ends with a count of 0. Each routine returns
+     * 0, or another value if the server has cancelled the call. */
     int (*waitForEmpty)(void* session);             /* reading */
     int (*tellEmpty)(void* session);                /* writing: the buffer is not needed any more */
     int (*waitForFull)(void* session);              /* writing */

@@ -5,7 +5,7 @@
 #include "device/centera/spicentera.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t placeSize = 4; // of a volume: always zeros; the clips have names
+static constexpr std::size_t placeSize = 4; // of a stored position: always zeros, since clips have names
 
 namespace
 {
@@ -47,7 +47,7 @@ PvrRc CenteraVolume::skip(std::uint64_t blocks)
     return pvrOk;
 }
 
-// The storage has checks of its own, so that the frames need no headers.
+// Writes blocks without headers: the storage has checks of its own.
 PvrRc CenteraVolume::write(std::span<std::byte> block)
 {
     if (!clip) {
@@ -97,7 +97,7 @@ static PvrRc makeScratch(const DevClass&, std::uint32_t seed, const char* ending
     return pvrOk;
 }
 
-static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; } // it makes them itself
+static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; } // the server makes them
 static void removeVolume(const DevClass&, const std::string&, bool) {}
 static std::string fullName(const DevClass&, const std::string& name) { return name; }
 

@@ -1,4 +1,4 @@
-// Calls go through one routine: it knows what to do when a pool has to be opened anew, and tells all other failures.
+// All calls go through one routine, which opens a lost pool again and reports all other failures.
 #include "device/centera/spicentera.h"
 
 #include <array>
@@ -56,7 +56,7 @@ struct OpenPool {
 };
 } // namespace
 
-static std::array<void*, std::size(names)> routines; // set before anybody else runs
+static std::array<void*, std::size(names)> routines; // set before other threads run
 static pkMutex mutex("&SPIV->centeraMutex");
 static std::list<OpenPool> pools GUARDED_BY(mutex);
 static bool isActive GUARDED_BY(mutex) = false;
@@ -73,7 +73,7 @@ static constexpr CenteraServices services{
                      std::uint32_t* length) { return exchangeOf(session).next(buffer, length); },
     .switchBuffers = [](void*) { return 0; }};
 
-// A file that others can change is not run.
+// Loads the module, unless others can change its file.
 int spiInit()
 {
     const std::string file = psInInstance("centera.so");
@@ -112,7 +112,7 @@ static int callOnce(const char* operation, CenteraInfo& info)
     return info.result;
 }
 
-// Where a pool was lost, all classes on the same storage get the new one.
+// Opens a lost pool again, for all classes on the same storage.
 static bool reopen(CenteraInfo& info)
 {
     CenteraInfo anew = info;
@@ -165,7 +165,7 @@ static SpiRc checkPool(CenteraInfo& info)
     return spiFailed;
 }
 
-// Classes on the same storage share what is open.
+// Opens a pool, which all classes on the same storage share.
 static SpiRc openNew(CenteraInfo& info)
 {
     if (callOnce("PoolOpen", info)) {
@@ -202,7 +202,7 @@ static SpiRc openPool(const DevClass& devClass, CenteraInfo& info)
     return info.pool ? spiOk : openNew(info);
 }
 
-// Nobody begins anything new from here on.
+// No new work can begin after this.
 void spiHalt()
 {
     std::list<OpenPool> open;
@@ -301,7 +301,7 @@ void CenteraExchange::end()
 
 // ---- Clips ---------------------------------------------------------------------------------------------------------
 
-// The module takes its buffers, or fills them, on a thread of its own.
+// Starts a transfer. The module takes or fills its buffers on a thread of its own.
 SpiRc CenteraClip::begin(const char* operation)
 {
     info.session = &exchange;
@@ -395,7 +395,7 @@ SpiRc CenteraClip::read(std::span<std::byte> data)
     return moved == data.size() ? spiOk : spiTooShort;
 }
 
-// In the opposite order. What fails is told; nothing depends on it.
+// Closes everything in the opposite order. Failures are reported, but nothing depends on them.
 void CenteraClip::closeAll()
 {
     endBlob();

@@ -1,5 +1,5 @@
-// The storage behind device classes of the type CENTERA: it keeps what it gets as clips, under names of its own choice.
-// It is reached through a module that does not come with the server. Every call returns 0, or not after a message.
+// The storage behind device classes of the type CENTERA. It keeps data as clips and chooses their names. The server
+// reaches it through a module that must be installed separately. Calls return 0, or another value after a message.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ class outStreamDesc;
 enum SpiRc : int {
     spiOk = 0,
     spiFailed = 4,
-    spiTooShort = 5, // what is read has fewer bytes
+    spiTooShort = 5, // fewer bytes were read than wanted
 };
 
 int spiInit(); // loads the module if there is one; 0
@@ -24,13 +24,13 @@ void spiHalt();
 bool spiHasCentera();
 void spiCenteraShow(outStreamDesc* out);
 
-class CenteraExchange // one buffer at a time, on its way between the server and the module
+class CenteraExchange // passes one buffer at a time between the server and the module
 {
 public:
-    // By the server. False: the other side has ended.
-    bool give(std::span<std::byte> buffer, std::size_t& moved); // until it is empty, or full
-    void leave();                                               // nothing more comes, or is wanted
-    // By the module, which runs on another thread.
+    // Called by the server. False: the module has ended the transfer.
+    bool give(std::span<std::byte> buffer, std::size_t& moved); // returns when the buffer is empty, or full
+    void leave();                                               // the server sends, or wants, nothing more
+    // Called by the module, on another thread.
     int await();
     int next(char** buffer, std::uint32_t* length);
     int settle(std::uint32_t count);
@@ -44,13 +44,13 @@ private:
     bool isGiven GUARDED_BY(mutex) = false, isLeft GUARDED_BY(mutex) = false, isEnded GUARDED_BY(mutex) = false;
 };
 
-class CenteraClip // that is being written, or read
+class CenteraClip // a clip that is being written or read
 {
 public:
     ~CenteraClip() { closeAll(); }
     [[nodiscard]] SpiRc create(const DevClass& devClass, int keptDays);
     [[nodiscard]] SpiRc write(std::span<std::byte> data);
-    [[nodiscard]] SpiRc finish(std::string& name); // it is there, and safe, from now on
+    [[nodiscard]] SpiRc finish(std::string& name); // from now on the clip is stored safely
 
     [[nodiscard]] SpiRc open(const DevClass& devClass, const std::string& name, std::uint64_t offset);
     [[nodiscard]] SpiRc read(std::span<std::byte> data); // all of it

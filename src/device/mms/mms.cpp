@@ -1,5 +1,5 @@
-// The libraries and drives in memory. Their rows come from the tables, when a change of those has committed; how a
-// drive is used stays when its row changes.
+// Keeps the libraries and drives in memory. Their rows are read again when a transaction that changed them has
+// committed. The state of a drive in use is not affected by a change of its row.
 #include "device/mms/mms.h"
 
 #include <atomic>
@@ -17,7 +17,7 @@ std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-// These libraries belong to a media manager that other operating systems have. Here EXTERNAL stands for that.
+// Libraries of the type RSM need a media manager of other operating systems. Here EXTERNAL replaces them.
 static MmsRc refuseRsm(Library& library, const char*&)
 {
     outMsgf(RSM_NOT_SUPPORTED_HERE, library.name);
@@ -208,7 +208,7 @@ static int refreshLibrary(tmTxnDesc* txn, const std::string& name, AdmShow& show
     return rc == tbNotFound ? tbOk : rc;
 }
 
-// For the library's own software, which may take long to answer.
+// Informs the library's own software on another thread, since it can take long to answer.
 static void followUse(const DrivePointer& drive, bool isUsable)
 {
     const LibraryPointer library = MmsFindLibDesc(drive->library);
@@ -253,7 +253,7 @@ static void followTables()
 // ---- The start -----------------------------------------------------------------------------------------------------
 
 static std::atomic<const MmsPaths*> pathSource{nullptr};
-static std::atomic<bool> hasTables{false}; // else all comes from the device configuration
+static std::atomic<bool> hasTables{false}; // false: the device configuration file replaces them
 static std::atomic<unsigned> run{1};
 const MmsPaths* mmsPaths() { return pathSource; }
 bool mmsHasTables() { return hasTables; }

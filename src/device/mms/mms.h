@@ -6,8 +6,8 @@
 //     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the one that was chosen
 //     ... drive.device() ...                                       // the volume leaves it when the lease ends
 //
-// What differs from one library type to the other stands in a table with a row for each. Memory follows the tables of
-// libraries and drives; what it knows besides is how the drives are used now.
+// What differs between library types is in a table with a row for each. Memory follows the tables of libraries and
+// drives, and also knows how the drives are used now.
 #pragma once
 
 #include <functional>
@@ -28,7 +28,7 @@
 enum MmsRc : int { // fixed: shown by traces
     mmsOk = 0,
     mmsCancelled = 2,
-    mmsTold = 3,     // a message has told what is wrong with the command
+    mmsTold = 3,     // a message says what is wrong with the command
     mmsFailed = 4,   // after a message
     mmsNoMount = 21, // the library type mounts nothing
     mmsNoMemory = 131,
@@ -101,7 +101,7 @@ std::vector<LibraryPointer> MmsAllLibraries();        // by their names
 
 enum class DriveState { unknown = 0, loaded = 1, unloaded = 2, empty = 3, reserved = 4, unavailable = 5 };
 const char* MmsGetDriveStateName(DriveState state);          // "LOADED"
-enum class DriveChange { none = 0, update = 1, remove = 2 }; // by a transaction that has not ended
+enum class DriveChange { none = 0, update = 1, remove = 2 }; // what an open transaction does to the drive
 
 enum class DriveHealth {
     works,
@@ -115,7 +115,7 @@ struct DriveView { // a drive as it is now
     DrivePointer drive{};
     DriveState state = DriveState::unknown;
     DriveChange change = DriveChange::none;
-    std::string volume{}; // in it
+    std::string volume{}; // the volume in the drive
     bool isInUse = false;
     ThreadContext user{};
     Date offlineSince{};
@@ -126,10 +126,10 @@ struct DriveView { // a drive as it is now
 std::vector<DriveView> MmsListDrives(std::string_view library); // by their names
 bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view);
 std::string MmsGetDriveName(const Drive& drive); // as messages name it, with its device: "D1 (/mnt/one)"
-// By which device another server reaches it. mmsNoPath
+// The device by which another server reaches the drive. mmsNoPath
 [[nodiscard]] MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device);
 
-class MmsLibraryUse // while somebody has it, the library is neither changed nor deleted
+class MmsLibraryUse // while it exists, the library is neither changed nor deleted
 {
 public:
     MmsLibraryUse() = default;
@@ -149,37 +149,38 @@ struct MmsMount {               // a volume that is to be mounted in a drive
     DevClassPointer devClass{}; // its library, its device type, and how long to wait
     std::string volume{};       // empty: any scratch one
     bool writes = false;
-    bool isEmpty = false;                     // nothing on the volume counts
-    std::uint32_t lastUse = 1;                // what for, as the volume's row tells it
-    std::optional<std::uint32_t> mediaType{}; // of the volume, once its library has told it
-    // For a client of a shared library: who uses the drive, and whose the volume is. Empty: this server.
+    bool isEmpty = false;                     // all data on the volume may be overwritten
+    std::uint32_t lastUse = 1;                // the kind of use, as in the volume's row
+    std::optional<std::uint32_t> mediaType{}; // of the volume, if its library has told it
+    // For a client of a shared library: the user of the drive, and the owner of the volume. Empty: this server.
     std::string client{}, owner{};
-    std::vector<std::string> drives{};   // of which the client can use any; empty: those to which it has a path
+    std::vector<std::string> drives{};   // the client can use any of these; empty: any with a path to it
     std::uint64_t driveUntilNs = 0;      // end of the wait for a drive; 0: as MOUNTWAIT of the class says
-    std::multiset<std::string> failed{}; // drives, once for each failure; after three the mount takes only others
+    std::multiset<std::string> failed{}; // failed drives, once per failure; after three the mount takes only others
 };
-// Drives for disks that are written again and again also take those that are written once.
+// Drives for rewritable disks also take write-once disks.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
 // Whether the drive reads, or writes, cartridges of this kind, if need be in this format. True unless both are known.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
-std::uint32_t MmsFormatFor(const MmsMount& mount); // in which its class begins a volume; 0: in any
+std::uint32_t MmsFormatFor(const MmsMount& mount); // in which the class writes new volumes; 0: any
 
-std::uint64_t MmsWaitEnd(const DevClass& devClass);  // of who begins to wait now; clockMonotonicNs
-std::uint32_t MmsLastUseOf(std::string_view ending); // for which volumes get such a name: ".BFS", "DBB"
+std::uint64_t MmsWaitEnd(const DevClass& devClass);  // of a wait that begins now; clockMonotonicNs
+std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end so: ".BFS", "DBB"
 
-struct MmsDriveElement { // where a library has a drive
+struct MmsDriveElement { // the place of a drive in its library
     std::uint16_t address = 0;
-    std::string serial{}; // empty: it does not tell this
+    std::string serial{}; // empty: not told
 };
-struct MmsDevice { // what answers by the device of a path
+struct MmsDevice { // the device that a path leads to
     std::string name{};
-    bool answers = false; // else it is away, or somebody else has it
+    bool answers = false; // false: it is away, or another system has it
     DeviceIdentity identity{};
     DeviceType type{};                     // of the volumes that it takes
-    std::vector<MmsDriveElement> drives{}; // of the library of a drive, if that has told them
+    std::vector<MmsDriveElement> drives{}; // those of a drive's library, if it reports them
 };
-MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // for who has it now
-// A drive, and then its library. That can take long, as when its door is open: nobody may wait for who asks.
+MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // waits: while another system has it
+// Asks a drive, and then its library. That can take long, for example while a door is open, so the caller must not keep
+// others waiting.
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
 
 struct PvrTypeRow;
@@ -191,46 +192,46 @@ public:
     MmsDrive(MmsDrive&& other) noexcept;
     MmsDrive& operator=(MmsDrive&& other) noexcept;
 
-    // A free one of the class's library that fits, if need be after the class's mount wait. mmsNoFreeDrive and
-    // mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has them.
+    // Takes a free drive of the class's library that fits, if need be after the class's mount wait. mmsNoFreeDrive and
+    // mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has the drives.
     [[nodiscard]] MmsRc acquire(const MmsMount& mount);
-    [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this one, at once
-    // Any free one, for work of the library itself; volumes that are idle in drives make room. mmsNoFreeDrive.
+    [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this drive, without waiting
+    // Takes any free drive for work of the library itself, if need be after dismounting an idle volume. mmsNoFreeDrive.
     [[nodiscard]] MmsRc borrow(const std::string& library, std::optional<std::uint32_t> mediaType = {},
                                bool writes = false, DeviceType type = DeviceType::none);
-    // One that somebody else has given this server: it is known here only as long as this lives.
+    // Takes a drive that another server has lent. It is known here only while this object exists.
     void adopt(Drive definition, std::string device);
     void release();                    // what is mounted in it is dismounted first
-    void giveUp(bool isTaken = false); // the same; it does not work, or another system has it: others are tried first
-    // A client of a shared library goes on using the drive, whether or not this server runs: it is left with the volume
-    // in it, and had again after the next start. False: nobody has it.
+    void giveUp(bool isTaken = false); // the same for a drive that fails, or is taken: others are tried first
+    // Leaves the drive, and the volume in it, to a client of a shared library, which goes on using them while this
+    // server is stopped. resumeForClient takes them again after the next start. False: no client has the drive.
     void leaveToClient();
     [[nodiscard]] bool resumeForClient(const std::string& library, const std::string& drive);
-    void liftReservation() const; // that somebody else has left, if the library's definition allows that
+    void liftReservation() const; // left by another system, if the library's definition allows that
     explicit operator bool() const { return lease != nullptr; }
 
     const Drive& definition() const;
-    const std::string& device() const;                      // by its path; "FILE" of a drive that needs none
-    const PvrTypeRow* type() const;                         // null: nobody knows what it is
-    bool works() const;                                     // else it has failed here, and is to be released
-    void tell(DriveState state, const std::string& volume); // what is in it now
+    const std::string& device() const;                      // the drive's device on this server; "FILE": it needs none
+    const PvrTypeRow* type() const;                         // null: unknown
+    bool works() const;                                     // false: it has failed here, and is to be released
+    void tell(DriveState state, const std::string& volume); // the drive's present state, and the volume in it
 
 private:
     friend MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
-    bool answers(); // else it has been given up
+    bool answers(); // false: the drive was given up
     struct Lease;
     std::unique_ptr<Lease> lease;
 };
-// Through the library type. The drive is in use, and the library too, until the lease ends.
+// Mounts a volume as its library's type does. The drive and the library are in use until the lease ends.
 [[nodiscard]] MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
 [[nodiscard]] MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume);
-void MmsDeleteVolume(const std::string& library, const std::string& volume); // the server needs it no more
+void MmsDeleteVolume(const std::string& library, const std::string& volume);
 
-enum class MmsSide { none, wrong, right }; // in the drive: nothing, something else than the side that is needed, it
-struct MmsTurn { // a volume lies in its drive, which nobody has open, and its other side is needed
+enum class MmsSide { none, wrong, right }; // in the drive: nothing, another side or volume, the right side
+struct MmsTurn {                           // a volume in a drive that is not open, and the side that is needed
     std::string volume{};
     bool isSideB = false, writes = false;
-    std::uint32_t minutes = 60; // for which people are waited for
+    std::uint32_t minutes = 60; // how long to wait for people
     std::function<MmsSide()> look{};
     std::function<void()> eject{};
 };
@@ -242,19 +243,19 @@ struct MmsTurn { // a volume lies in its drive, which nobody has open, and its o
 // volume may be to blame, and mounts choose the drive last for five minutes.
 void MmsDriveHasFailed(const Drive& drive, bool isBroken);
 void MmsDriveHasFailed(const std::string& device, bool isBroken);
-bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and its library brings the volume to another one
-bool MmsFindDriveAt(const std::string& device, DriveView& view); // by which this server reaches it
-bool MmsHasOtherDrive(const std::string& device); // besides this one, free or in use, that reads the same volumes
+bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and the library can move the volume to another one
+bool MmsFindDriveAt(const std::string& device, DriveView& view); // finds a drive by this server's device for it
+bool MmsHasOtherDrive(const std::string& device);                // a drive, free or in use, that reads the same volumes
 
-// Likewise, what it has read and written since he told it last, and that it says itself that it is dirty.
+// Note the data that a drive has processed since the last call, and that it asks for cleaning.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
 void MmsDriveWantsCleaning(const std::string& device);
-struct MmsDriveUse { // of one that somebody else has given this server, for him
+struct MmsDriveUse { // of a drive that another server has lent, for that server
     std::uint64_t kilobytes = 0;
     bool wantsCleaning = false;
     DriveHealth health = DriveHealth::works;
 };
-MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since it was asked last
+MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since the last call
 void MmsAskForCleaning(const Drive& drive);      // before its next volume, whatever it was defined for
 bool MmsNeedsCleaning(const Drive& drive, bool& isAsked);
 void MmsClearBytesProcessed(const Drive& drive); // it is clean, or cannot be cleaned
@@ -273,63 +274,64 @@ class MmsRobot;
 class outStreamDesc;
 class MmsBatch;
 
-struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does not know the operation
+struct MmsTypeRow { // a library type. Null: there is nothing to do, or it is not possible
     LibraryType type;
     const char* name;
     unsigned least;       // the shortest abbreviation of its name
     bool isBuilt = false; // else it cannot be defined
-    // The keywords of DEFINE and UPDATE that say something of such a library (besides LIBTYPE) and its drives.
+    // The keywords of DEFINE and UPDATE for such libraries (besides LIBTYPE) and their drives.
     std::span<const char*const> libraryKeywords{}, driveKeywords{};
-    // What a command has left open, and what is wrong with it: then `keyword` names it.
+    // Sets what a command has left open, and checks the rest: `keyword` names what is wrong.
     MmsRc (*completeLibrary)(Library& library, const char*& keyword) = nullptr;
-    // An update of a library that would say this is not allowed.
+    // Refuses updates that this type does not allow.
     MmsRc (*checkUpdate)(const Library& old, const Library& changed, const char*& keyword) = nullptr;
-    // A new one, when its own software can be asked.
+    // Checks a new library with its own software, if that can be asked.
     MmsRc (*checkLibrary)(const Library& library) = nullptr;
     MmsRc (*completeDrive)(Drive& drive, const char*& keyword) = nullptr;
-    // What the library knows of its drives, and whether one that is defined or updated now can be one of them.
+    // The drives that the library knows, and whether a drive that is defined or updated now can be one of them.
     MmsRc (*listDrives)(const std::string& library, std::vector<MmsDriveElement>& drives) = nullptr;
     MmsRc (*checkDrive)(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword) = nullptr;
-    // A path leads there by this device. Nobody is asked any more, since others wait.
+    // Identifies the drive or the library that a path leads to. Asks no device, since others wait.
     MmsRc (*identifyDrive)(Drive& drive, const MmsDevice& device) = nullptr;
     MmsRc (*identifyLibrary)(Library& library, const MmsDevice& device) = nullptr;
-    // Later, when a drive has become usable, or is offline or deleted.
+    // Called later, when a drive has become usable, or is offline or deleted.
     void (*followDrive)(const Drive& drive, bool isUsable) = nullptr;
 
-    // Libraries that move their cartridges themselves (mmsrobot.h): what must be done before the first work there after
-    // each start, and how a volume gets into a drive. Then they mount and dismount all in the same way.
+    // For libraries that move their cartridges themselves (mmsrobot.h): what must be done after each start before the
+    // first work, and how a volume gets into a drive. They share all else of mounts and dismounts.
     MmsRc (*prepare)(const std::string& library) = nullptr;
     std::unique_ptr<MmsRobot> (*robot)() = nullptr;
 
-    // Chooses a drive (MmsDrive::acquire) and brings the volume there; writes the name of a scratch one into the mount.
+    // Chooses a drive (MmsDrive::acquire) and mounts the volume there. Writes the name of a scratch volume into the
+    // mount.
     MmsRc (*mount)(const Library& library, MmsMount& mount, MmsDrive& drive) = nullptr;
     void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
-    // A volume that is defined now becomes this server's. mmsVolumeInUse: it is somebody else's.
+    // Makes a volume that is being defined this server's. mmsVolumeInUse: another server has it.
     MmsRc (*acquireVolume)(const std::string& library, const std::string& volume) = nullptr;
-    void (*countMounted)(const std::string& library, int more) = nullptr; // that neither of these two has moved
+    void (*countMounted)(const std::string& library, int more) = nullptr; // for volumes left in clients' drives
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
     MmsRc (*accessSide)(MmsDrive& drive, const MmsTurn& turn) = nullptr;
-    void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // one that was given up
-    // A volume has become a scratch or private one. Who tells it must not wait.
+    void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // after a volume was given up
+    // Follows a volume that has become a scratch or private one. The caller must not be kept waiting.
     void (*followStatus)(const LibVolume& row) = nullptr;
-    bool isRobotic = false;     // nobody takes volumes out of its drives by hand
-    bool namesVolumes = false;  // its manager knows them, so that nobody reads barcodes or looks into ports
-    bool hasDrives = true;      // else its manager has them, and the mount adopts one
+    bool isRobotic = false;     // people do not take volumes out of its drives
+    bool namesVolumes = false;  // its manager knows them: barcodes and ports are not read
+    bool hasDrives = true;      // false: its manager has them, and the mount adopts one
     bool (*ejects)() = nullptr; // whether volumes are ejected before they are dismounted; null: they are
-    // Its manager knows which volumes it has, and takes them out. After a message when it fails.
+    // For types whose manager knows its volumes and takes them out. Errors are reported.
     MmsRc (*beginBatch)(const std::string& library, std::unique_ptr<MmsBatch>& batch) = nullptr;
 
-    // For libraries whose manager also counts who uses volumes. Mount points that are needed together are asked for
-    // together; each ends with what stands for it. mmsNoFreeDrive, mmsCancelled; else after a message.
+    // For libraries whose manager also counts mount points. Reserves all that are needed together; each ends with its
+    // pointer in `reserved`. mmsNoFreeDrive, mmsCancelled; others after a message.
     MmsRc (*reserve)(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                      std::vector<std::shared_ptr<void>>& reserved) = nullptr;
-    // Nobody uses the volume now. True: from then on the manager sees to it that it leaves the drive, and it is mounted
-    // once more before its next use; the drive that it has is offered for that.
+    // Tells the manager that nobody uses the volume. True: from now on the manager can take it out of the drive, and it
+    // is mounted again before its next use, if possible in this drive.
     bool (*rest)(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes) = nullptr;
     // Whether the manager knows a path from the storage agent to a drive.
     bool (*isReachedBy)(const Library& library, const std::string& agent) = nullptr;
 
-    // What commands ask for, as processes; after messages when it fails.
+    // The work of commands, as processes. Errors are reported.
     MmsRc (*checkIn)(MmsCheckin& request) = nullptr;
     MmsRc (*checkOut)(MmsCheckout& request) = nullptr;
     MmsRc (*label)(MmsLabel& request) = nullptr;
@@ -339,28 +341,28 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it does 
     MmsRc (*clean)(const std::string& library, const std::string& drive) = nullptr;
     // When the server starts, on a thread of its own.
     void (*start)(const std::string& library) = nullptr;
-    void (*show)(outStreamDesc* out, const Drive& drive) = nullptr; // what SHOW LIBRARY tells of its drives besides
+    void (*show)(outStreamDesc* out, const Drive& drive) = nullptr; // adds to the output of SHOW LIBRARY
 };
-const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for what nobody knows
+const MmsTypeRow& MmsTypeOf(LibraryType type); // MANUAL for unknown types
 std::span<const MmsTypeRow* const> MmsAllTypes();
 extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mmsExternalType, mmsAcslsType,
     mmsSharedType;
 
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
-struct MmsOldPath { // as the databases of older servers have it in other rows
+struct MmsOldPath { // a path, as the databases of older servers have it in other rows
     std::string library{}, drive{}, device{};
-    std::string server{}; // that reaches it; empty: this one
+    std::string server{}; // the server that uses the path; empty: this one
     std::string lun{}, directory{};
     std::uint32_t initiator = 0;
 };
 
-// What the component with the paths answers. An empty drive stands for the library itself.
+// How the component that has the paths provides them. An empty drive stands for the library itself.
 struct MmsPaths {
-    // From this server, if it is online: its device, and something that holds the path while it exists.
+    // The path from this server, if it is online: its device, and an object that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held); // mmsNoPath
-    // By the path of a file server, or of any if that is empty; the device is one for this server, too.
+    // The path from a file server, or from any if the name is empty; this server can use the device, too.
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
     // As `take` without holding it, for displays. The device of a path that is offline comes with mmsNoPath.
@@ -368,17 +370,17 @@ struct MmsPaths {
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // for another server
     MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive,
-                    bool& exists);                                             // from anywhere
-    void (*takeOffline)(const std::string& library, const std::string& drive); // that from this server; with a message
+                    bool& exists);                                             // from any server
+    void (*takeOffline)(const std::string& library, const std::string& drive); // the path from here; with a message
     MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
-    // That it exists is no failure; nor that the server is gone, after a message.
+    // Defines a path. An existing path is no error; nor is a missing server, after a message.
     MmsRc (*define)(tmTxnDesc* txn, const MmsOldPath& path);
 };
-void MmsSetPaths(const MmsPaths* paths); // at its start; null: it has ended
+void MmsSetPaths(const MmsPaths* paths); // when their component starts; null: when it ends
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-// What a command says of a library or a drive, keyword by keyword; all else stays.
+// What one keyword of a command changes in a library or a drive.
 template <typename Row> struct MmsChange {
     const char* keyword;
     std::function<void(Row&)> apply;
@@ -386,8 +388,8 @@ template <typename Row> struct MmsChange {
 using LibraryChanges = std::vector<MmsChange<Library>>;
 using DriveChanges = std::vector<MmsChange<Drive>>;
 
-// In the caller's transaction, which then holds the catalogue; memory follows when it has committed. Where the answer
-// is about a keyword, `keyword` names it.
+// All run in the caller's transaction, which then holds the lock of all libraries; memory follows when it commits.
+// `keyword` names the keyword that an error is about.
 [[nodiscard]] MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                      const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
@@ -399,15 +401,15 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
                                    bool withPaths = false);
-// For whoever defines a path: what the device is that it leads to. An empty drive stands for the library, which can
-// have several. They have been asked before, since nobody else is to wait for one that does not answer. It must have
-// the serial number that is known, unless it may have been replaced.
+// For the definition of a path: identifies the drive that it leads to, or with an empty name the library, which can
+// have several devices. They were asked before, so that nobody else waits for one that does not answer. The known
+// serial number must match, unless the device may have been replaced.
 [[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                                 const std::vector<MmsDevice>& devices, bool mayBeReplaced = false);
-// Clears the drive's serial number and, where the library tells it anew, its element. So a replaced drive is accepted:
-// MmsIdentify enters what the device tells.
+// Clears the drive's serial number, and its element if the library can tell that again, so that a replaced drive is
+// accepted: MmsIdentify sets both anew.
 void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
-// The same rules for a row that goes into no table.
+// The same rules for a row that is not stored.
 [[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);
 
@@ -417,7 +419,7 @@ void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
 
 // The lock under which all tables of libraries, drives and their volumes are changed (exclusive) or read (shared).
 [[nodiscard]] MmsRc MmsLockUniverse(tmTxnDesc* txn, LockMode mode);
-// Work for the time when the outcome of the transaction is known. False: it takes no more.
+// Runs the work when the outcome of the transaction is known. False: the transaction takes no more.
 [[nodiscard]] bool MmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work);
 // The answer for a failed table operation, which is reported; 0 for 0.
 [[nodiscard]] MmsRc MmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
@@ -426,10 +428,10 @@ void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
 
 [[nodiscard]] int MmsInit(); // after the device classes are known; 0, or after a message
 void MmsHalt();
-// Once sessions can be begun: a thread that keeps in step with the managers of shared libraries.
+// Starts the thread that keeps in step with the managers of shared libraries, once sessions can be opened.
 [[nodiscard]] int MmsStartPolling();
-void MmsHaltPolling(); // when nothing is mounted any more
-bool mmsHasTables();   // else all comes from the device configuration
+void MmsHaltPolling(); // when no volume is mounted any more
+bool mmsHasTables();   // false: the device configuration file replaces them
 // In memory only, from the device configuration file: for a server without its database, and for a storage agent.
 void MmsPutLibrary(Library library);
 void MmsPutDrive(Drive drive);

@@ -1,4 +1,4 @@
-// What memory knows of libraries and drives: their rows, and how the drives are used now.
+// The state of libraries and drives in memory: their rows, and how the drives are used now.
 #pragma once
 
 #include <map>
@@ -8,19 +8,19 @@
 #include "platform/mutex.h"
 
 struct MmsDriveSlot : DriveView {
-    std::uint64_t lastTurn = 0; // so that equal drives are used in turn
+    std::uint64_t lastTurn = 0; // equal drives are used in turn
     std::uint64_t failsSinceNs = 0;
     bool needsCleaning = false, isCleaningAsked = false;
-    std::uint64_t kilobytes = 0; // that somebody else counts
-    std::string adoptedAs{};     // by which device; it is here only while somebody uses it
+    std::uint64_t kilobytes = 0; // processed, for the server that has lent the drive
+    std::string adoptedAs{};     // the device of a drive that was lent; it is here only while it is used
 };
 struct MmsLibrarySlot {
-    LibraryPointer library{}; // null: its row is not there, but somebody uses it, or a drive is left
+    LibraryPointer library{}; // null: its row is gone, but it is in use, or has a drive left
     std::map<std::string, MmsDriveSlot, std::less<>> drives{};
     int uses = 0;
     bool isBeingDeleted = false; // by a transaction that has not ended
 };
-extern thread_local bool mmsServesAll; // this thread works for all libraries, and waits for no person at one
+extern thread_local bool mmsServesAll; // this thread works for all libraries, and does not wait for people at one
 extern pkMutex mmsMutex;
 extern pkCondition mmsChanged; // a drive may have become usable
 extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mmsMutex);
@@ -28,9 +28,9 @@ extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mm
 MmsLibrarySlot* mmsFindSlot(std::string_view library) REQUIRES(mmsMutex); // null: there is none
 MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive) REQUIRES(mmsMutex);
 
-// Of the same type, that reads these formats, and that this server can choose, now or when its user gives it back.
+// Whether this server can use another drive of the same type that reads these formats, now or when its user returns it.
 bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats = 0) REQUIRES(mmsMutex);
-DrivePointer mmsFindDrive(const std::string& device); // that this server reaches by it; null: there is none
+DrivePointer mmsFindDrive(const std::string& device); // the drive that this server reaches by the device; null: none
 
 inline bool mmsIsFile(const Drive& drive) // needs no path
 {
@@ -41,18 +41,18 @@ int mmsAsk(const MmsDrive& drive);
 // Marks a drive as silent or taken: no mount gets it. The watching thread asks it every five seconds. When it answers
 // again, its cartridge is put away, and mounts get the drive.
 void mmsNoteAway(const Drive& drive, DriveHealth health);
-void mmsLookLater(const Drive& drive); // the same, for one that holds on to its cartridge
+void mmsLookLater(const Drive& drive); // the same, for a drive that has not released its cartridge
 // The watching thread.
 [[nodiscard]] int mmsStartWatch(); // 0, or not after a message
 void mmsHaltWatch();
 
-const char* mmsEndingOf(std::uint32_t lastUse); // of the names of such volumes: ".BFS"
+const char* mmsEndingOf(std::uint32_t lastUse); // how the names of such volumes end: ".BFS"
 
-bool mmsHasTables();        // else all comes from the device configuration
+bool mmsHasTables();        // false: the device configuration file replaces them
 unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
 
-// For a transaction that changes or removes the row: the drive gets no new work until it has ended.
+// Called by a transaction that changes or removes the row: the drive gets no new work until the transaction has ended.
 [[nodiscard]] MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
 [[nodiscard]] MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes);

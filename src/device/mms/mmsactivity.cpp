@@ -1,4 +1,4 @@
-// Who may work at the same time as who in a library that moves its cartridges itself.
+// Which kinds of work exclude each other in a library that moves its cartridges itself.
 #include <array>
 #include <list>
 #include <map>
@@ -12,7 +12,7 @@
 #include "platform/mutex.h"
 
 static constexpr std::size_t kinds = 7;
-// A row for what wants to begin, a column for what others do or wait for.
+// Rows: the work that is to begin. Columns: the work that others do or wait for.
 static constexpr bool goesWith[kinds][kinds] = {
     //                                 alone  audit  checkin search checkout mount dismount
     /* alone */ {false, false, false, false, false, false, false},
@@ -29,7 +29,7 @@ struct State { // of a library
     std::array<int, kinds> running{};
     std::list<MmsWork> waiting{};
     int mounted = 0;         // volumes
-    unsigned preparedIn = 0; // start of the server: later ones find anything in the drives
+    unsigned preparedIn = 0; // mmsRun() when its drives were prepared: once for each start
 };
 } // namespace
 
@@ -42,7 +42,8 @@ static bool goTogether(MmsWork wanted, MmsWork other)
     return goesWith[static_cast<std::size_t>(wanted)][static_cast<std::size_t>(other)];
 }
 
-// `last`: where those end who came before. An audit waits until no volume is mounted, and who has one may need another.
+// `last`: the end of earlier requests. An audit waits until no volume is mounted, but mounts do not wait for an audit:
+// the user of a mounted volume may need another one.
 static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
 {
     for (std::size_t i = 0; i < kinds; i++)
@@ -66,7 +67,7 @@ static MmsRc waitForTurn(const std::string& library, MmsWork work, const std::fu
     }
     state.waiting.erase(me);
     if (!isCancelled) state.running[static_cast<std::size_t>(work)]++;
-    changed.broadcast(); // others may have waited behind this one
+    changed.broadcast(); // other work can have waited behind this
     return isCancelled ? mmsCancelled : mmsOk;
 }
 
@@ -76,9 +77,9 @@ static bool isPrepared(const std::string& library)
     return states[library].preparedIn == mmsRun();
 }
 
-// Whose a volume is, pools and the volume history tell. A scratch one that was taken, or given up, just before the
-// server stopped is one still; one that holds what a restored database did not know is none. Only now: later it may be
-// one of several volumes that somebody writes, and tells of at the end.
+// Corrects which volumes are scratch, by the pools and the volume history: after a crash or a restore of the database
+// the rows can be wrong. Only done at the start: later, a volume can be one of several that are being written, and that
+// are recorded at the end.
 static MmsRc findScratch(const std::string& library)
 {
     std::vector<LibVolume> all;
@@ -100,7 +101,7 @@ MmsRc MmsActivity::prepare(const std::string& ofLibrary, const std::function<boo
     if (isPrepared(ofLibrary)) return mmsOk;
     MmsActivity start;
     if (const MmsRc rc = start.enter(ofLibrary, MmsWork::alone, isUnwanted)) return rc;
-    if (isPrepared(ofLibrary)) return mmsOk; // by somebody who came before
+    if (isPrepared(ofLibrary)) return mmsOk; // another thread has prepared it
     const LibraryPointer found = MmsFindLibDesc(ofLibrary);
     if (!found) return mmsNoLibrary;
     if (const MmsRc rc = MmsTypeOf(found->type).prepare(ofLibrary)) return rc;
@@ -145,7 +146,7 @@ void MmsStartLibrary(const std::string& library, Message<Text> done, Message<Tex
     static constexpr int most = 2, minutes = 2;
     static constexpr std::uint32_t pauseMs = 1000, pauses = 120;
     for (int i = 1;; i++) {
-        MmsActivity activity; // the first one makes the library ready
+        MmsActivity activity; // the first activity prepares the library
         const MmsRc rc = activity.begin(library, MmsWork::dismount, [] { return pkDelayThread(1); });
         if (!rc) return outMsgf(done, library);
         if (rc == mmsCancelled) return;

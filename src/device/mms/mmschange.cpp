@@ -1,5 +1,5 @@
-// Definitions of libraries and drives. Whoever changes one holds the universe lock until his transaction ends, so that
-// changes reach memory in their order, and a reservation that he finds is his own.
+// Definitions of libraries and drives. A change holds the universe lock until its transaction ends, so that changes
+// reach memory in their order, and a reservation found here is the transaction's own.
 #include "db/tbanswer.h"
 #include "device/mms/mms_private.h"
 #include "device/pvr.h"
@@ -81,7 +81,7 @@ MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes)
     const auto mark = [name](bool isBeingDeleted) {
         const Locked locked(mmsMutex);
         MmsLibrarySlot* const slot = mmsFindSlot(name);
-        if (!slot) return true; // only this transaction knows it
+        if (!slot) return true; // only this transaction knows the library
         if (isBeingDeleted && slot->uses) return false;
         slot->isBeingDeleted = isBeingDeleted;
         return true;
@@ -106,7 +106,7 @@ MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bo
         return true;
     };
     if (!mark(change)) return mmsDriveInUse;
-    const bool isOnline = drive.isOnline != 0; // whoever says so may have repaired it
+    const bool isOnline = drive.isOnline != 0; // a drive that is set online may have been repaired
     if (MmsAtEnd(txn, [mark, isOnline](bool aborts) { mark(DriveChange::none, isOnline && !aborts); })) return mmsOk;
     mark(DriveChange::none);
     return mmsInternal;
@@ -171,7 +171,7 @@ MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     return insert(txn, libraries, library);
 }
 
-// What answers by the path from this server now. Without a name: there is no path, not even one that is offline.
+// The device that the path from this server leads to. Without a name: there is no path, not even one that is offline.
 static MmsDevice findDevice(const std::string& library, const std::string& drive)
 {
     const MmsPaths* const paths = mmsPaths();
@@ -200,7 +200,7 @@ MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     if (const MmsRc rc = mmsReserveLibrary(txn, name, false)) return rc;
     const Library old = library;
     if (const MmsRc rc = MmsDescribeLibrary(library, changes, keyword)) return rc;
-    const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // else others may be using it
+    const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // else other servers may be using it
     if (library.type != old.type || !isKept) {
         keyword = isKept ? typeKeyword.data() : "SHARED";
         return mmsFixedAttribute;
@@ -320,7 +320,7 @@ MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std
     return insert(txn, drives, drive);
 }
 
-// Somebody who uses the drive is not disturbed by these.
+// False: the change does not disturb the drive's user.
 static bool needsFreeDrive(const DriveChanges& changes)
 {
     return std::any_of(changes.begin(), changes.end(), [](const MmsChange<Drive>& change) {
@@ -335,7 +335,7 @@ static bool saysWhichItIs(const DriveChanges& changes)
     });
 }
 
-// Whether the drive itself has to tell one of these.
+// Whether the element or the serial number is to be detected.
 static bool areDetected(const DriveChanges& changes)
 {
     Drive drive{.element = 1, .serial = "1"};

@@ -1,4 +1,4 @@
-// When drives have to be cleaned: after so many gigabytes, as their rows count them, or when somebody asks for it.
+// When drives have to be cleaned: after so many gigabytes, as their rows count them, or on request.
 #include "device/mms/mms_private.h"
 #include "messages/device.h"
 #include "messages/output.h"
@@ -24,7 +24,7 @@ static MmsRc addToRow(tmTxnDesc* txn, const Drive& drive, std::uint64_t kilobyte
                       drives);
 }
 
-// 0 kilobytes: the count begins anew.
+// Adds to the data that the drive has processed; 0 kilobytes: the count begins anew.
 static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
 {
     if (!hasFrequency(drive) || !mmsHasTables()) return 0;
@@ -35,7 +35,7 @@ static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
     return total;
 }
 
-// Where no robot can do it, the operator has been told, and it counts as done.
+// Notes that the drive needs cleaning. Without a robot for that the operator is asked, and the drive counts as clean.
 static void noteDirty(const Drive& drive)
 {
     const LibraryPointer library = MmsFindLibDesc(drive.library);

@@ -1,7 +1,7 @@
-// Databases of older servers have the devices of libraries and drives in their own rows. Once paths are known, each
-// becomes a path from this server; what fails is tried again at the next start. By which devices other servers reach
-// the drives, a table of its own tells. Their scratch categories counted from the first one, that of the oldest
-// cartridges.
+// Converts the databases of older servers, which had no paths. The rows of libraries and drives held their devices,
+// and a separate table held the devices by which other servers reach the drives. Each of them becomes a path. What
+// fails is tried again at the next start. The old scratch category was always the one of the oldest type of drive;
+// libraries with newer drives use the category after it.
 #include "device/mms/mms_private.h"
 #include "messages/admin.h"
 #include "messages/output.h"
@@ -66,8 +66,8 @@ static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
     return mmsOk;
 }
 
-// 0 server, 1 library, 2 drive, 3 LUN, 6 initiator, 8 device, 9 directory; paths have nothing of the others. The table
-// is not declared: nobody makes it any more.
+// Its columns: 0 server, 1 library, 2 drive, 3 LUN, 6 initiator, 8 device, 9 directory. Paths don't need the others.
+// The table is not declared because new databases don't have it.
 static constexpr const char* oldMappings = "MMS.Drives.Mapped";
 
 static MmsRc convertMapping(tmTxnDesc* txn, const tbRow& row, const MmsPaths& paths)

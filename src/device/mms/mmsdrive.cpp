@@ -1,4 +1,4 @@
-// Drives in use. Who gets one has its path, too, so that nobody changes or deletes either meanwhile.
+// Drives in use. A drive is acquired together with its path, so that neither is changed or deleted meanwhile.
 #include <algorithm>
 #include <cerrno>
 #include <set>
@@ -27,7 +27,7 @@ bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, 
     const std::uint64_t formats = writes ? drive.writeFormats : drive.readFormats;
     const std::uint32_t ofMedium =
         mediaType ? MmsFindDstEntry(drive.deviceType, static_cast<int>(*mediaType)) : UINT32_MAX;
-    if (!ofMedium) return !formats; // nobody knows what kind of drive it is
+    if (!ofMedium) return !formats; // the kind of drive is unknown
     const std::uint32_t wanted = format ? ofMedium & format : ofMedium;
     return wanted && (!formats || (formats & wanted));
 }
@@ -39,7 +39,7 @@ std::uint32_t MmsFormatFor(const MmsMount& mount)
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-// As often as the options say, and as long as they allow to open one.
+// The end of the wait for drives that other systems have, by the options for tries and for the time to open a drive.
 static std::uint64_t endOfTakenWait()
 {
     static constexpr std::uint64_t pauseSeconds = 15;       // between two tries
@@ -58,7 +58,7 @@ struct Wanted {
     std::optional<std::uint32_t> mediaType{};
     bool writes = false;
     std::uint32_t format = 0;                      // any
-    std::uint64_t takenUntilNs = endOfTakenWait(); // drives that other systems have are waited for
+    std::uint64_t takenUntilNs = endOfTakenWait(); // how long to wait for drives that other systems have
 };
 } // namespace
 
@@ -67,16 +67,16 @@ bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted)
     return ofDrive == wanted || (ofDrive == DeviceType::optical && wanted == DeviceType::worm);
 }
 
-// Any type: none.
+// DeviceType::none fits every drive.
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
 {
-    const std::uint32_t known = slot.drive->deviceType; // else its device tells
+    const std::uint32_t known = slot.drive->deviceType; // if unknown, the drive may fit
     const bool isOfType = type == DeviceType::none || type == filerTapes || known == mmsUnknownDevice ||
                           MmsIsOfType(static_cast<DeviceType>(known), type);
     return isOfType && slot.drive->isOnline && slot.health != DriveHealth::broken;
 }
 
-// A drive that has failed is the last choice for five minutes; then its turn comes again, which shows whether it works.
+// A suspect drive is the last choice for five minutes. Then it is used again, which shows whether it works.
 static bool isSuspect(const MmsDriveSlot& slot)
 {
     static constexpr std::uint64_t longestNs = 300 * secondNs;
@@ -91,8 +91,8 @@ struct Choice {
 };
 } // namespace
 
-// The one that can do least, so that the others stay free for what only they can; of equal ones, the one that has not
-// been used for the longest time. Last comes a suspect one.
+// Chooses the drive with the fewest abilities, so that others stay free for what only they can do; of equal ones, the
+// drive that has not been used for longest. Suspect drives come last.
 static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::set<std::string>& unreachable)
     REQUIRES(mmsMutex)
 {
@@ -105,7 +105,7 @@ static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::s
         if (unreachable.contains(name)) continue;
         if (!MmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes, wanted.format)) continue;
         if (slot.change == DriveChange::none && !fits(slot, wanted.type)) continue;
-        if (slot.isInUse || slot.change != DriveChange::none || slot.isAway()) { // a change may be taken back
+        if (slot.isInUse || slot.change != DriveChange::none || slot.isAway()) { // a change may be rolled back
             const bool isTaken = slot.health == DriveHealth::taken;
             choice.mayComeFree |= !isTaken || clockMonotonicNs() < wanted.takenUntilNs;
             choice.isTaken |= isTaken;
@@ -143,7 +143,7 @@ bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats)
 {
     const MmsLibrarySlot* const slot = mmsFindSlot(drive.library);
     return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&](const auto& one) {
-               if (!one.second.adoptedAs.empty()) return true; // a library manager chooses, and may have others
+               if (!one.second.adoptedAs.empty()) return true; // its manager chooses drives, and may have others
                return one.first != drive.name && !one.second.isAway() && !(formats & ~one.second.drive->readFormats) &&
                       fits(one.second, static_cast<DeviceType>(drive.deviceType));
            });
@@ -154,7 +154,7 @@ bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats)
 struct MmsDrive::Lease {
     ~Lease()
     {
-        path.reset(); // before somebody else can get the drive
+        path.reset(); // before the drive is free for others
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
         if (!slot) return;
@@ -244,7 +244,7 @@ void MmsDrive::release()
     if (lease && !lease->mounted.empty()) {
         const std::string volume = std::exchange(lease->mounted, {});
         if (lease->type->dismount) lease->type->dismount(*this, volume);
-        // A file is opened again for each transaction of its user.
+        // Files are not counted: they are opened again for each transaction.
         if (!mmsIsFile(*lease->drive) && lease->type->hasDrives && mmsHasTables())
             summarize(*lease->drive, volume, lease->since, lease->lastUse);
     }
@@ -263,7 +263,7 @@ static MmsRc takePath(const Drive& drive, std::string& device, std::shared_ptr<v
     return paths ? paths->take(drive.library, drive.name, device, path) : mmsNoPath;
 }
 
-// Tapes of file servers are used in drives that these reach.
+// Takes the path from a file server to the drive: file servers write their tapes themselves.
 static MmsRc takeFilersPath(const std::string& filer, const Drive& drive, std::string& device,
                             std::shared_ptr<void>& path)
 {
@@ -271,7 +271,7 @@ static MmsRc takeFilersPath(const std::string& filer, const Drive& drive, std::s
     return paths && paths->takeFrom ? paths->takeFrom(filer, drive.library, drive.name, device, path) : mmsNoPath;
 }
 
-// For work of the library, in which the way does not matter.
+// Any path will do for work of the library itself.
 static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_ptr<void>& path)
 {
     const MmsRc rc = takePath(drive, device, path);
@@ -284,7 +284,7 @@ static bool isOfType(const MmsMount& mount, const Drive& drive, const std::strin
            MmsIsOfType(MmsAskDevice(device).type, mount.devClass->type);
 }
 
-// Somebody else had it when its path was defined. What only file servers reach is theirs, whatever it is.
+// Identifies a drive that was in use when its path was defined. Drives that only file servers reach stay unknown.
 static DrivePointer identified(const DrivePointer& drive, const std::string& device)
 {
     const MmsPaths* const paths = mmsPaths();
@@ -305,7 +305,7 @@ MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string
     return paths ? paths->findFrom(server, drive.library, drive.name, device) : mmsNoPath;
 }
 
-// Where a library client wants a volume, there it must be able to use it. A file is where it is, whatever its drive.
+// Whether the client of the mount can use the drive. Files need no path.
 bool MmsIsReached(const MmsMount& mount, const Drive& drive)
 {
     std::string device;
@@ -376,7 +376,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
     const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
                         MmsFormatFor(mount)};
-    static constexpr std::size_t mostTries = 3; // with different volumes, if any does: by then the drive is to blame
+    static constexpr std::size_t mostTries = 3; // with different volumes, if any: then the drive is to blame
     std::set<std::string> unreachable;
     for (const std::string& name : mount.failed)
         if (mount.failed.count(name) >= mostTries) unreachable.insert(name);
@@ -400,7 +400,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
 
 MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> mediaType, bool writes, DeviceType type)
 {
-    static constexpr std::uint64_t longestNs = 40 * secondNs; // others give theirs back, or one answers again
+    static constexpr std::uint64_t longestNs = 40 * secondNs; // until a drive is returned, or answers again
     release();
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     for (std::set<std::string> unreachable;;) {
@@ -494,7 +494,7 @@ void MmsDrive::liftReservation() const
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// In a shared library each volume belongs to one server. One that is checked in only now is looked at afterwards.
+// In a shared library each volume belongs to one server. One that is not checked in yet is checked after the mount.
 static MmsRc checkOwner(const MmsMount& mount)
 {
     const std::string& library = mount.devClass->library;
@@ -504,8 +504,8 @@ static MmsRc checkOwner(const MmsMount& mount)
     return rc == mmsOwnerRefused ? mmsTold : mmsFailed;
 }
 
-// A server and its storage agents use the same volumes, one after the other. An agent that has vanished may still write
-// to its last one for a while: who writes takes another volume then.
+// A server and its storage agents use the same volumes in turn. An agent that has vanished may still write to its last
+// volume for a while, so another volume is taken for writing.
 static MmsRc prepareShared(const MmsMount& mount)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
@@ -527,14 +527,14 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
 {
     MmsLibraryUse use;
     const LibraryPointer library = MmsFindLibDesc(mount.devClass->library);
-    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else it may be the right one
+    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else the volume in it may be the right one
     if (!library || use.take(library->name)) {
         outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
         return mmsFailed;
     }
     const MmsTypeRow& type = MmsTypeOf(library->type);
     if (!type.mount) return mmsNoMount;
-    // A start mode serves no clients, and has no table that tells whose a volume is.
+    // Not in a start mode: it serves no clients, and has no table with the owners of volumes.
     if (library->isShared.value_or(0) && library->type != LibraryType::file && MmsKnowsVolumes())
         if (const MmsRc rc = prepareShared(mount)) return rc;
     if (const MmsRc rc = type.mount(*library, mount, drive)) return rc;

@@ -1,6 +1,6 @@
 // FILE libraries. Their drives are virtual: each stands for the right to have one volume of the class open, on this
-// server or on another one that shares the library. The files belong to the device type, but for those of others: they
-// are made and deleted here.
+// server or on another one that shares the library. The device type makes and deletes this server's files; those of
+// other servers are made and deleted here.
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsshared.h"
@@ -22,7 +22,7 @@ static MmsRc completeDrive(Drive& drive, const char*&)
     return mmsOk;
 }
 
-// For another server. It is known whose the file is before the mark beside it goes.
+// Makes a volume for another server. Its owner is recorded before the mark beside the file is removed.
 static MmsRc makeVolume(MmsMount& mount)
 {
     const DevClass& devClass = *mount.devClass;

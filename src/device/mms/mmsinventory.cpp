@@ -69,7 +69,7 @@ MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
     return mmsOk;
 }
 
-// One that comes back belongs to whom it belonged before.
+// A private volume that comes back gets its former owner.
 MmsRc MmsInsertInvEntry(const LibVolume& row)
 {
     return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
@@ -117,7 +117,7 @@ MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume)
     });
 }
 
-// Each mount adds to a volume's priority, and each day takes a fifth of it.
+// Lowers the priority of every volume by a fifth, once a day. Each mount raises it.
 void MmsAgeSwapPriorities()
 {
     std::vector<LibVolume> all;
@@ -159,7 +159,7 @@ MmsRc MmsVolReservation::obtain(const std::string& ofLibrary, const std::string&
     bool isMounted = false;
     MmsRc rc = take({ofLibrary, name}, use, isMounted);
     for (int i = 0; rc && isMounted && use == MmsVolumeUse::checkout && i < mostTries; i++) {
-        if (MmsDismountIdleVolume(ofLibrary, name)) threadSleep(pauseMs); // it may be on its way out of the drive
+        if (MmsDismountIdleVolume(ofLibrary, name)) threadSleep(pauseMs); // the volume may just be leaving the drive
         rc = take({ofLibrary, name}, use, isMounted);
     }
     if (rc) return rc;

@@ -1,5 +1,5 @@
-// The volumes that are in libraries: their rows, and who works with one of them just now. Each routine that changes
-// rows does so in a transaction of its own.
+// The volumes in libraries: their rows, and reservations of single volumes. Each routine that changes rows does so in a
+// transaction of its own.
 #pragma once
 
 #include <functional>
@@ -16,14 +16,14 @@
 [[nodiscard]] MmsRc MmsInsertInvEntry(const LibVolume& row);                                    // mmsVolumeIsThere
 [[nodiscard]] MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
                                       const std::function<void(LibVolume&)>& change); // mmsVolumeIsNotThere
-void MmsFollowStatus(const LibVolume& row); // for who has changed it without that: tells the library's manager
+void MmsFollowStatus(const LibVolume& row); // tells the library's manager when a status was changed in another way
 [[nodiscard]] MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
 void MmsAgeSwapPriorities(); // once a day
 
 enum class MmsVolumeUse { checkin, checkout, update, label, mount, cleaning };
 
-class MmsVolReservation // nobody else moves or changes the volume while somebody has it
+class MmsVolReservation // while it exists, nobody else moves or changes the volume
 {
 public:
     MmsVolReservation() = default;
@@ -34,19 +34,19 @@ public:
     }
     MmsVolReservation& operator=(MmsVolReservation&& other) noexcept;
 
-    // mmsVolumeMoves: it is being checked in or out; mmsVolumeInUse. A volume that is idle in a drive is dismounted for
-    // its check-out.
+    // Reserves the volume. mmsVolumeMoves: it is being checked in or out; mmsVolumeInUse: it is in use. For a
+    // check-out, a volume that is idle in a drive is dismounted first.
     [[nodiscard]] MmsRc obtain(const std::string& library, const std::string& volume, MmsVolumeUse use);
-    // The same; tells the operators when it cannot be had, as refused to `operation`.
+    // Reserves the volume. If that fails, tells the operators that `operation` is refused.
     [[nodiscard]] bool obtainFor(const char* operation, const std::string& library, const std::string& volume,
                                  MmsVolumeUse use);
     void release();
-    void keep(); // it lasts longer than this object, until endKept
+    void keep(); // keeps the reservation after this object, until endKept
     static void endKept(const std::string& library, const std::string& volume);
 
 private:
     std::string library{}, volume{};
 };
-// From the device configuration file, for a server without its database.
+// Stores a row from the device configuration file, for a server without its database.
 void MmsPutLibVolume(LibVolume row);
 bool MmsIsVolumeCheckingInOut(const std::string& library, const std::string& volume);

@@ -19,14 +19,14 @@
 
 struct MmsRequest {
     std::string library{};
-    std::function<bool()> isUnwanted = [] { return false; }; // somebody has cancelled it
-    DeviceType deviceType = DeviceType::none;                // of the drives that are used; none: any
-    std::optional<std::uint32_t> typeOfNew() const;          // as rows of new volumes tell it; none: of several types
+    std::function<bool()> isUnwanted = [] { return false; }; // the request was cancelled
+    DeviceType deviceType = DeviceType::none;                // uses only drives of this type; none: any
+    std::optional<std::uint32_t> typeOfNew() const; // for the rows of new volumes; none: drives of several types
 };
 
 // ---- Libraries whose manager knows their volumes -------------------------------------------------------------------
 
-class MmsBatch // a conversation with it; after messages when something fails
+class MmsBatch // a conversation with the manager; errors are reported
 {
 public:
     virtual ~MmsBatch() = default;
@@ -34,29 +34,29 @@ public:
     [[nodiscard]] virtual MmsRc eject(const std::string& volume, const std::string& location) = 0; // where it goes
 };
 
-class MmsBatches // for one command: each begins when it is needed, and ends with this
+class MmsBatches // for one command: each begins when it is needed, and ends with this object
 {
 public:
     [[nodiscard]] MmsRc open(const std::string& library, MmsBatch*& batch);
 
-    class outStreamDesc* out = nullptr; // where the command tells which library did not answer, besides the log
-    bool hasFailed = false;             // one did not
+    class outStreamDesc* out = nullptr; // for messages about libraries that did not answer, besides the log
+    bool hasFailed = false;             // a library did not answer
 
 private:
     std::vector<std::pair<std::string, std::unique_ptr<MmsBatch>>> all{};
 };
-// As the manager says, or else the library's inventory.
+// Whether the volume is in the library, by its manager or else by the library's inventory.
 [[nodiscard]] MmsRc MmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume,
                                       MmsBatches& batches, bool& isThere);
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------
 
-// All volumes that a command takes out, one after the other. A library that gives out several at once does so with the
-// first of them; when the command comes to the others, they are out.
+// All volumes that a command takes out, one after the other. A library that ejects several at once does so with the
+// first of them, and the others are out when the command comes to them.
 struct MmsLeaving {
     using Key = std::pair<std::string, std::string>; // library and volume
     std::vector<Key> all{};
-    std::map<Key, MmsRc> outcomes{}; // of those that have been tried
+    std::map<Key, MmsRc> outcomes{}; // of those tried so far
     bool isOut(const std::string& library, const std::string& volume) const
     {
         const auto found = outcomes.find({library, volume});
@@ -66,43 +66,43 @@ struct MmsLeaving {
 
 struct MmsCheckout : MmsRequest {
     std::string volume{};
-    bool checksLabel = true;    // in a drive, before it leaves
-    bool forces = false;        // also when its label cannot be read
-    bool removes = true;        // to a port, if the library has any
+    bool checksLabel = true;    // reads the label in a drive before the volume leaves
+    bool forces = false;        // checks out a volume even if its label cannot be read
+    bool removes = true;        // moves the volume to a port, if the library has any
     bool waitsForPort = true;   // people empty the ports when all are full; else the volume stays in its slot
-    bool failsWhenFull = false; // instead of both: mmsPortsFull, and nothing has changed
-    std::uint16_t port = 0;     // where it lies now
-    std::optional<std::uint32_t> waitMinutes{}; // for people who empty the ports; null: any time
-    // For managers of libraries: where people bring it, and the conversations of the caller's command.
+    bool failsWhenFull = false; // when all ports are full: changes nothing, and returns mmsPortsFull
+    std::uint16_t port = 0;     // where the volume lies now
+    std::optional<std::uint32_t> waitMinutes{}; // how long people have to empty the ports; null: no limit
+    // For managers of libraries: where people take the volume, and the conversations of the caller's command.
     std::string location{};
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
-    std::string accessPort{}; // "0,1,0": which one, in a library with several; empty: any
+    std::string accessPort{}; // the port to use, such as "0,1,0"; empty: any
     std::shared_ptr<MmsLeaving> leaving = std::make_shared<MmsLeaving>();
 };
-// The volume must not be reserved by the caller. After messages about it, but for mmsVolumeIsNotThere, mmsNoLibrary,
+// The caller must not have reserved the volume. Errors are reported, except mmsVolumeIsNotThere, mmsNoLibrary,
 // mmsNotForType, mmsCancelled and mmsPortsFull.
 [[nodiscard]] MmsRc MmsCheckOut(MmsCheckout& request);
 
 // ---- Taking them in, and labels ------------------------------------------------------------------------------------
 
-enum class MmsIdentity { label, barcode, none }; // how a cartridge tells which volume it is; none: it is not asked
+enum class MmsIdentity { label, barcode, none }; // what identifies a volume; none: the name in the request
 
 struct MmsCheckin : MmsRequest {
-    std::string volume{}; // one that somebody puts in, and that the caller has reserved; empty: those that are found
+    std::string volume{}; // a volume that a person puts in, and that the caller has reserved; empty: all that are found
     LibVolumeStatus status = LibVolumeStatus::scratch;
     MmsIdentity identifiedBy = MmsIdentity::label;
-    bool fromPorts = false; // those that are found there, else in the slots
-    bool swaps = false;     // another one makes room when the library is full
+    bool fromPorts = false; // looks in the ports, else in the slots
+    bool swaps = false;     // if the library is full, another volume leaves it
     std::uint32_t waitMinutes = 60, cleanings = 0;
     std::string owner{};
-    std::function<bool(const std::string& name)> isWanted{}; // null: all that are found
-    std::atomic<std::uint32_t> count{0};                     // that were taken in
+    std::function<bool(const std::string& name)> isWanted{}; // null: takes all volumes that are found
+    std::atomic<std::uint32_t> count{0};                     // volumes taken in
 };
 
 enum class MmsLabelSource { prompt, barcode, list };
 
 struct MmsLabel : MmsRequest {
-    std::string volume{}; // as above
+    std::string volume{}; // as in MmsCheckin
     MmsLabelSource source = MmsLabelSource::prompt;
     bool overwrites = false, fromPorts = false;
     std::optional<LibVolumeStatus> checksInAs{};
@@ -116,11 +116,11 @@ struct MmsLabel : MmsRequest {
 [[nodiscard]] MmsRc MmsLabelByHand(MmsLabel& request); // in a MANUAL library
 
 struct MmsAudit : MmsRequest {
-    bool checksLabels = false; // reads all of them; else only of cartridges without a barcode
-    bool forces = false;       // even if no device class has the library, which then can be said to need no volumes
+    bool checksLabels = false; // reads all labels; else only those of cartridges without a barcode
+    bool forces = false;       // even if no device class has the library, so that it seems to need no volumes
 };
 
-// Of a shared library, whose volumes are whose is set right, too.
+// For a shared library, also corrects which server owns each volume.
 [[nodiscard]] MmsRc MmsAuditLibrary(MmsAudit& request);
 
 // ---- What a library consists of ------------------------------------------------------------------------------------

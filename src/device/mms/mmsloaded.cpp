@@ -10,17 +10,17 @@
 
 static std::string nameOf(const MmsLoaded& one) { return MmsGetDriveName(one.drive.definition()); }
 
-// A scratch volume that has become blank was being written from its beginning when the server or the drive stopped.
+// A scratch volume that had a label and is blank now was being written when the server or the drive stopped.
 static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
 {
     const AutoLabel setting = one.library.autoLabel.value_or(AutoLabel::no);
-    if (type.sides && type.sides->areTwo(one.drive.device())) return false; // LABEL LIBVOLUME labels both
+    if (type.sides && type.sides->areTwo(one.drive.device())) return false; // only LABEL LIBVOLUME labels both sides
     return type.writeLabel && one.mount.writes && (one.isScratch || one.mount.isEmpty) &&
            (isBlank ? setting != AutoLabel::no || (one.isScratch && one.hadLabel) : setting == AutoLabel::overwrite) &&
            one.isSure();
 }
 
-// `found`: the label that it has. Without tables a label may stand for data that somebody needs.
+// `found`: its present label. Without tables any label may stand for data that are needed.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
     if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {
@@ -50,7 +50,7 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
     return rc == pvrUnreachable ? mmsDriveAway : mmsTold;
 }
 
-// Whoever opens a volume with data is told that it can only be read.
+// Refuses a write-protected scratch volume. For a volume with data, its opening reports that it can only be read.
 static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
 {
     bool isProtected = false;
@@ -58,14 +58,14 @@ static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
     {
         std::unique_ptr<MediumDrive> device;
         if (MediumDrive::open(one.drive.device(), device) || device->protection(isProtected))
-            return mmsOk; // reading will tell
+            return mmsOk; // reading the volume will show it
     }
     if (!isProtected) return mmsOk;
     outMountMsgf(PVR_WRITE_PROTECT_ERROR, type.name, one.volume);
     return mmsTold;
 }
 
-// A class for media that can be written only once makes them, too, of what it begins.
+// A write-once class turns rewritable media for new volumes into write-once ones, if possible.
 bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume)
 {
     static constexpr std::uint16_t worm = 103;
@@ -87,16 +87,16 @@ static MmsRc check(const MmsLoaded& one)
         outMountMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, one.volume, one.mount.devClass->name, one.library.name);
         return mmsTold;
     }
-    // One that has come back can hold what another server of a shared library has written.
+    // A volume that was given back can hold data of another server of a shared library.
     const bool wasReturned = one.hadLabel && one.library.isShared.value_or(0);
     if (!one.isScratch || wasReturned || !type.isForScratch || type.isForScratch(device)) return mmsOk;
-    const bool erases = !type.sides && one.drive.works(); // a new label: on a disk all else stays
+    const bool erases = !type.sides && one.drive.works(); // a new label erases a tape, but not a disk
     if (erases && mayLabel(one, type, false)) return autoLabel(one, type, one.volume);
     outMountMsgf(SCRATCH_REJECT_LIBRARY, one.volume, one.library.name);
     return mmsTold;
 }
 
-// While the drive may be to blame, or questions were given up, nothing is known of the volume.
+// If the drive may be to blame, or the work was cancelled, nothing is known of the volume.
 MmsRc MmsCheckLoaded(const MmsLoaded& one)
 {
     const MmsRc rc = check(one);

@@ -1,4 +1,4 @@
-// A volume that a library has just put into a drive: whether it is the one that is wanted, and can be used for that.
+// Checks a volume that a library has just put into a drive: whether it is the wanted one, and can be used as wanted.
 // Nothing is done with a volume before its label has been read.
 #pragma once
 
@@ -14,11 +14,11 @@ struct MmsLoaded {
     const std::string& volume; // as the library calls it
     bool isScratch = false;
     bool hadLabel = false; // when it was mounted before
-    // That it is this volume, the library knows by something else than its label. Without that it is never labelled.
+    // Whether the library knows by more than the label that this is the volume. If not, it is never labelled.
     std::function<bool()> isSure = [] { return true; };
 };
-// Whether the mount's class takes the medium in the drive, or what has been made of it for this volume.
+// Whether the mount's class takes the medium in the drive, which may be converted for a new volume.
 bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
-// The drive is ready. A new volume gets its label, where the library's AUTOLABEL says so. After messages: mmsTold: this
-// volume cannot be used, but others can; mmsDriveAway: it was not the volume's fault; mmsCancelled.
+// Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Errors are reported:
+// mmsTold: this volume cannot be used, but others can; mmsDriveAway: the volume is not to blame; mmsCancelled.
 [[nodiscard]] MmsRc MmsCheckLoaded(const MmsLoaded& one);

@@ -23,7 +23,7 @@ static MmsRc completeLibrary(Library& library, const char*&)
 
 namespace
 {
-struct Found { // in a drive
+struct Found { // what is in a drive
     PvrRc rc = pvrNoVolume;
     std::string label{};
     bool operator==(const Found&) const = default;
@@ -58,7 +58,7 @@ static void tellWrong(const OpRequest& request, const Found& found, const MmsMou
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-// Nobody is asked for one that he has given with the cartridge. Empty: there is none.
+// Asks for the volume's name, unless a reply has given a valid one. Empty: there is none.
 static std::string askForName(const MmsDrive& drive, std::string name)
 {
     const auto isGood = [&name] {
@@ -77,7 +77,7 @@ static std::string askForName(const MmsDrive& drive, std::string name)
     return {};
 }
 
-// A medium without a label gets one when it is to be written from its beginning.
+// Labels a medium without a label that is to be written from its beginning.
 static bool labelNew(const Library& library, const Found& found, const MmsMount& mount, const PvrTypeRow& type,
                      const MmsDrive& drive, const std::string* reply)
 {
@@ -92,14 +92,15 @@ static bool labelNew(const Library& library, const Found& found, const MmsMount&
 
 // ---- Mounting ------------------------------------------------------------------------------------------------------
 
-// Some drives hold more cartridges, and take one after the other.
+// Loads the next cartridge, if the drive has a loader of its own.
 static bool loadNext(const std::string& device)
 {
     std::unique_ptr<MediumDrive> drive;
     return !MediumDrive::open(device, drive) && drive->identity().hasLoader && !drive->load();
 }
 
-// What was in the drive before anybody was asked is no mistake of his.
+// Waits until people have put the volume into the drive. What was there before the request is not reported as their
+// mistake.
 static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)
 {
     OpRequest request({.what = OpAsk::mount,
@@ -116,7 +117,7 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
     };
     Found found = lookAndLabel();
     if (found.rc == pvrNoVolume && mount.volume.empty() && loadNext(device)) found = lookAndLabel();
-    const auto isIt = [&] { // else it is ejected, before anybody is told to take it out
+    const auto isIt = [&] { // ejects a wrong one before people are asked to take it out
         const bool fits = isWanted(found, mount, type, device);
         if (!fits && type.endUse && found.rc != pvrNoVolume) type.endUse(device, true);
         return fits;
@@ -144,7 +145,7 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
     return rc;
 }
 
-// Somebody else than the robot turns it over here.
+// People turn the disk over here.
 static MmsRc accessSide(MmsDrive& drive, const MmsTurn& turn)
 {
     const PvrTypeRow* const type = drive.type();

@@ -19,7 +19,7 @@ static bool fitsDrives(const std::string& library, const MmsManagedVolume& volum
     return type == anyDevice || volume.deviceType == anyDevice || type == volume.deviceType;
 }
 
-// One that somebody puts in, unless it is there.
+// Waits until the volume is in the library. If it is not, people are asked to put it in.
 static MmsRc awaitVolume(const MmsRequest& request, std::uint32_t minutes, MmsManager& manager,
                          MmsManagedVolume& volume)
 {
@@ -57,7 +57,7 @@ static MmsRc findNew(const std::string& library, MmsManager& manager,
     return mmsOk;
 }
 
-// What cannot be recorded stays as it was.
+// Adds the volume to the library. If its row cannot be written, the manager gets it back.
 static MmsRc add(const char* operation, const std::string& library, MmsManager& manager, const MmsManagedVolume& volume,
                  LibVolumeStatus status, const std::string& owner)
 {
@@ -77,7 +77,7 @@ static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed || rc == mmsTold;
 
 // ---- Check-in ------------------------------------------------------------------------------------------------------
 
-// mmsTold: it has another label, or none. When the drive fails, it is tried again in another one.
+// mmsTold: the volume has another label, or none. If the drive fails, another drive tries again.
 static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::string& volume, bool isAgain = false)
 {
     std::string label;
@@ -91,7 +91,7 @@ static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::
     return rc || label != volume ? mmsTold : mmsOk;
 }
 
-// mmsFailed: it is not taken, after a message; mmsTold: because of its label.
+// mmsFailed, after a message: the volume is not taken; mmsTold: because of its label.
 static MmsRc take(MmsCheckin& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
 {
     MmsVolReservation reservation;

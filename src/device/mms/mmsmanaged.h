@@ -1,5 +1,5 @@
 // Check-in and labelling in libraries whose own manager knows every cartridge by its name, and which other systems may
-// use as well. How volumes are found there, and made this server's, each type tells by a class:
+// use as well. A class for each type finds volumes there, and makes them this server's:
 //
 //     MmsRc AcsCheckin(MmsCheckin& request)
 //     {
@@ -12,8 +12,8 @@
 
 struct MmsManagedVolume { // as the manager describes it
     std::string name{};
-    std::uint16_t category = 0;     // where volumes belong to one
-    std::uint32_t deviceType = 998; // that: any
+    std::uint16_t category = 0;     // if the library has categories
+    std::uint32_t deviceType = 998; // 998: any
     bool isWorm = false;
 };
 
@@ -21,21 +21,21 @@ class MmsManager
 {
 public:
     virtual ~MmsManager() = default;
-    // All that could be volumes of this library; those that have a row may be among them.
+    // Lists all that could be volumes of this library, perhaps with some that have a row already.
     [[nodiscard]] virtual MmsRc list(std::vector<MmsManagedVolume>& volumes) = 0;
-    // The one of this name, when it is there. mmsVolumeIsNotThere; else after a message.
+    // Finds the volume of this name. mmsVolumeIsNotThere; other errors are reported.
     [[nodiscard]] virtual MmsRc find(MmsManagedVolume& volume) = 0;
-    // Somebody says that he has put it where the library takes cartridges in.
+    // Takes in cartridges that people say they have put into the library.
     virtual void takeIn() {}
-    // It becomes the server's, or is no more: then it is what it was before.
+    // claim() makes a volume this server's, giveBack() undoes that.
     [[nodiscard]] virtual MmsRc claim(const MmsManagedVolume&, LibVolumeStatus) { return mmsOk; }
     virtual void giveBack(const MmsManagedVolume&) {}
-    // It has the wrong label, or was only brought to get one: it leaves where the library does that by itself.
+    // Ejects a volume that has the wrong label, or was only brought to get one, if the library can do that by itself.
     [[nodiscard]] virtual MmsRc putOut(const MmsManagedVolume&) { return mmsOk; }
 };
 
 [[nodiscard]] MmsRc MmsCheckinManaged(MmsCheckin& request, MmsManager& manager);
 [[nodiscard]] MmsRc MmsLabelManaged(MmsLabel& request, MmsManager& manager);
 
-// Before and while an audit waits: volumes that are idle in drives go home. Whether nobody wants the audit any more.
+// Dismounts idle volumes before and while an audit waits. True: the audit was cancelled.
 bool MmsIsAuditUnwanted(const MmsAudit& request);

@@ -1,5 +1,5 @@
-// LABEL LIBVOLUME for libraries that people load: they are asked to put the cartridge in, and it is labelled in its
-// drive.
+// LABEL LIBVOLUME for libraries that people load: they are asked to put the cartridge into a drive, where it is
+// labelled.
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsvolumes.h"
@@ -16,7 +16,7 @@ struct InDrive {
 };
 } // namespace
 
-// What is on it is lost then.
+// Whether the data on the cartridge may be lost.
 static MmsRc mayOverwrite(const InDrive& drive, const std::string& old)
 {
     const MmsLabel& wanted = drive.wanted;
@@ -29,7 +29,7 @@ static MmsRc mayOverwrite(const InDrive& drive, const std::string& old)
     return mmsTold;
 }
 
-// pvrNoVolume: nobody has put one in yet.
+// pvrNoVolume: the drive is still empty.
 static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
 {
     std::string old;
@@ -43,7 +43,7 @@ static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
     return pvrOk;
 }
 
-// Once side A has its label, it is known from the other one.
+// Asks people to turn the disk over, and labels side B. It is told from side A, which has a label by now.
 static MmsRc labelSideB(const InDrive& drive)
 {
     const MmsLabel& wanted = drive.wanted;
@@ -89,7 +89,7 @@ MmsRc MmsLabelByHand(MmsLabel& label)
     const InDrive place{label, *type, drive.device(), request.question.drive};
     MmsRc outcome = mmsOk;
     do {
-        if (!drive.works()) return mmsFailed; // it cannot read what is there
+        if (!drive.works()) return mmsFailed; // the drive has failed, and reads no labels
         if (label.isUnwanted()) return mmsCancelled;
         if (const MmsRc rc = request.await()) return rc;
     } while (labelOne(place, outcome) == pvrNoVolume);

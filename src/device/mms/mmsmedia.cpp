@@ -1,4 +1,4 @@
-// Media types as changers tell them. Their numbers are fixed: rows of volumes have them.
+// The names of media types, by the codes that changers report. The codes are fixed: rows of volumes contain them.
 #include <map>
 
 #include "device/mms/mmslibrarywork.h"

@@ -1,6 +1,5 @@
 // Mounts in libraries that move their cartridges themselves. Nothing is done with a volume before its label has been
-// read, and a scratch volume is private before it leaves its slot: what was begun with one is never begun with it
-// again.
+// read. A scratch volume becomes private before it leaves its slot, so that it is never begun a second time.
 #include <algorithm>
 #include <set>
 
@@ -40,10 +39,11 @@ static void moveBack(Mounting& one)
     MmsEndDriveUse(one.drive, true);
     if (!one.robot->unload(one.drive, one.volume)) return;
     one.isStuck = true;
-    one.drive.giveUp(); // whoever uses it next puts the cartridge away
+    one.drive.giveUp(); // its next user puts the cartridge away
 }
 
-// mmsTold: this volume cannot be used; mmsDriveAway: this drive; mmsFailed: others could not either.
+// mmsTold: this volume cannot be used; mmsDriveAway: this drive cannot; mmsFailed: no other volume could be used,
+// either.
 static MmsRc load(Mounting& one)
 {
     if (const MmsRc rc = one.robot->load(one.drive, one.volume)) return rc;
@@ -58,7 +58,7 @@ static MmsRc load(Mounting& one)
 
 static void countMount(LibVolume& row)
 {
-    static constexpr std::uint32_t more = 10; // the least used one leaves a full library first
+    static constexpr std::uint32_t more = 10; // the volume with the lowest priority leaves a full library first
     row.mountCount = row.mountCount.value_or(0) + 1;
     row.swapPriority = row.swapPriority.value_or(0) + more;
 }
@@ -93,7 +93,7 @@ static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolu
     return mmsOk;
 }
 
-// As far as its row can tell: of most tapes, only the drive can.
+// Whether the volume fits the class, as far as its row tells: for most tapes, only the drive can.
 static bool isOfKind(const LibVolume& row, const DevClass& devClass)
 {
     static constexpr std::uint16_t optical = 102, worm = 103;
@@ -135,7 +135,7 @@ static bool isCandidate(const LibVolume& row, const DevClass& devClass)
            (type == anyDevice || MmsIsOfType(static_cast<DeviceType>(type), devClass.type));
 }
 
-// The drive that it will have, or any one.
+// Whether the chosen drive, or else any drive, can write the volume.
 static bool isWritable(const Mounting& one, const LibVolume& row)
 {
     const std::uint32_t format = MmsFormatFor(one.mount);
@@ -146,8 +146,8 @@ static bool isWritable(const Mounting& one, const LibVolume& row)
     });
 }
 
-// The one with the fewest mounts that nobody works with; last those that have just failed. What the server knows is
-// none, whatever its row says.
+// Chooses the free scratch volume with the fewest mounts; those that have just failed come last. A volume that the
+// server uses is no scratch volume, whatever its row says.
 static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 {
     const std::string& library = one.library.name;
@@ -177,7 +177,7 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     return mmsTold;
 }
 
-// The first one is chosen before there is a drive.
+// The first volume is chosen before the drive.
 static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 {
     for (;;) {
@@ -201,7 +201,6 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 
 // ---- Mount and dismount --------------------------------------------------------------------------------------------
 
-// One that works, and is empty.
 static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
 {
     for (;;) {
@@ -210,7 +209,8 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
     }
 }
 
-// When a drive fails before the volume is known to be the right one, the next drive gets it, or another scratch one.
+// If a drive fails before the volume is known to be the right one, tries the volume, or another scratch volume, in the
+// next drive.
 static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
@@ -223,7 +223,7 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
             outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, one.driveName());
         const bool goesOn = rc == mmsDriveAway && !one.isStuck;
         if (goesOn && one.drive) one.mount.failed.insert(one.drive.definition().name);
-        if (goesOn && one.drive && one.drive.works()) one.drive.giveUp(); // it has refused
+        if (goesOn && one.drive && one.drive.works()) one.drive.giveUp(); // the drive has refused the volume
         one.drive.release();
         if (!goesOn) return rc;
         if (!one.isScratch) continue;
@@ -274,7 +274,7 @@ MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
     return rc ? rc : MmsTurnVolume(drive);
 }
 
-// The row of a volume that stays in the drive goes on naming it there, so that it is put away later.
+// If the volume stays in the drive, its row goes on naming the drive, so that it is put away later.
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();
@@ -312,7 +312,7 @@ void MmsMakeScratch(LibVolume& row)
     row.statusBefore.reset();
 }
 
-// Whoever gives one up is ending a transaction, and must not wait.
+// The caller is ending a transaction, and must not wait.
 void MmsGiveUpVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {

@@ -1,4 +1,4 @@
-// The volumes in drives, and the thread that dismounts those that nobody has used for a while.
+// The volumes in drives, and the thread that dismounts those that were not used for a while.
 #include "device/mms/mmsmounted.h"
 #include "db/tmwaits.h"
 
@@ -21,17 +21,17 @@ static constexpr std::uint64_t minuteNs = 60'000'000'000;
 namespace
 {
 struct Mounted {
-    std::string volume{}; // empty: a scratch one that is not chosen yet
+    std::string volume{}; // empty: a scratch volume that is not chosen yet
     DevClassPointer devClass{};
     MmsDrive drive{};
     bool writes = false, staysAfterUse = true;
-    bool isResting = false; // its library's manager may fetch it; it is mounted again before it is used
+    bool isResting = false; // its library's manager may take it out; it is mounted again before it is used
     bool isMoving = true;   // being mounted, for its first user, or dismounted, when it has none
     int users = 1;
-    std::optional<std::weak_ptr<SESSDESC>> session{}; // of a storage agent's client: it stays until that ends
-    std::uint64_t number = 0;                         // of its mount
+    std::optional<std::weak_ptr<SESSDESC>> session{}; // of a storage agent's client: the volume stays until it ends
+    std::uint64_t number = 0;                         // identifies the mount
     std::uint64_t idleSinceNs = 0;
-    std::uint64_t neededUntilNs = 0; // who has just chosen a scratch volume opens it next
+    std::uint64_t neededUntilNs = 0; // a new scratch volume is about to be opened
 };
 using MountedPointer = std::shared_ptr<Mounted>;
 } // namespace
@@ -43,7 +43,7 @@ static std::uint64_t mounts GUARDED_BY(mutex); // since the start
 static std::list<std::function<void()>> later GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex idleThread = -1, laterThread = -1;
-static std::vector<ThreadIndex> starting; // libraries
+static std::vector<ThreadIndex> starting; // threads that start libraries
 thread_local bool mmsServesAll = false;
 
 // ---- Dismounting ---------------------------------------------------------------------------------------------------
@@ -65,17 +65,17 @@ static bool isMounted(const MountedPointer& one) REQUIRES(mutex)
 }
 
 static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
-// Its last user may have the drive still.
+// False also while the last user keeps the drive.
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
-// Managers of libraries may want their drives back soon, but not between two transactions of one user.
+// Managers of external libraries may want their drives back soon, but not between two transactions of one user.
 static bool isWantedBack(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);
     return library && library->type == LibraryType::external && !library->obeysMountRetention.value_or(1);
 }
 
-// The class and the drive may have been changed since.
+// The class and the drive may have been changed since the mount.
 static std::uint32_t retentionOf(const Mounted& one)
 {
     const DevClassPointer devClass = pvrFindDevClass(one.devClass->id);
@@ -89,8 +89,8 @@ static std::uint32_t retentionOf(const Mounted& one)
     return isWantedBack(drive.library) ? std::min(minutes, 1u) : minutes;
 }
 
-// Where somebody else gives out the drives, he is told that he can have this one. When he cannot be, the volume is
-// given up here. Whether that took time.
+// Tells the manager that gives out the drives that it can have this one back. If it cannot be told, the volume is
+// dismounted here. True: that took time.
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
@@ -117,13 +117,13 @@ static std::uint64_t leavesAtNs(const Mounted& one)
     return one.drive.works() ? std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs) : 0;
 }
 
-// Returns with the time of the next one. Their classes may be changed before that.
+// Dismounts volumes whose retention has ended, and returns the time to look again. Classes may be changed before that.
 static std::uint64_t dismountUnused() REQUIRES(mutex)
 {
     const std::uint64_t now = clockMonotonicNs();
     std::uint64_t next = now + minuteNs;
     for (const MountedPointer& one : std::list(mounted)) {
-        if (rest(one)) next = now; // others may have become idle meanwhile
+        if (rest(one)) next = now; // other volumes may have become idle meanwhile
         const bool isLeft = one->session && one->session->expired();
         if (!canLeave(*one) || (one->isResting && !isLeft)) continue;
         const std::uint64_t leavesAt = leavesAtNs(*one);
@@ -171,7 +171,8 @@ void MmsDoLater(std::function<void()> work)
     changed.broadcast();
 }
 
-// Other servers and the software of libraries may take long to answer. No volume here stays in its drive for that.
+// Does work that can take long, such as requests to other servers and to the software of libraries, so that dismounts
+// do not wait for it.
 static int serveLater()
 {
     static constexpr std::uint64_t dayNs = 24 * 60 * minuteNs;
@@ -236,7 +237,7 @@ static void leave(const MountedPointer& one)
     changed.broadcast();
 }
 
-// People can take a volume out at any time, and nobody begins anything in a drive that fails.
+// Whether the volume can be used again: people can take it out at any time, and a drive that fails gets no new work.
 static bool isStillThere(const Mounted& one)
 {
     if (!one.drive.works()) return false;
@@ -249,8 +250,7 @@ static bool isStillThere(const Mounted& one)
     return false;
 }
 
-// The volume, when it is in a drive, for one more user; else a place for it that is being filled. Null: nobody wants it
-// any more.
+// Adds a user to a volume in a drive, or an entry for one that is to be mounted. Null: the work was cancelled.
 static MountedPointer findOrAdd(const MmsMount& mount) REQUIRES(mutex)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
@@ -374,7 +374,7 @@ int MmsStartMounted()
         const Locked lock(mutex);
         halts = false;
     }
-    pvrMgrResume(); // before anybody else can get these drives
+    pvrMgrResume(); // before any other work can get these drives
     if (const int rc = mmsStartWatch()) return rc;
     startLibraries();
     if (const int rc = pkCreateThread("PvrIdleThread", watchIdle, &idleThread)) return rc;

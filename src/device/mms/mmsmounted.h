@@ -1,5 +1,5 @@
-// Volumes that are in drives. One stays there when nobody uses it any more, for as long as its class says, so that the
-// next one who wants it need not wait for it. Whoever needs the drive for another volume gets it before that.
+// Volumes in drives. A volume that is not used any more stays in its drive for as long as its class says, to save its
+// next user the wait. It leaves earlier if the drive is needed for another volume.
 #pragma once
 
 #include <functional>
@@ -9,30 +9,30 @@
 
 #include "device/mms/mms.h"
 
-// Mounts the volume, if it is not in a drive yet; it can be used by several at once. It stays at least as long as the
-// result lives, and not much longer when `staysAfterUse` is false.
+// Mounts the volume, unless it is in a drive already; several users can share it. It stays at least as long as the
+// result exists, and not much longer if `staysAfterUse` is false.
 [[nodiscard]] MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);
 
 struct MmsMounted {
     DevClassPointer devClass{};
     std::string volume{};
-    bool writes = false, isIdle = false; // else it is in use, or being moved
+    bool writes = false, isIdle = false; // neither: the volume is in use, or being moved
 };
 std::vector<MmsMounted> MmsListMounted();
 
-// Where the volume's drive is reached; empty: it is in none.
+// The device of the drive that has the volume; empty: no drive has it.
 std::string MmsDeviceOf(const std::string& library, const std::string& volume);
-// Each time that a volume comes into a drive has a number. 0: it is in none.
+// The number of the volume's present mount, which is never used again. 0: it is in no drive.
 std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
 
-// Takes an idle volume out. mmsVolumeIsNotThere, mmsVolumeInUse.
+// Dismounts an idle volume. mmsVolumeIsNotThere, mmsVolumeInUse.
 [[nodiscard]] MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume);
-// The one that has been idle for the longest time, so that a drive of the library comes free, of any
-// type if that is none; false: there is none.
+// Dismounts the volume that has been idle for longest, to free a drive of this type (none: of any type). False: there
+// is none.
 bool MmsFreeIdleDrive(const std::string& library, DeviceType type);
 
-// For whoever must not wait: on a thread that may. At the latest while the server halts.
+// Does work on another thread, for callers that must not wait; at the latest while the server halts.
 void MmsDoLater(std::function<void()> work);
 
 [[nodiscard]] int MmsStartMounted(); // 0, or not after a message
-void MmsHaltMounted();               // takes out all that nobody uses
+void MmsHaltMounted();               // dismounts all volumes that are not in use

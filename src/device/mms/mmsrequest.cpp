@@ -1,4 +1,4 @@
-// Requests to the operator. Whoever waits for one sees to its reminders and its time limit himself.
+// Requests to the operator. The waiting thread itself sends the reminders and keeps the time limit.
 #include "device/mms/mmsrequest.h"
 #include "db/tmwaits.h"
 
@@ -20,7 +20,7 @@ static std::list<OpRequest*> requests GUARDED_BY(mutex); // in the order in whic
 
 // ---- What they say -------------------------------------------------------------------------------------------------
 
-// Without a stream to all operators.
+// Without a stream the message goes to all operators.
 template <typename... I>
 static void say(outStreamDesc* out, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
@@ -103,7 +103,7 @@ static thread_local std::function<void()> notice;
 OpNotice::OpNotice(std::function<void()> tell) { notice = std::move(tell); }
 OpNotice::~OpNotice() { notice = nullptr; }
 
-// Reminds the operators, or ends the waiting.
+// Reminds the operators, or ends the wait.
 MmsRc OpRequest::lookAfter()
 {
     if (tmIsUnwanted()) return mmsCancelled;
@@ -121,7 +121,7 @@ MmsRc OpRequest::lookAfter()
     return mmsOk;
 }
 
-// True: there is an answer, or it is time to look.
+// Returns true when there is an answer, or when it is time to look again.
 bool OpRequest::sleepUntil(std::uint64_t lookAgainNs)
 {
     static constexpr std::uint32_t shortMs = 500;

@@ -4,7 +4,7 @@
 //     while (!isInDrive())                                 // nobody is asked for what is done already
 //         if (MmsRc rc = request.await()) return rc;       // cancelled, or its time is over
 //
-// While somebody waits, all operators are told again and again, and QUERY REQUEST shows it.
+// During the wait all operators are reminded, and QUERY REQUEST shows the request.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@
 
 class outStreamDesc;
 
-enum class OpAsk { // what they are to do
+enum class OpAsk { // what the operators are asked to do
     mount,
     mountSide,
     insertIntoSlot,
@@ -26,14 +26,14 @@ enum class OpAsk { // what they are to do
     insertIntoPort,
     removeFromPort,
     insertIntoLibrary,
-    fetch, // and check it in
+    fetch, // fetch the volume and check it in
     exchangeInPort,
-    nameVolume, // by REPLY LABEL=
+    nameVolume, // tell the volume's name by REPLY LABEL=
     fillPorts,
     emptyPorts,
 };
 
-inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // minutes; what has none cannot be cancelled, but emptyPorts
+inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // minutes; then only emptyPorts can be cancelled
 
 struct OpQuestion {
     OpAsk what = OpAsk::mount;
@@ -43,9 +43,9 @@ struct OpQuestion {
     bool isSideB = false;
     std::string drive{}; // as messages name it; of nameVolume: empty for a volume in a slot
     std::string library{};
-    std::string location{}; // where the volume is, if somebody knows
+    std::string location{}; // where the volume is, if known
     unsigned slot = 0;
-    std::uint32_t minutes = 60; // until it is given up
+    std::uint32_t minutes = 60; // until the request is given up
 };
 
 class OpRequest
@@ -56,12 +56,12 @@ public:
     OpRequest(const OpRequest&) = delete;
     OpRequest& operator=(const OpRequest&) = delete;
 
-    // Until it is time to look again whether it is met: after a reply, and every few seconds. mmsCancelled; mmsTold:
-    // for good, or its time is over. The caller holds no mutex.
+    // Waits until the caller should look again whether the request is met: after a reply, and every few seconds.
+    // mmsCancelled; mmsTold: cancelled for good, or out of time. The caller must hold no mutex.
     [[nodiscard]] MmsRc await();
-    // The reply since the last look; null: there was none. Empty: without a label.
+    // The reply since the last await(); null: there was none. Empty: without a label.
     const std::string* reply() const { return itsReply ? &*itsReply : nullptr; }
-    void remindNow() { isReminderDue = true; } // something else was done than what it asks for
+    void remindNow() { isReminderDue = true; } // the operator has done something else
 
     const OpQuestion question;
     const int number;
@@ -76,20 +76,20 @@ private:
     MmsRc lookAfter();
     bool sleepUntil(std::uint64_t lookAgainNs);
 
-    // Of the thread that waits.
+    // Used only by the waiting thread.
     std::optional<std::string> itsReply{};
     bool isReminderDue = true;
     const std::uint64_t beganNs;
     std::uint64_t remindedNs = 0;
 
-    // Under the mutex of all requests.
-    std::optional<std::string> given{}; // a reply that nobody has seen yet
+    // Protected by the mutex of all requests.
+    std::optional<std::string> given{}; // a reply that await() has not returned yet
     MmsRc ended = mmsOk;
-    bool isWaiting = false; // else somebody looks whether it is met just now
+    bool isWaiting = false; // false while the caller looks whether the request is met
 };
 
-// As long as one lives, the requests on which the calling thread waits are told there, too, each time that operators
-// are.
+// While it exists, `tell` also gets the requests on which the calling thread waits, each time that operators are told
+// of them.
 class OpNotice
 {
 public:
@@ -99,14 +99,14 @@ public:
     OpNotice& operator=(const OpNotice&) = delete;
 };
 
-// For the commands of operators; a number of 0 stands for all requests.
+// For the commands of operators. A number of 0 stands for all requests.
 bool MmsHasOpRequests();
-int MmsQueryOpRequests(outStreamDesc* out, int number); // how many it has shown
+int MmsQueryOpRequests(outStreamDesc* out, int number); // returns how many it has shown
 int MmsShowOpRequests(outStreamDesc* out, int number);  // the same, with all that is known of them
 bool MmsReplyOpRequest(int number, const std::string& label);
 struct OpCancelled {
     int number;
     std::string volume;
-    bool isRefused; // it has to be met
+    bool isRefused; // it cannot be cancelled, and has to be met
 };
 std::vector<OpCancelled> MmsCancelOpRequest(int number, bool isPermanent);

@@ -1,5 +1,5 @@
-// Rows and history change under the lock of all library tables, so that of two servers that want one volume only one
-// gets it. What has to be asked of the volume history comes before that lock.
+// Rows and history change under the lock of all library tables, so that a volume goes to one server only. Questions to
+// the volume history come before that lock.
 #include "device/mms/mmsshared.h"
 
 #include <set>
@@ -21,10 +21,10 @@
 static std::string nameOf(const std::string& server) { return server.empty() ? admGetServerName() : server; }
 static bool isThisServer(const std::string& server) { return nameOf(server) == admGetServerName(); }
 
-// The server has another name now, or is gone: whoever needs its volumes may have them.
+// The server was renamed or removed: others may take its volumes.
 static bool isNobody(const std::string& server) { return !isThisServer(server) && !serverDirectory.find(server); }
 
-// For those who say so: the server with the new name is where the one with the old name was.
+// For changes of a volume's owner: the server with the new name has the address of the one with the old name.
 static bool isNewNameOf(const std::string& before, const std::string& server)
 {
     const auto was = serverDirectory.find(before), is = serverDirectory.find(server);
@@ -52,7 +52,7 @@ static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
 
 // ---- Entries of the history ----------------------------------------------------------------------------------------
 
-// Of a volume that another server has; its location is that server. An empty volume: there is none.
+// The entry of a volume that another server has; the entry's location is that server. An empty volume: there is none.
 static MmsRc findRemoteVolume(tmTxnDesc* txn, const std::string& volume, VolHistRow& found)
 {
     int rc;
@@ -143,7 +143,7 @@ bool MmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
     return !rc;
 }
 
-// Others can have private volumes that were checked in for nobody.
+// Private volumes without an owner are open to all servers.
 static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
 {
     if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
@@ -173,7 +173,7 @@ static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
     return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 
-// FILE libraries have no rows: their volumes are what lies in the directories of their classes.
+// FILE libraries have no rows for volumes: their volumes are the files in the directories of their classes.
 static bool isOfFiles(const std::string& library)
 {
     const LibraryPointer found = MmsFindLibDesc(library);
@@ -216,11 +216,11 @@ MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volu
     });
 }
 
-// The volume may have left the library; then only the history knows it.
+// If the volume has left the library, only the history knows it.
 MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
-    std::optional<PvrBegun> ends; // until the file is gone
+    std::optional<PvrBegun> ends; // kept until the file is deleted
     const auto release = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         VolHistRow entry;
@@ -236,7 +236,7 @@ MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volu
     };
     const auto lock = [](tmTxnDesc* txn) { return icLockVolHist(txn) ? mmsLockConflict : mmsOk; };
     if (const MmsRc rc = inTxn(LockMode::exclusive, release, lock)) return rc;
-    if (MmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // this server's own, which one of its storage agents names
+    if (MmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // used by this server, whose storage agent has released it
     MmsDeleteVolume(library, volume);
     return mmsOk;
 }

@@ -1,5 +1,5 @@
-// What the database holds of libraries, their drives, and the volumes in them. Who only reads libraries and drives
-// takes them from memory, which follows these tables.
+// The tables of libraries, their drives, and the volumes in them. Code that only reads libraries and drives uses
+// memory, which follows these tables.
 #pragma once
 
 #include <cstdint>
@@ -28,7 +28,7 @@ inline constexpr std::size_t mmsLongestName = 30; // of a library or a drive
 struct Library {
     std::string name{}; // the key
     LibraryType type = LibraryType::manual;
-    std::optional<std::string> oldDevices{}; // now a path has them, as the old manager
+    std::optional<std::string> oldDevices{}; // now in the library's path
     std::optional<std::uint32_t> oldScratchCategory{}, privateCategory{};
     Date changed{};
     std::string changedBy{};
@@ -47,11 +47,11 @@ struct Library {
 };
 extern const Table<Library> libraries;
 
-inline constexpr std::uint32_t mmsUnknownDevice = 65535; // until a path tells what it is
+inline constexpr std::uint32_t mmsUnknownDevice = 65535; // until a path shows the drive's type
 
 struct Drive {
     std::string library{}, name{};               // the key
-    std::optional<std::string> oldDevice{};      // now a path has it
+    std::optional<std::string> oldDevice{};      // now in the drive's path
     std::uint32_t deviceType = mmsUnknownDevice; // a DeviceType
     std::uint32_t model = 0;                     // 999: of a FILE library
     std::optional<std::uint16_t> element{};
@@ -60,7 +60,7 @@ struct Drive {
     std::uint32_t isOnline = 1;
     std::optional<std::string> acsDriveId{};
     std::optional<std::uint32_t> cleanFrequency{}; // GB; 0: as needed; mmsNeverCleaned
-    std::optional<std::uint32_t> kilobytesLow{};   // since it was cleaned
+    std::optional<std::uint32_t> kilobytesLow{};   // processed since the last cleaning
     std::optional<std::string> owner{}, volume{};  // the server that has it, and which volume is in it
     std::uint64_t readFormats = 0, writeFormats = 0;
     std::optional<std::uint32_t> word16{};
@@ -78,9 +78,9 @@ struct LibVolume {
     std::string library{}, name{}; // the key
     LibVolumeStatus status = LibVolumeStatus::scratch;
     std::uint32_t lastUse = 0; // 0: none, 2 and 8: database backup, 4: export, 5: dump, 10: backup set, else data
-    std::string libraryData{}; // in the layout of the library type, which begins with the home element
+    std::string libraryData{}; // its layout depends on the library type; it begins with the home element
     std::optional<std::uint32_t> mountCount{}, swapPriority{};
-    std::string useData{};              // the second word: cleanings that are left
+    std::string useData{};              // its second word counts the cleanings that are left
     std::optional<std::string> owner{}; // a server; null: this one
     std::optional<std::uint16_t> mediaCode{};
     std::optional<std::uint32_t> deviceType{}, mediaType{}, statusBefore{};
@@ -89,6 +89,6 @@ extern const Table<LibVolume> libVolumes;
 
 struct MmsGlobals { // one row
     std::string key = "MMSGA_KEY_STRING";
-    std::uint32_t tellsAlerts = 0; // of tape drives
+    std::uint32_t tellsAlerts = 0; // whether alerts of tape drives are reported
 };
 extern const Table<MmsGlobals> mmsGlobals;

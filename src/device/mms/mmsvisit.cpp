@@ -1,4 +1,4 @@
-// Drives for work of a library itself: looks at labels, and new ones.
+// Uses drives for a library's own work: reads the labels of volumes and writes new ones.
 #include "db/tmwaits.h"
 #include "device/mms/mmsrobot.h"
 #include "device/scsi/mediumdrive.h"
@@ -62,7 +62,7 @@ PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label)
     if (!sides || !sides->areTwo(drive.device())) return rc;
     MmsEndDriveUse(drive, true);
     if (MmsTurnVolume(drive)) return pvrIoError;
-    std::string other; // that side can belong to another volume
+    std::string other; // the other side can belong to another volume
     if (!MmsReadLabel(drive, other) && other != label && MmsIsVolumeUsed(other)) {
         const Drive& definition = drive.definition();
         outMountMsgf(MMS_VOLUME_STILL_DEFINED, label, MmsGetDriveName(definition), definition.library, other);
@@ -117,7 +117,7 @@ MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
 {
     const MmsRc rc = robot.prepare(drive);
     if (!rc) return mmsOk;
-    if (tmIsUnwanted()) { // so that the drive may be fine
+    if (tmIsUnwanted()) { // the drive may be fine, since the work was cancelled
         drive.release();
         return mmsCancelled;
     }

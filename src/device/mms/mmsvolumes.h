@@ -6,18 +6,18 @@
 #include "device/mms/mms.h"
 
 bool MmsKnowsVolumes(); // false: a start mode, which has files in the place of tables
-// Whether somebody may count on what is on it, or that cannot be found out now. Waits for whoever is about to take or
-// give up the volume, so never ask while the libraries are locked.
+// Whether data on the volume may be needed; also true if that is unknown. Waits for transactions that take or give up
+// the volume, so it must not be called while the libraries are locked.
 bool MmsIsVolumeUsed(const std::string& volume);
-// Where people have put it, if they have told the server; for those who are to bring it.
+// Where people have put the volume, if the server was told; for those who are to bring it.
 std::string MmsLocationOf(const std::string& volume);
-// Those of its pools and of its volume history that belong into the library.
+// The volumes of this server's pools and volume history that belong into the library.
 [[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
 
-// What those know of volumes who store data on them.
+// What the components that store data on volumes know of them.
 struct MmsPools {
-    // Whether somebody counts on what is on it, or that cannot be found out; without a transaction, in a start mode,
-    // files tell. Until the transaction ends nobody else takes it, nor anybody at all unless the caller does.
+    // Whether the volume is used; also true if that is unknown. Without a transaction, in a start mode, files tell.
+    // Until the transaction ends nobody else can take the volume, and the caller only with `takes`.
     bool (*isUsed)(tmTxnDesc* txn, const std::string& volume, bool takes);
     std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
     MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // of the pools there

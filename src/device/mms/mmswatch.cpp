@@ -1,5 +1,5 @@
-// Drives that fail. A broken one goes offline until somebody has had it repaired. One that does not answer, or that
-// another system has, is tried every five seconds; when nothing answers there for too long, its path goes offline.
+// Drives that fail. A broken drive stays offline until an administrator sets it online. One that does not answer, or
+// that another system has, is asked every five seconds; after too long without an answer its path goes offline.
 #include <algorithm>
 #include <cerrno>
 #include <set>
@@ -30,7 +30,7 @@ static void takeOffline(const Drive& drive)
         outDiagf(HERE, "Drive %s is broken, but goes on being online.", drive.name.c_str());
 }
 
-// The last one goes on being used: without it nobody could do anything.
+// The last drive stays in use, since nothing would work without it.
 void MmsDriveHasFailed(const Drive& drive, bool isBroken)
 {
     bool isAdopted = false;
@@ -38,7 +38,7 @@ void MmsDriveHasFailed(const Drive& drive, bool isBroken)
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
         if (!slot || slot->health == DriveHealth::broken) return;
-        isAdopted = !slot->adoptedAs.empty(); // its owner is told
+        isAdopted = !slot->adoptedAs.empty(); // the server that has lent it is told
         slot->health = isBroken && mmsHasOtherDrive(drive) ? DriveHealth::broken : DriveHealth::suspect;
         slot->failsSinceNs = clockMonotonicNs();
         if (slot->health == DriveHealth::suspect) return;
@@ -83,7 +83,7 @@ int mmsAsk(const MmsDrive& drive)
     const int error = scsiTestDrive(drive.device());
     const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
     const bool isRobotic = library && MmsTypeOf(library->type).robot;
-    return isRobotic || error == EBUSY ? error : 0; // who loads the others knows more of them
+    return isRobotic || error == EBUSY ? error : 0; // people load the others, and see whether they work
 }
 
 void mmsNoteAway(const Drive& drive, DriveHealth health)
@@ -103,7 +103,7 @@ void mmsNoteAway(const Drive& drive, DriveHealth health)
 
 void mmsLookLater(const Drive& drive) { mmsNoteAway(drive, DriveHealth::silent); }
 
-// What could not leave it in time, such as a tape that was winding.
+// Puts away a cartridge that could not leave the drive in time, such as a tape that was rewinding.
 static void putAway(const Drive& drive, const std::string& volume)
 {
     LibVolume left{drive.library, volume};
@@ -118,7 +118,7 @@ static void takePathOffline(const Drive& drive)
     if (paths) paths->takeOffline(drive.library, drive.name);
 }
 
-// Whoever uses or changes it at this moment will know. Without a path nobody can use it, whatever it answers.
+// Asks a drive that is away, unless it is being used or changed. Without a path it cannot be used, whatever it answers.
 static void look(const MmsDriveSlot& away)
 {
     const Drive& drive = *away.drive;

@@ -1,5 +1,5 @@
-// Optical volumes: on each side a label, and behind it one block after the other, each from a sector of its own on. A
-// volume begins on side A and goes on on side B; which side is up, its label tells. See docs/volumes.md.
+// Optical volumes: each side has a label, and behind it one block after the other, each in sectors of its own. A volume
+// begins on side A and continues on side B; the label tells which side is up. See docs/volumes.md.
 #include "device/optical/pvroptical.h"
 
 #include "db/db.h"
@@ -23,13 +23,13 @@ struct Place {
 };
 } // namespace
 
-// Kind 1 (2), side (2), sector (4), the byte in it, which is always 0 (4); big-endian.
+// A position: kind 1 (2), side (2), sector (4), byte in the sector, which is always 0 (4); big-endian.
 static constexpr std::size_t positionSize = 12;
-static constexpr std::uint32_t onSideB = 0x80000000; // in a block's number, which is its sector else
+static constexpr std::uint32_t onSideB = 0x80000000; // set in the numbers of blocks on side B; the rest is the sector
 
 static std::uint32_t numberOf(const Place& place) { return place.sector | (place.isSideB ? onSideB : 0); }
 
-// Streams have no other description: a block without data says whether something follows on the other side.
+// Streams have no other description, so a block without data tells whether they continue on the other side.
 enum class Closing : std::uint16_t { none = 0, ofSide = 1, ofVolume = 2 }; // fixed: stored
 
 // ---- Reading and writing -------------------------------------------------------------------------------------------
@@ -81,7 +81,7 @@ private:
 };
 } // namespace
 
-// The right disk, with the side up that is needed next.
+// Checks that the right disk is in the drive, with the side up that is needed next.
 PvrRc OpticalVolume::take()
 {
     if (const PvrRc rc = disk->look()) {
@@ -117,7 +117,7 @@ PvrRc OpticalVolume::turn()
     return pvrUnreachable;
 }
 
-// On the side that is up.
+// What the side that is up holds.
 static PvrHolds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
 {
     std::vector<std::byte> first(disk.medium().sectorSize);
@@ -129,7 +129,8 @@ static PvrHolds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
     return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// What has been written once stays; new data go behind it. Of a stream, nobody would find the beginning then.
+// Finds where new data can begin: on a write-once disk, behind all that is there. A stream has to begin on a blank
+// disk, since its beginning would not be found otherwise.
 PvrRc OpticalVolume::findEnd()
 {
     if (!disk->medium().isWorm) return pvrOk;
@@ -153,7 +154,7 @@ PvrRc OpticalVolume::begin(bool isSideB)
 PvrRc OpticalVolume::open()
 {
     const Locked lock(disk->mutex);
-    if (!disk->look()) next.isSideB = disk->label().isSideB; // either one, until it is known what is needed
+    if (!disk->look()) next.isSideB = disk->label().isSideB; // either side, until it is known which is needed
     if (const PvrRc rc = take()) return rc;
     if (const PvrRc rc = pvrCheckMedium(disk->medium(), devClass, request, typeName())) return rc;
     lossesBefore = disk->losses();
@@ -190,7 +191,7 @@ PvrRc OpticalVolume::seek(std::string_view position)
     return rc ? rc : findEnd();
 }
 
-// Only over full ones.
+// Skips blocks, all of which must be full.
 PvrRc OpticalVolume::skip(std::uint64_t blocks)
 {
     const Locked lock(disk->mutex);
@@ -211,7 +212,7 @@ PvrRc OpticalVolume::put(std::span<std::byte> block, Closing closing)
     return pvrOk;
 }
 
-// Where there is no room for it, nothing can follow anyway.
+// Writes the closing block. If there is no room for it, nothing can follow anyway.
 PvrRc OpticalVolume::close(Closing what)
 {
     std::vector<std::byte> block(pvrBlockHeader);
@@ -230,7 +231,7 @@ PvrRc OpticalVolume::endSide()
     return rc ? rc : pvrEndOfSide;
 }
 
-// Of a stream, nobody would find what follows on the other one.
+// Continues on side B after a write error. Not for streams: the rest would not be found there.
 PvrRc OpticalVolume::giveUpSideA()
 {
     if (begin(true)) return pvrIoError;
@@ -323,7 +324,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
 
 // ---- The disk in a drive -------------------------------------------------------------------------------------------
 
-// What begins anew on a disk that can be written only once has to find it blank.
+// On a write-once disk a new volume needs a blank disk.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);

@@ -1,4 +1,4 @@
-// What a changer tells of its elements comes in pages, one for each kind, with a row for each element.
+// A changer reports its elements in pages, one for each kind of element, with a row for each element.
 #include "device/scsi/changer.h"
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 
 namespace
 {
-constexpr unsigned quick = 120; // seconds, for what the changer answers by itself
+constexpr unsigned quick = 120; // seconds, for requests without any movement
 constexpr std::size_t largestAnswer = 262144;
 
 struct ElementRange {
@@ -37,7 +37,7 @@ public:
     int logPage(unsigned page, std::vector<std::byte>& data) override;
 
 private:
-    // What a reset or an opened door kept it from doing is done now: no command here depends on what was before.
+    // Repeats a command that a reset or an opened door has prevented: none here depends on earlier commands.
     int send(std::initializer_list<unsigned> cdb, unsigned timeout, std::span<std::byte> in = {});
     int findRanges();
     int countElements();
@@ -60,10 +60,10 @@ private:
     std::array<ElementRange, 4> ranges{};
     bool hasRanges = false;
     bool tellsSerials = true;
-    bool tellsAllAtOnce = false; // and nothing else
+    bool tellsAllAtOnce = false; // it answers only requests for all elements
 };
 
-constexpr std::uint16_t portInside = 133, portOutside = 134; // of model 115
+constexpr std::uint16_t portInside = 133, portOutside = 134; // the addresses of the port of model 115
 constexpr unsigned high(unsigned number) { return number >> 8 & 255; }
 constexpr unsigned low(unsigned number) { return number & 255; }
 } // namespace
@@ -93,7 +93,7 @@ static bool findDrive(std::vector<ScsiDevice>& devices, const ScsiDevice& librar
     return false;
 }
 
-// Where there is no other library, all drives are in this one, if it has as many.
+// If there is no other library, all drives belong to this one, provided that their number matches.
 static bool takeAll(std::vector<ScsiDevice>& devices, const ScsiDevice& library, const std::vector<Element>& drives)
 {
     const auto count = [&devices](int type) {
@@ -114,7 +114,7 @@ void scsiFindLibraries(std::vector<ScsiDevice>& devices)
         if (library.type != scsiChanger || library.name.empty() || Changer::open(library.name, changer, false))
             continue;
         bool areFound = true;
-        if (changer->elements(ElementKind::drive, drives)) // small ones have the serial number of their drive
+        if (changer->elements(ElementKind::drive, drives)) // small libraries have the drive's serial number
             areFound = findDrive(devices, library, library.serial, 0);
         for (const Element& drive : drives) areFound &= findDrive(devices, library, drive.serial, drive.address);
         if (areFound || takeAll(devices, library, drives)) continue;
@@ -158,7 +158,7 @@ int ScsiChanger::findRanges()
     return compOk;
 }
 
-// For changers that do not tell their numbers.
+// Finds the ranges by reading all elements, for changers that do not report them.
 int ScsiChanger::countElements()
 {
     std::vector<Element> all;
@@ -185,7 +185,7 @@ int ScsiChanger::elements(std::vector<Element>& elements)
     return compOk;
 }
 
-// Small ones tell of nothing but all elements at once.
+// Small changers can only report all elements at once.
 int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
 {
     elements.clear();
@@ -197,7 +197,7 @@ int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
         tellsAllAtOnce = !code;
         std::erase_if(elements, [kind](const Element& one) { return one.kind != kind; });
     }
-    // Some never tell what the robot reaches: then it is all of them.
+    // Some never report which slots the robot reaches: then it reaches all.
     const auto isAccessible = [](const Element& one) { return one.isAccessible; };
     if (kind == ElementKind::slot && std::none_of(elements.begin(), elements.end(), isAccessible))
         for (Element& one : elements) one.isAccessible = true;
@@ -214,7 +214,7 @@ int ScsiChanger::readRange(ElementKind kind, std::vector<Element>& elements)
         const unsigned first = before ? elements.back().address + 1U : all.first;
         const int code = readStatus(kind, first, std::min(all.count - done, atOnce), elements);
         if (code) return code;
-        if (elements.size() == before) break; // it has fewer than it said
+        if (elements.size() == before) break; // the changer has fewer elements than it said
         done += static_cast<unsigned>(elements.size() - before);
     }
     return compOk;
@@ -231,7 +231,7 @@ int ScsiChanger::readStatus(std::optional<ElementKind> kind, unsigned first, uns
                     seconds->elementStatus, data);
     };
     const bool areWanted = kind == ElementKind::drive && tellsSerials;
-    const bool areApart = areWanted && isModel({108, 168, 179, 230}); // these do not tell both at once
+    const bool areApart = areWanted && isModel({108, 168, 179, 230}); // no serial numbers together with barcodes
     int code = ask(true, areWanted && !areApart);
     if (code == compIllegalRequest && areWanted && !areApart) {
         tellsSerials = false;
@@ -268,7 +268,7 @@ bool ScsiChanger::readPages(std::span<const std::byte> data, std::vector<Element
     return true;
 }
 
-// Empty when there is anything else than printable characters.
+// Returns an empty text if the field has unprintable characters.
 static std::string textOf(std::string_view field)
 {
     const std::string text = scsiText(field);
@@ -276,7 +276,7 @@ static std::string textOf(std::string_view field)
     return std::all_of(text.begin(), text.end(), isPrintable) ? text : "";
 }
 
-// By two characters, which end the barcodes of most media and which some changers tell by themselves.
+// The medium type for two characters, which end the barcodes of most media and which some changers report separately.
 static int mediumTypeOf(char family, char kind)
 {
     struct Row {
@@ -328,7 +328,7 @@ Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, b
     element.mediaType =
         isTold ? mediumTypeOf(static_cast<char>(at(52)), static_cast<char>(at(53))) : mediumTypeOf(element.barcode);
     if (isStored && element.isAccessible && element.barcode.starts_with("CLN")) element.abnormal = abnormalCleaner;
-    // The drive's name can begin with its maker and its product.
+    // The serial number can follow the names of the drive's maker and product.
     std::size_t size = at(next + 3), begin = next + nameHeader;
     if (kind != ElementKind::drive || begin + size > row.size()) return element;
     if ((at(next + 1) & 15) == 1 && size > vendorAndProduct) begin += vendorAndProduct, size -= vendorAndProduct;
@@ -350,7 +350,7 @@ int ScsiChanger::carry(unsigned from, unsigned to, bool turns, unsigned port)
                 seconds->move);
 }
 
-// Of some, each port has one address for what comes in and one for what goes out.
+// Some changers have two addresses for each port, one for each direction.
 int ScsiChanger::move(std::uint16_t from, std::uint16_t to, bool turns)
 {
     if (const int code = findRanges()) return code;
@@ -392,7 +392,7 @@ int ScsiChanger::openPorts(bool areOpen)
     return compIllegalRequest;
 }
 
-// It comes from its port to the robot. Where that address is a slot, this would take a cartridge.
+// Moves the magazine from its port to the robot. If that address belongs to a slot, this would move a cartridge.
 int ScsiChanger::loadMagazine()
 {
     const ElementRange ports = range(ElementKind::port), slots = range(ElementKind::slot);
@@ -408,7 +408,7 @@ int ScsiChanger::auditPorts()
     if (const int code = findRanges()) return code;
     const ElementRange ports = range(ElementKind::port);
     if (ports.count == 0) return compIllegalRequest;
-    const bool isStandard = isModel({94, 106, 107, 130, 131, 156}); // the others have a command of their own for it
+    const bool isStandard = isModel({94, 106, 107, 130, 131, 156}); // other models have a command of their own
     const unsigned first = isModel({108, 179}) ? 1 : ports.first;
     return send(
         {isStandard ? 0x37U : 0xE7U, 1, high(first), low(first), 0, 0, high(ports.count), low(ports.count), 0, 0},

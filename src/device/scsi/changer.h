@@ -14,7 +14,7 @@ struct Element {
     bool wasPutByOperator = false; // ports
     std::uint16_t source = 0;      // the element from which its cartridge came; 0: not told
     std::string barcode{};         // empty: none, or not read
-    std::string serial{};          // of a drive, where the library tells it
+    std::string serial{};          // of a drive, if the library reports it
     int mediaType = -1;            // medium type code, where it can be told from outside; -1
 };
 enum : std::uint32_t { abnormalCleaner = 0x200, abnormalUnknown = 0x80000000 };
@@ -28,18 +28,18 @@ public:
     virtual const DeviceIdentity& identity() const = 0;
     virtual const DeviceError& error() const = 0; // of the last request that failed
 
-    [[nodiscard]] virtual int elements(std::vector<Element>& elements) = 0; // by their kinds and addresses
+    [[nodiscard]] virtual int elements(std::vector<Element>& elements) = 0; // ordered by kind and address
     [[nodiscard]] virtual int elements(ElementKind kind, std::vector<Element>& elements) = 0;
     [[nodiscard]] virtual int audit() = 0; // looks into every element again
     [[nodiscard]] virtual int auditPorts() = 0;
-    // Turned: the other side up. compSourceEmpty, compDestinationFull, compNotEjected, ...
+    // Moves a cartridge; `turns`: puts its other side up. compSourceEmpty, compDestinationFull, compNotEjected, ...
     [[nodiscard]] virtual int move(std::uint16_t from, std::uint16_t to, bool turns = false) = 0;
-    // People reach the ports, or the robot does. Changers where both always can refuse it. A magazine has no ports:
-    // people take it out by themselves, and it is loaded when they have put it back.
+    // Opens the ports for people, or gives them back to the robot. Changers whose ports are always open to both can
+    // refuse the request. A magazine has no ports: people take it out, and it is loaded when they have put it back.
     [[nodiscard]] virtual int openPorts(bool areOpen) = 0;
     [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
 };
 
-// Asks the changers among the devices which drives they have: those are known by their serial numbers, or by their
-// count. Messages tell where neither helps. A changer that somebody uses is not waited for.
+// Asks the changers among the devices for their drives, which are identified by serial numbers, or by their count.
+// Messages report drives that cannot be identified. Does not wait for a changer that is in use.
 void scsiFindLibraries(std::vector<ScsiDevice>& devices);

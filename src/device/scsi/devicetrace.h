@@ -1,5 +1,5 @@
-// What tape drives and changers were asked and what they answered, kept in memory while DDTRACE asks for it: for all
-// devices of a kind ("TAPEDD") or for one by its name.
+// The trace of tape drives and changers: requests and answers, which are kept in memory while DDTRACE asks for them,
+// for all devices of a kind ("TAPEDD") or for one by its name.
 #pragma once
 
 #include <string>
@@ -9,7 +9,7 @@
 enum : unsigned { // fixed: what FLAGS of DDTRACE START stands for
     deviceTraceSyslog = 0x02,
     deviceTraceBase = 0x08,
-    deviceTraceCalls = 0x30, // when a command begins, too
+    deviceTraceCalls = 0x30, // also when a command begins
     deviceTraceFull = 0x80,  // all bytes of commands and sense data
 };
 
@@ -17,6 +17,6 @@ void deviceTraceStart(const std::string& target, unsigned flags);
 void deviceTraceEnd(const std::string& target);                     // what was kept stays until the next start
 std::vector<std::string> deviceTraceGet(const std::string& target); // the oldest lines first
 
-// For the drivers, with the device type (platform/scsidevices.h). 0: nobody wants it.
+// For the drivers, with the device type (platform/scsidevices.h). 0: no trace is wanted.
 unsigned deviceTraceFlags(int type, std::string_view device);
 void deviceTraceAdd(int type, const std::string& device, std::string text);

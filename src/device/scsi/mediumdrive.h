@@ -8,13 +8,14 @@ class MediumDrive
 {
 public:
     virtual ~MediumDrive() = default; // leaves the medium where it is
-    // 0 or the system's error number: ENOENT, EBUSY while somebody else has it, ENODEV when it is no such drive.
+    // 0 or the system's error number: ENOENT, EBUSY while another program or system has it, ENODEV when it is no such
+    // drive.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<MediumDrive>& drive);
     virtual const DeviceIdentity& identity() const = 0;
     virtual const DeviceError& error() const = 0; // of the last request that failed
 
     [[nodiscard]] virtual int testReady() = 0; // compNoMedium
     [[nodiscard]] virtual int load() = 0;
-    [[nodiscard]] virtual int unload() = 0; // the changer, or a person, can take it out then
+    [[nodiscard]] virtual int unload() = 0; // then the changer, or a person, can take the medium out
     [[nodiscard]] virtual int protection(bool& isProtected) = 0;
 };

@@ -1,4 +1,4 @@
-// Disks that are written once tell by the sense data where they are blank.
+// Drives report in the sense data where a write-once disk is blank.
 #include "device/scsi/opticaldrive.h"
 
 #include <algorithm>
@@ -71,7 +71,7 @@ int MediumDrive::open(const std::string& device, std::unique_ptr<MediumDrive>& d
     return error;
 }
 
-// Other disks, such as those of computers, are none of this system's.
+// Only known models are accepted: other disks, such as those of computers, are not for this system.
 int ScsiOpticalDrive::open(const std::string& name)
 {
     if (const int error = device.open(name, scsiOptical)) return error;
@@ -105,7 +105,7 @@ int ScsiOpticalDrive::protection(bool& isProtected)
     return code;
 }
 
-// By what the drive says of the disk: its kind, its density, and how many sectors of which size it has.
+// The format of a disk, by the drive's model, the density, and the size and number of sectors.
 static std::uint32_t formatOf(int model, unsigned density, const OpticalMedium& disk)
 {
     struct Row {
@@ -171,7 +171,7 @@ int ScsiOpticalDrive::transfer(unsigned operation, std::uint32_t sector, std::si
                        quick, in, out);
 }
 
-// Where a disk is blank in the middle of what is asked for, there is nothing behind that, either.
+// If a range is blank from somewhere on, the rest of it is read as zeros.
 int ScsiOpticalDrive::read(std::uint32_t sector, std::span<std::byte> data)
 {
     const int code = transfer(0x28, sector, data.size(), data, {});
@@ -189,7 +189,7 @@ int ScsiOpticalDrive::write(std::uint32_t sector, std::span<const std::byte> dat
     return code == compEndOfData ? int{compWormIsWritten} : code;
 }
 
-// Drives that write at once do not know the command.
+// Drives without a write cache refuse the command.
 int ScsiOpticalDrive::force()
 {
     const int code = device.send({0x35, 0, 0, 0, 0, 0, 0, 0, 0, 0}, quick);
@@ -200,7 +200,7 @@ int ScsiOpticalDrive::force()
 
 static constexpr std::uint32_t sectorsAtOnce = 32'768;
 
-// compEndOfData: one of them is blank, which the sense data name.
+// Checks whether sectors are written. compEndOfData: one of them is blank; the sense data tell which.
 int ScsiOpticalDrive::scan(std::uint32_t from, std::uint32_t count)
 {
     const auto send = [&](unsigned operation, unsigned high, unsigned low, std::span<const std::byte> out) {
@@ -215,7 +215,7 @@ int ScsiOpticalDrive::scan(std::uint32_t from, std::uint32_t count)
     return send(model() == 252 ? 0x20 : 0x2F, byteOf(count, 1), byteOf(count, 0), {});
 }
 
-// Bad sectors were written once.
+// Finds the first blank sector. Bad sectors count as written.
 int ScsiOpticalDrive::searchBlank(std::uint32_t from, std::uint32_t& sector)
 {
     while (from < disk.sectors) {
@@ -233,7 +233,7 @@ int ScsiOpticalDrive::searchBlank(std::uint32_t from, std::uint32_t& sector)
     return compEndOfMedium;
 }
 
-// A disk is read through only where it may end: first in large steps.
+// Finds the end of the data in large steps first, so that only a part of the disk is read through.
 int ScsiOpticalDrive::findBlank(std::uint32_t from, std::uint32_t& sector)
 {
     static constexpr std::uint32_t step = 500'000;

@@ -19,12 +19,12 @@ public:
 
     // Starts the disk if need be, and finds out what it is.
     [[nodiscard]] virtual int prepare(OpticalMedium& medium) = 0;
-    // Whole sectors, of the disk as it was prepared. compEndOfData: the first one was never written.
+    // Reads whole sectors, after `prepare`. compEndOfData: the first one was never written.
     [[nodiscard]] virtual int read(std::uint32_t sector, std::span<std::byte> data) = 0;
-    // compWormIsWritten: there is something already, which stays.
+    // Writes whole sectors. compWormIsWritten: a write-once disk has data there already, which stay.
     [[nodiscard]] virtual int write(std::uint32_t sector, std::span<const std::byte> data) = 0;
     [[nodiscard]] virtual int force() = 0; // what was written is on the disk
-    // The first one from there on behind which nothing was ever written, of a disk that is written once.
-    // compEndOfMedium.
+    // For write-once disks: finds the first sector, from `from` on, behind which nothing was ever written.
+    // compEndOfMedium: there is none.
     [[nodiscard]] virtual int findBlank(std::uint32_t from, std::uint32_t& sector) = 0;
 };

@@ -1,5 +1,5 @@
-// What tape drives and medium changers have in common: requests that end in a completion code. Behind them stand the
-// commands of the device's model, the meaning of its sense data and what is tried before a request counts as failed.
+// The common part of tape drives and medium changers: requests that return a completion code. Each request sends the
+// commands of the device's model, interprets its sense data and retries before it reports a failure.
 #pragma once
 
 #include <cstdint>
@@ -11,14 +11,14 @@
 
 enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what each means
     compOk = 0,
-    compUnknown = -1,        // nothing is known of what it said
-    compNoSense = 200,       // it gave no reason
-    compDriverFailure = 201, // or an answer that makes no sense
+    compUnknown = -1,        // its sense data are unknown
+    compNoSense = 200,       // the device gave no reason
+    compDriverFailure = 201, // the device's answer makes no sense
     compEepromFailure = 202,
     compManualIntervention = 203,
     compRecovered = 204,
     compAdapterFailure = 205,
-    compReserved = 206, // by somebody else
+    compReserved = 206, // by another system
     compIllegalRequest = 207,
     compAborted = 208,
     compHardwareFailure = 209,
@@ -53,17 +53,17 @@ enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what
     compEndOfData = 401,
     compMediumCorrupted = 402,
     compMediumFailure = 403,
-    compWrongMedium = 404, // it does not fit the drive
+    compWrongMedium = 404, // the medium does not fit the drive
     compOutOfRange = 406,
     compWriteProtected = 407,
     compCleaner = 408,  // it is a cleaning cartridge
-    compTapemark = 409, // instead of a block
+    compTapemark = 409, // read instead of a block
     compCleaned = 410,
     compNearEnd = 411,
     compNoMedium = 412,
     compBeginningOfMedium = 413,
     compEraseFailure = 414,
-    compWormIsWritten = 415, // a write-once medium, here
+    compWormIsWritten = 415, // a write-once medium has data there
     compWrongLength = 416,
     compReadOnly = 417,
     compWriteOnly = 418,
@@ -90,18 +90,18 @@ struct DeviceError { // of the last request that failed
 
 struct DeviceIdentity {
     int type = 31;  // as in platform/scsidevices.h
-    int model = -1; // by which its commands are chosen; -1: not known, and treated by the standard
+    int model = -1; // selects its commands; -1: unknown, treated by the standard
     std::string vendor{}, product{}, revision{}, serial{}, wwn{}; // without blanks around; empty: not told
-    bool hasLoader = false;                                       // of its own, with more cartridges
+    bool hasLoader = false;                                       // with more cartridges, for this drive alone
 };
-// What answers under a name, whatever it is. 0 or the system's error number: EBUSY while somebody else has it, if need
-// be after BUSYOPENTIMEOUT.
+// Identifies whatever answers under a name. 0 or the system's error number: EBUSY while another program or system has
+// it, if need be after BUSYOPENTIMEOUT.
 [[nodiscard]] int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits = true);
 // Whether a drive answers: 0 or the system's error number; EBUSY: another system, or program, has it now.
 [[nodiscard]] int scsiTestDrive(const std::string& device);
-// Lifts the reservation that somebody has left there, if there is one; 0 or the system's error number.
+// Lifts a reservation that another system has left there, if there is one; 0 or the system's error number.
 [[nodiscard]] int PvrLunReset(const std::string& device);
-// Where the device with this serial number is now: among all that the system knows, and those beside the old one when
-// that is virtual. ENODEV: nowhere.
+// The present name of the device with this serial number: looks at all devices that the system knows, and if the old
+// one is virtual at those beside it. ENODEV: it is not there.
 [[nodiscard]] int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before,
                                         std::string& device);

@@ -1,4 +1,4 @@
-// One command can take minutes: a device that is not ready yet is waited for, and a busy one tried again.
+// A request can take minutes: it waits for a device that is not ready, and repeats the command for a busy one.
 #include "device/scsi/scsirequest.h"
 #include "db/tmwaits.h"
 
@@ -54,7 +54,7 @@ int ScsiUnit::reserve()
 {
     static constexpr std::array<std::byte, 6> reserveAll{std::byte{0x16}};
     const int code = attempt({reserveAll});
-    isReserved = code == compOk; // some cannot be reserved
+    isReserved = code == compOk; // some devices cannot be reserved
     return code == compReserved ? EBUSY : 0;
 }
 
@@ -72,7 +72,7 @@ int ScsiUnit::openOnce(int type)
     const ScsiOpenRemote remote = openRemote;
     if (!(remote && remote(name, link, error)) && !virtualOpen(name, link, error)) error = scsiOpen(name, link);
     if (error) return error;
-    std::array<std::byte, 96> inquiry{}; // some refuse to answer with less
+    std::array<std::byte, 96> inquiry{}; // some devices refuse shorter answers
     if (send({0x12, 0, 0, 0, inquiry.size(), 0}, 120, inquiry))
         return itsError.systemError ? itsError.systemError : EIO;
     itsIdentity = {.type = std::to_integer<int>(inquiry[0]) & 31,
@@ -84,7 +84,7 @@ int ScsiUnit::openOnce(int type)
         scsiFamilyOf(itsIdentity.model) == DeviceFamily::ecartridge && (inquiry[55] & std::byte{1}) != std::byte{};
     const bool isIt = itsIdentity.type == type || (isOptical(type) && isOptical(itsIdentity.type));
     if (type >= 0 && !isIt) return ENODEV;
-    // Whoever opens it knows nothing of it yet, so it is no news what has happened before.
+    // Clears reports of earlier events, which are no news for the first user.
     static constexpr std::array<std::byte, 6> testReady{};
     for (int tries = 0; tries < 4 && !execute({testReady}) && (senseByte(2) & 15) == unitAttention;) tries++;
     return isDrive(type) ? reserve() : 0;
@@ -125,7 +125,7 @@ std::int32_t ScsiUnit::left() const
     return isTold ? static_cast<std::int32_t>(be32(&itsReply.sense[3])) : 0;
 }
 
-static bool waitFor(unsigned seconds) // false: nobody waits for the result any more
+static bool waitFor(unsigned seconds) // false: the work was cancelled
 {
     for (; seconds > 0 && !tmIsUnwanted(); seconds--) threadSleep(1000);
     return seconds == 0;
@@ -163,7 +163,7 @@ int ScsiUnit::execute(const ScsiCommand& command)
     return error;
 }
 
-// 0 when it has succeeded, 1 when the reply says why not, else the completion code.
+// Returns 0 if the command has succeeded, 1 if the reply tells why it failed, else the completion code.
 int ScsiUnit::attempt(const ScsiCommand& command)
 {
     static constexpr unsigned busyTries = 60, busySeconds = 10;
@@ -186,10 +186,10 @@ bool ScsiUnit::isPassing() const
            ((senseByte(2) & 15) == unitAttention || scsiActionFor(itsIdentity.type, itsReply.sense).attempts > 0);
 }
 
-// The tape does not stand any more where the command was meant for, or the medium is another one.
+// The tape may have moved, or the medium may have changed, so the command must not be repeated.
 bool ScsiUnit::isMoved() const { return isDrive(itsIdentity.type) && (senseByte(2) & 15) == unitAttention; }
 
-// Whether the device answers the command as it would have without the trouble.
+// Takes the steps of an action. True: the device has answered the command as it would have without the trouble.
 bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
 {
     static constexpr std::array<std::byte, 6> testReady{}, start{std::byte{0x1B}, {}, {}, {}, std::byte{1}};
@@ -204,7 +204,7 @@ bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
     for (const RecoveryStep step : action.steps) {
         if (step == RecoveryStep::end || (step == RecoveryStep::settle && isFine)) break;
         if (step == RecoveryStep::settle) {
-            isFine = true; // the next step may do it
+            isFine = true; // the next step may solve the problem
             continue;
         }
         if (!isFine) break;
@@ -226,7 +226,7 @@ bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
             break;
         case RecoveryStep::setModes: {
             const bool isNewMedium = senseByte(12) == 0x28;
-            if (isReserved && reserve()) return false; // somebody else has taken the drive
+            if (isReserved && reserve()) return false; // another system has taken the drive
             if (whenReset) whenReset(isNewMedium);
             break;
         }
@@ -248,7 +248,7 @@ int ScsiUnit::send(const ScsiCommand& command)
     itsError = {};
     int code = attempt(command);
     if (code != 1) return code == compOk ? code : fail(code);
-    if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // by whoever recovers
+    if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // recover() handles it
     isRecovering = true;
     ScsiReply told = itsReply;
     bool isRecovered = recover(command, scsiActionFor(itsIdentity.type, told.sense));
@@ -277,7 +277,7 @@ int PvrLunReset(const std::string& device)
     ScsiReply reply;
     int error = 0;
     if (!virtualOpen(device, link, error)) error = scsiOpen(device, link);
-    if (error) return error == EBUSY ? error : 0; // what is not there, nobody has reserved
+    if (error) return error == EBUSY ? error : 0; // a missing device is not reserved
     error = link->execute({testReady}, reply);
     return error || reply.status != scsiReservationConflict ? error : link->reset();
 }

@@ -1,4 +1,4 @@
-// Sending commands to one device, with the recovery that its sense data ask for.
+// Sends commands to one device, and recovers from errors as its sense data require.
 #pragma once
 
 #include <array>
@@ -9,9 +9,9 @@
 
 struct RecoveryAction;
 
-// Devices that this server reaches through somebody else. False: the name is not that of one.
+// Devices that this server reaches through a file server. False: the name is not that of one.
 using ScsiOpenRemote = bool (*)(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
-void scsiSetRemote(ScsiOpenRemote open); // from its start to its end (null)
+void scsiSetRemote(ScsiOpenRemote open); // when remote devices become available; null: when they end
 
 class ScsiUnit
 {
@@ -20,31 +20,31 @@ public:
     ~ScsiUnit();
     ScsiUnit(const ScsiUnit&) = delete;
     ScsiUnit& operator=(const ScsiUnit&) = delete;
-    // 0 or the system's error number; ENODEV: it is something else. While somebody else has the device, also on another
-    // machine, it is tried again until BUSYOPENTIMEOUT is over. A drive is kept from everybody else then. scsiOptical
-    // stands for drives of disks that can be written only once, too.
+    // 0 or the system's error number; ENODEV: it is something else. If another program or system has the device, it is
+    // tried again until BUSYOPENTIMEOUT is over. A drive is reserved against all others then. scsiOptical includes
+    // drives for write-once disks.
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }
 
-    // A completion code; the reply is that of the last try.
+    // Returns a completion code. `reply` is the answer to the last try.
     int send(const ScsiCommand& command);
     int send(std::initializer_list<unsigned> cdb, unsigned seconds, std::span<std::byte> in = {},
              std::span<const std::byte> out = {});
     const ScsiReply& reply() const { return itsReply; }
-    // Of its sense data: the bytes or elements of the command that were not dealt with; 0 when it says nothing of them.
+    // How many bytes or elements of the command were not processed, by its sense data; 0: they don't tell.
     std::int32_t left() const;
     unsigned senseByte(std::size_t index) const;
-    bool isDeferred() const { return (senseByte(0) & 0x7F) == 0x71; } // of an earlier command; this one was not begun
+    bool isDeferred() const { return (senseByte(0) & 0x7F) == 0x71; } // an earlier command failed; this was not begun
 
-    std::function<void(bool isNewMedium)> whenReset{}; // what it was set to must be set again
+    std::function<void(bool isNewMedium)> whenReset{}; // sets the device's modes again
 
 private:
     int openOnce(int type);
     int reserve();
     int execute(const ScsiCommand& command);
     int attempt(const ScsiCommand& command);
-    bool isPassing() const; // another try can end otherwise
+    bool isPassing() const; // another try may succeed
     bool isMoved() const;
     bool recover(const ScsiCommand& command, const RecoveryAction& action);
     int fail(int code);

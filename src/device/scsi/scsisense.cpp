@@ -11,7 +11,7 @@ namespace
 struct SenseRow {
     int key = -1, asc = -1;               // -1: any
     int ascLast = -1, ascq = 0, last = 0; // ranges of additional codes and their qualifiers
-    unsigned flags = 0;                   // of the byte with the key: all of them are set
+    unsigned flags = 0;                   // bits in the byte of the sense key; all must be set
     const RecoveryAction* action = nullptr;
 
     bool fits(unsigned byte2, int itsAsc, int itsAscq) const
@@ -171,7 +171,7 @@ static constexpr SenseRow changerRows[] = {
     {.action = &unknown},
 };
 
-// A disk that was written once says by the same key that there is nothing to read and that there is something already.
+// Write-once disks report with the same key that there is nothing to read, and that a sector was written already.
 static constexpr RecoveryAction notStarted{compDriveOrMediumFailure, {start, retry}},
     diskNotReady{compDriveOrMediumFailure, {testReady, retryLoop}, 1, 15}, unreadable{compMediumFailure},
     outOfRange{compOutOfRange}, corrupted{compMediumCorrupted}, noSpareSector{compOpticalFailure};
@@ -232,7 +232,7 @@ const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> s
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-// Behind a header of 8 bytes stand descriptors: type, length of the rest, the rest.
+// The descriptors follow a header of 8 bytes. Each has its type, the length of the rest, and the rest.
 std::vector<std::byte> scsiFixedSense(std::vector<std::byte> sense)
 {
     enum : unsigned { information = 0, commandSpecific = 1, keySpecific = 2, fieldUnit = 3, stream = 4 };

@@ -1,5 +1,5 @@
-// What to do about a command that a device has refused: its sense data lead to an action, and the action to the steps
-// by which the command may succeed after all, and to the completion code that stays when it does not.
+// Decides what to do when a device refuses a command. Its sense data select an action: the steps that may make the
+// command succeed, and the completion code if they don't.
 #pragma once
 
 #include <array>
@@ -9,15 +9,15 @@
 #include <vector>
 
 enum class RecoveryStep : std::uint8_t {
-    end,       // of the steps: the last one tells whether it has succeeded
-    settle,    // the same when it has; else the next step follows
+    end,       // no more steps: the result of the last one counts
+    settle,    // no more steps if the last one has succeeded; else the next one follows
     fail,      // nothing more can be done
-    retry,     // the command, once
-    retryLoop, // the command, as often as the action says
-    testReady, // until the device is ready
-    setModes,  // as they were before somebody reset the device
-    delay,     // two seconds
-    start,     // of the disk, which stands still
+    retry,     // repeats the command once
+    retryLoop, // repeats the command as often as the action says
+    testReady, // waits until the device is ready
+    setModes,  // sets the modes as they were before the reset
+    delay,     // waits for two seconds
+    start,     // starts the disk, which stands still
 };
 
 struct RecoveryAction {
@@ -26,9 +26,9 @@ struct RecoveryAction {
     unsigned waitSeconds = 0, attempts = 0; // of the loops
 };
 
-// In the fixed format, whichever the device has used: all that is read of sense data stands where that has it.
+// Converts sense data to the fixed format, in which all code reads them.
 std::vector<std::byte> scsiFixedSense(std::vector<std::byte> sense);
 
-// By the device type (platform/scsidevices.h; what is no changer and no optical drive counts as a tape drive) and its
-// sense data, of any length.
+// The action for sense data of any length. All device types (platform/scsidevices.h) except changers and optical drives
+// count as tape drives.
 const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> sense);

@@ -1,4 +1,4 @@
-// Blocks have any size here, so each read says how long a block can be, and the sense data how long it was.
+// Blocks can have any size: a read gives the size of its buffer, and the sense data tell how long the block was.
 #include "device/scsi/tapedrive.h"
 
 #include <algorithm>
@@ -12,9 +12,9 @@
 
 namespace
 {
-constexpr unsigned markFlag = 0x80, endFlag = 0x40, keyMask = 15; // of the sense key's byte
+constexpr unsigned markFlag = 0x80, endFlag = 0x40, keyMask = 15; // bits in the byte of the sense key
 constexpr unsigned recoveredError = 1, blankCheck = 8, volumeOverflow = 13;
-constexpr unsigned quick = 120; // seconds, for what the drive answers by itself
+constexpr unsigned quick = 120; // seconds, for requests without any movement
 
 class ScsiTapeDrive final : public TapeDrive
 {
@@ -61,9 +61,9 @@ private:
     TapeDriveInfo itsInfo;
     DeviceFamily family = DeviceFamily::none;
     const ScsiTimeouts* seconds = &scsiTimeoutsOf(-1);
-    std::uint32_t format = 0; // that was asked for
+    std::uint32_t format = 0; // as given to setMode
     unsigned blockSize = 0;
-    bool hasModes = false; // to be set again when the drive was reset
+    bool hasModes = false; // modes must be set again after a reset of the drive
     SecretKey key{};
 };
 } // namespace
@@ -140,7 +140,7 @@ int ScsiTapeDrive::write(std::span<const std::byte> block, bool& isNearEnd)
 
 int ScsiTapeDrive::written(int code, bool& isNearEnd)
 {
-    // Blocks that were written before are lost: that is not how a tape ends.
+    // Errors of earlier blocks mean lost data, not the end of the tape.
     if (device.isDeferred() && code != compOk) return code == compEndOfMedium ? int{compMediumFailure} : code;
     const bool isAtEnd = device.senseByte(2) & endFlag;
     isNearEnd = isDone() && isAtEnd;
@@ -170,7 +170,7 @@ int ScsiTapeDrive::position(std::uint32_t& blockId)
 {
     static constexpr unsigned isUnknown = 4;
     std::array<std::byte, 20> data{};
-    const unsigned flags = family == DeviceFamily::ecartridge ? 1 : 0; // numbers as LOCATE takes them
+    const unsigned flags = family == DeviceFamily::ecartridge ? 1 : 0; // 1: numbers that LOCATE understands
     if (const int code = device.send({0x34, flags, 0, 0, 0, 0, 0, 0, 0, 0}, quick, data)) return code;
     if (std::to_integer<unsigned>(data[0]) & isUnknown) return compMediumFailure;
     blockId = be32(&data[4]);
@@ -187,7 +187,7 @@ int ScsiTapeDrive::locate(std::uint32_t blockId)
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
 
-// Whether the drive compresses stands in a page that differs by the family.
+// The mode page that switches compression depends on the family.
 static constexpr unsigned compressionPage = 0x0F, configurationPage = 0x10;
 static unsigned pageOf(DeviceFamily family)
 {
@@ -210,7 +210,7 @@ int ScsiTapeDrive::setMode(std::uint32_t wanted, unsigned size)
     return selectModes();
 }
 
-// Where nobody can tell the drive whether to compress, that is left as it is.
+// Compression is left as it is if the drive cannot be told.
 int ScsiTapeDrive::selectModes()
 {
     static constexpr unsigned seconds = 600;
@@ -225,10 +225,10 @@ int ScsiTapeDrive::selectModes()
     const TapeFormat* known = tapeFormatOf(family, format);
     const bool compresses = !known || format == known->compressed;
     data[0] = data[1] = std::byte{0};
-    data[2] = std::byte{0x10}; // it may answer before a block is on the tape
+    data[2] = std::byte{0x10}; // buffered: the drive answers before a block is on the tape
     data[3] = std::byte{descriptor};
     data[header] = static_cast<std::byte>(known ? known->density : 0);
-    putBe32(&data[header + 4], blockSize); // of which the first byte is not used
+    putBe32(&data[header + 4], blockSize); // three bytes; the first of the four is not used
     std::byte* page = &data[withoutPage];
     page[0] &= std::byte{0x3F};
     if (pageOf(family) == compressionPage)
@@ -337,7 +337,7 @@ int ScsiTapeDrive::allowOverwrite(std::uint32_t blockId)
 
 int ScsiTapeDrive::makeWorm()
 {
-    std::array<std::byte, 10> list{}; // one attribute of one byte
+    std::array<std::byte, 10> list{}; // a list with one attribute of one byte
     list[3] = std::byte{6};
     putBe16(&list[4], mediumTypeAttribute);
     list[6] = std::byte{0x80}, list[8] = std::byte{1}, list[9] = std::byte{wormType};
@@ -377,7 +377,7 @@ int ScsiTapeDrive::setEncryption(std::span<const std::byte> wanted)
     std::array<std::byte, withoutKey + keySize> data{};
     putBe16(data.data(), setPage);
     putBe16(&data[2], static_cast<std::uint16_t>(size - 4));
-    data[5] = std::byte{4}; // the key is gone when the medium leaves
+    data[5] = std::byte{4}; // the drive drops the key when the medium leaves
     if (!wanted.empty()) {
         data[4] = std::byte{0x20};
         data[6] = data[7] = std::byte{2};
@@ -402,6 +402,6 @@ TapeEncryption ScsiTapeDrive::encryption()
     };
     if (ask(capabilitiesPage) || (at(24) & both) != both) return {};
     const bool isTold = !ask(statePage);
-    const unsigned controls = at(12) >> 4 & 7; // who can set it
+    const unsigned controls = at(12) >> 4 & 7; // tells who can set keys
     return {true, isTold && at(5) == 2 && at(6) == 2, isTold && controls > 1};
 }

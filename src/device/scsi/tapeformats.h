@@ -1,5 +1,5 @@
-// Recording formats of tapes: a bit each, as the device support table has them, and the density code by which drives
-// know them.
+// Recording formats of tapes: one bit for each, as in the device support table, and the density codes that drives use
+// for them.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +9,8 @@
 struct TapeFormat {
     DeviceFamily family = DeviceFamily::none;
     std::uint32_t plain = 0, compressed = 0; // the two formats: without and with compression by the drive
-    std::uint8_t density = 0;                // 0: the drive has only its own one
-    int mediumType = -1;                     // where the density tells it
+    std::uint8_t density = 0;                // 0: the drive has only one density
+    int mediumType = -1;                     // if the density determines it
 };
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format); // null: not known
 const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density);
@@ -21,6 +21,6 @@ struct TapeModel { // what the drives of a model can do; of optical ones, too
 };
 TapeModel tapeModelOf(int model);
 
-// The formats for which a medium type is made, of drives of a device type: one of them must be among those that a drive
-// reads or writes. All of them when the medium type is not known.
+// The formats for which a medium type is made, in drives of a device type. A drive can use the medium if it reads or
+// writes one of them. If the medium type is not known: all formats.
 std::uint32_t MmsFindDstEntry(std::uint32_t deviceType, int mediumType);

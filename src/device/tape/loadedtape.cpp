@@ -26,7 +26,7 @@ PvrRc LoadedTape::report(const char* operation, int code)
     return pvrReportFailure(device, itsLabels.name(), operation, code, error, reads, readsFirst());
 }
 
-// Whether a drive that fails elsewhere reads the first block of the data.
+// Whether a drive that has failed elsewhere still reads the first block of the data.
 bool LoadedTape::readsFirst()
 {
     const std::uint32_t first = itsLabels.blocks;
@@ -38,7 +38,7 @@ bool LoadedTape::readsFirst()
     return isRead;
 }
 
-// Where the tape stands after a failure nobody knows.
+// After a failure the position of the tape is unknown.
 PvrRc LoadedTape::fail(const char* operation, int code)
 {
     place.reset();
@@ -48,13 +48,13 @@ PvrRc LoadedTape::fail(const char* operation, int code)
         return pvrIoError;
     }
     const PvrRc rc = report(operation, code);
-    if (rc == pvrUnreachable) written.reset(); // no trailer
+    if (rc == pvrUnreachable) written.reset(); // then no trailer can be written
     isDirty |= code == compCleaner || code == compCleaningRequired;
     if (isGuarded && code == compWormIsWritten) outMsgf(PVR_APPEND_ONLY_WRITE_PROTECT, itsLabels.name(), device);
     return rc;
 }
 
-// A drive that was reset stands at the beginning of its tape.
+// Checks the tape after a reset, when the drive stands at the beginning of its tape.
 PvrRc LoadedTape::verify()
 {
     const std::string name = itsLabels.name(), typeName = type().name;
@@ -78,7 +78,7 @@ const TapeType& LoadedTape::type() const
     return found ? *found : *tapeTypeOf(DeviceType::genericTape);
 }
 
-// A cartridge that somebody has put in stands at its beginning.
+// Whether the tape is still the same: a cartridge that was put in since stands at its beginning.
 bool LoadedTape::isSame()
 {
     std::uint32_t now = 0;
@@ -90,7 +90,7 @@ PvrRc LoadedTape::open()
     if (isRevoked) return pvrUnreachable;
     if (const PvrRc rc = openDrive()) return rc;
     const int code = ask([&]() REQUIRES(mutex) { return drive->testReady(); });
-    if (!code) return pvrOk; // one that was ejected is not loaded again: somebody is about to take it out
+    if (!code) return pvrOk; // an ejected tape is not loaded again: it is about to be taken out
     drive.reset();
     return pvrNoVolume;
 }
@@ -102,7 +102,7 @@ TapeEncryption LoadedTape::encryption()
     return now;
 }
 
-// Where others see to the keys, that is no business of this server.
+// Ends encryption with keys that other systems have set, unless an option says that these are wanted.
 bool LoadedTape::endEncryption()
 {
     const TapeEncryption now = options.externalEncryption ? TapeEncryption() : encryption();
@@ -123,9 +123,9 @@ PvrRc LoadedTape::readLabels()
         if (!answer) answer = drive->setMode(format = 0, 0);
         if (!answer) answer = drive->medium(itsMedium);
         if (!answer) answer = tapeReadLabels(*drive, itsLabels);
-        if (answer == compEndOfData) answer = tapeReadLabels(*drive, itsLabels); // what seems empty is written over
+        if (answer == compEndOfData) answer = tapeReadLabels(*drive, itsLabels); // checks again: empty tapes are reused
         if (answer != compDecryptionFailure || !endEncryption()) return answer;
-        itsLostKey = true; // somebody has left it in the drive
+        itsLostKey = true; // another system has left its key in the drive
         return int{compUnitAttention};
     });
     if (code && code != compEndOfData) return fail("RDLABEL", code);
@@ -165,7 +165,7 @@ int LoadedTape::setKey(const SecretKey& wanted)
     return code;
 }
 
-// A short way is quicker without a new start, as an option says.
+// Over a short distance it is quicker to skip blocks than to locate one. An option sets the limit.
 bool LoadedTape::isNear(std::uint32_t block) const
 {
     const auto kilobytes = static_cast<std::uint64_t>(options.ltoLocateThresholdKB);
@@ -173,7 +173,7 @@ bool LoadedTape::isNear(std::uint32_t block) const
            std::uint64_t{block - *place} * (pvrBlockSize >> 10) <= kilobytes;
 }
 
-// What was not forced yet goes first: else the drive would tell now, and to somebody else, that it has failed.
+// Forces written data first. Otherwise the drive could report their failure later, to another user.
 int LoadedTape::moveTo(std::uint32_t block)
 {
     if (place == block) return compOk;
@@ -227,7 +227,7 @@ int LoadedTape::checkBefore(std::uint32_t block, std::uint32_t volume)
     return compOk;
 }
 
-// What has been written once on a write-once tape is safe; new data go behind all that is there.
+// Moves to where the block is to be written. On a write-once tape that is behind all data.
 int LoadedTape::moveToWrite(std::uint32_t block, std::uint32_t volume)
 {
     if (place == block) return compOk;
@@ -272,7 +272,7 @@ int LoadedTape::prepareWrite(std::uint32_t block, std::uint32_t volume)
     if (!isGuarded || tapeEnd == block) return compOk;
     const int code = drive->allowOverwrite(block);
     if (code != compIllegalRequest) return code;
-    endGuard(); // it cannot be told that, after all
+    endGuard(); // the drive cannot do that, after all
     return moveTo(block);
 }
 
@@ -293,7 +293,7 @@ PvrRc LoadedTape::write(std::uint32_t block, std::span<const std::byte> data, st
     return pvrOk;
 }
 
-// The drive's own count tells whether all blocks are where they are thought to be.
+// Returns when written data are on the tape. The drive's own count shows whether all blocks are in their places.
 PvrRc LoadedTape::force()
 {
     if (!isUnforced) return pvrOk;
@@ -306,7 +306,7 @@ PvrRc LoadedTape::force()
     const bool isThere = !rc && (!checks || now == place);
     if (std::exchange(isUnforced, false) && !isThere) itsLosses++;
     if (rc || isThere) return rc;
-    if (place) // else a write has failed before
+    if (place) // else an earlier write has failed
         outDiagf(HERE, "Volume %s in drive %s stands at block %u instead of %u.", itsLabels.name().c_str(),
                  device.c_str(), now, *place);
     place.reset();
@@ -334,7 +334,7 @@ PvrRc LoadedTape::label(const TapeLabels& labels, std::uint32_t wanted, unsigned
         place.reset();
         if (const int code = setKey({})) return code;
         if (const int code = drive->rewind()) return code;
-        if (drive->info().guardsData) (void)drive->guardData(false); // whoever has switched it on
+        if (drive->info().guardsData) (void)drive->guardData(false); // set by another system
         isGuarded = false;
         if (drive->info().knowsScaling && scalePercent)
             if (const int code = drive->scale(scalePercent); code && scalePercent != 100) return code;
@@ -359,7 +359,7 @@ bool LoadedTape::makeWorm()
     return itsMedium.isWorm = !perform("Create WORM Media", [&]() REQUIRES(mutex) { return drive->makeWorm(); });
 }
 
-// The data are whole without it: it is for those who read the tape elsewhere.
+// Writes a trailer, which only other programs need to read the tape.
 void LoadedTape::writeTrailer()
 {
     static constexpr DeviceType withoutTrailer[] = {DeviceType::qic, DeviceType::genericTape, DeviceType::dtf,
@@ -393,7 +393,7 @@ void LoadedTape::close(bool ejects)
 {
     if (!drive) return;
     writeTrailer();
-    endGuard(); // others may have the drive next
+    endGuard(); // another system may use the drive next
     if (ejects) {
         tellAlerts();
         if (const int code = drive->unload(); code && code != compNoMedium) (void)report("OFFL", code);

@@ -1,6 +1,6 @@
-// A tape in a drive, for all who use it. From the reading of its label until its drive is given up it stays open here
-// and keeps its place, so that one use goes on where the last one has stopped. Before anything is written, the tape is
-// known to be the same as when its label was read, and the block in front to be of the same volume.
+// A tape in a drive, shared by all its users. The drive stays open here, and keeps its place, from the reading of the
+// label until it is given up, so that one use continues where the last one has stopped. Before anything is written, the
+// tape is known to be the one whose label was read, and the block before to be of the same volume.
 #pragma once
 
 #include <memory>
@@ -22,43 +22,44 @@ public:
     explicit LoadedTape(std::string device) : LoadedMedium(std::move(device), "loaded tape") {}
     static ByDevice<LoadedTape>& all();
 
-    // What is in the drive now: its labels are read when it may be another tape than before. pvrNoVolume: nothing;
-    // pvrBlank: nothing was ever written on it; pvrWrongBlock: something else than a volume.
+    // Finds out what is in the drive. Reads the labels if the tape may have changed. pvrNoVolume: the drive is empty;
+    // pvrBlank: nothing was ever written on the tape; pvrWrongBlock: the tape is no volume.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const TapeLabels& labels() const REQUIRES(mutex) { return itsLabels; }
     std::string name() const REQUIRES(mutex) { return itsLabels.name(); }
     const TapeMedium& medium() const REQUIRES(mutex) { return itsMedium; }
-    const TapeType& type() const REQUIRES(mutex);                 // when it has been opened
+    const TapeType& type() const REQUIRES(mutex);                 // after the drive was opened
     std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell
 
-    // Blocks go by the drive's numbers. All after a message when they fail; pvrUnreachable: it was not the tape's
-    // fault. pvrEndOfVolume: nothing is there, and that may be.
+    // Blocks have the drive's numbers. All report their errors; pvrUnreachable: the tape is not to blame.
+    // pvrEndOfVolume, without a message if mayEnd is true: nothing is there.
     [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
         REQUIRES(mutex);
-    // pvrEndOfVolume: nothing of it is there. The volume's id stands in all of its blocks. isNearEnd: little more fits.
+    // pvrEndOfVolume: nothing of the block is on the tape. `volume`: the id in all blocks of the volume. isNearEnd:
+    // little more fits.
     [[nodiscard]] PvrRc write(std::uint32_t block, std::span<const std::byte> data, std::uint32_t volume,
                               bool& isNearEnd) REQUIRES(mutex);
-    [[nodiscard]] PvrRc force() REQUIRES(mutex); // what was written is on the tape
-    // A new volume, in the place of all that was there. `scalePercent`: 0: as much of the tape as before.
+    [[nodiscard]] PvrRc force() REQUIRES(mutex); // returns when written data are on the tape
+    // Labels a new volume; all data are lost. `scalePercent`: 0: as much of the tape as before.
     [[nodiscard]] PvrRc label(const TapeLabels& labels, std::uint32_t format, unsigned scalePercent = 0)
         REQUIRES(mutex);
-    // From now on it can be written only once; all that it holds is lost. False: it stays as it was.
+    // Makes the tape a write-once one; all data are lost. False: it stays as it was.
     bool makeWorm() REQUIRES(mutex);
     [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);            // of the data
-    void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // of what is appended
-    void guard() REQUIRES(mutex); // from now on the drive itself sees to it that nothing is written over, if it can
-    TapeEncryption encryption() REQUIRES(mutex); // by keys of others
-    bool endEncryption() REQUIRES(mutex);        // the same; false: there was none that could be ended
-    bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // others had set one; the labels needed none
-    // For the data that are read and written from now on; none: in the clear, as labels always are.
+    void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // for appended data
+    void guard() REQUIRES(mutex);                // from now on the drive itself refuses to write over data, if it can
+    TapeEncryption encryption() REQUIRES(mutex); // by keys that other systems have set
+    bool endEncryption() REQUIRES(mutex);        // the same; false: there was none, or it cannot be ended
+    bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // set by another system, not needed for the labels
+    // The key for data that are read and written from now on; none: no encryption. Labels are never encrypted.
     void useKey(const SecretKey& wanted) REQUIRES(mutex) { dataKey = wanted; }
-    void close(bool ejects) REQUIRES(mutex); // with a trailer, if it needs one
-    void revoke() REQUIRES(mutex);           // closed, and never opened again
+    void close(bool ejects) REQUIRES(mutex); // writes a trailer first, if one is needed
+    void revoke() REQUIRES(mutex);           // closes it, and never opens it again
 
-    // The number that stands in a block is its own less this one.
+    // The drive's number of a block, less the number that is written in the block.
     std::uint32_t firstNumber() const REQUIRES(mutex) { return type().countsLabels ? 0 : itsLabels.blocks; }
 
-    // Since it was asked last: bytes of blocks, read and written, and whether the drive wants to be cleaned.
+    // Since the last call: bytes of blocks, read and written, and whether the drive asks for cleaning.
     std::uint64_t takeProcessed() REQUIRES(mutex) { return std::exchange(itsProcessed, 0); }
     bool takeDirt() REQUIRES(mutex);
 
@@ -84,14 +85,14 @@ private:
     TapeLabels itsLabels GUARDED_BY(mutex);
     TapeMedium itsMedium GUARDED_BY(mutex);
     std::optional<std::uint32_t> place GUARDED_BY(mutex);       // the next block; none: not known
-    SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // that the drive has, and that of the data
-    std::uint32_t format GUARDED_BY(mutex) = 0, dataFormat GUARDED_BY(mutex) = 0; // likewise
+    SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // as set in the drive, and as the data need it
+    std::uint32_t format GUARDED_BY(mutex) = 0, dataFormat GUARDED_BY(mutex) = 0; // the same
     bool itsLostKey GUARDED_BY(mutex) = false, isGuarded GUARDED_BY(mutex) = false;
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;
     bool isDirty GUARDED_BY(mutex) = false;
-    struct Written { // up to here, without a trailer
+    struct Written { // the end of data that still need a trailer
         std::uint32_t end, volume;
     };
     std::optional<Written> written GUARDED_BY(mutex);
-    std::optional<std::uint32_t> tapeEnd GUARDED_BY(mutex); // behind which nothing is, as far as that is known
+    std::optional<std::uint32_t> tapeEnd GUARDED_BY(mutex); // nothing lies behind it, as far as is known
 };

@@ -1,5 +1,5 @@
-// Tape volumes: labels, and behind them one block after the other. A block's number is its place on the tape, by which
-// it is found again and known to be the right one. See docs/volumes.md.
+// Tape volumes: labels, followed by the blocks. A block's number is its place on the tape: reads find the block by it,
+// and check that it is the right one. See docs/volumes.md.
 #include "device/tape/pvrtape.h"
 
 #include <array>
@@ -23,7 +23,7 @@
 
 // ---- Positions and attributes --------------------------------------------------------------------------------------
 
-// Version 5 (4), nothing (4), the block's number (4), the place of its data behind the header (4), zeros; big-endian.
+// A position: version 5 (4), unused (4), the block's number (4), offset of its data (4), zeros; big-endian.
 static constexpr std::size_t positionSize = 48;
 
 static std::string positionOf(std::uint32_t number)
@@ -43,10 +43,10 @@ static std::string movePosition(std::string_view position, std::int64_t blocks)
 
 // ---- What a tape holds ---------------------------------------------------------------------------------------------
 
-// Blocks on tapes tell more than others: the number of the first one, and the installation id of who has written them.
+// Blocks on tapes also contain the number of the first block, and the installation id of the server that wrote them.
 static constexpr std::size_t homeAt = 22, serverAt = 32;
 
-static std::atomic<std::uint32_t> writesFor{0}; // 0: this server itself
+static std::atomic<std::uint32_t> writesFor{0}; // a storage agent's server, by its installation id
 void pvrWriteTapesFor(std::uint32_t server) { writesFor = server; }
 static std::uint32_t ownId() { return isStorageAgent() ? writesFor.load() : dbGetInstallId(); }
 
@@ -64,7 +64,7 @@ static PvrHolds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
     return !server ? PvrHolds::unknown : server == ownId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// By the volume history.
+// Whether the volume history has the volume.
 static bool wasOurs(const std::string& volume)
 {
     const tmTxn txn(HERE);
@@ -75,7 +75,7 @@ static bool wasOurs(const std::string& volume)
     return !rc && wasOurs;
 }
 
-// Whose encrypted data are, nobody can tell by the tape.
+// Encrypted data do not tell which server has written them, so the volume history decides.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
@@ -121,19 +121,19 @@ private:
     const DevClass devClass;
     PvrRequest request;
     const std::shared_ptr<LoadedTape> tape;
-    std::uint32_t next = 0;        // block, by the drive's number
-    std::uint32_t firstNumber = 0; // that the drive's number is more than the block's own
+    std::uint32_t next = 0;        // the next block, by the drive's number
+    std::uint32_t firstNumber = 0; // the drive's number of a block, less the block's own
     std::uint32_t home = 0;        // the first block of data
     std::uint64_t itsCapacity = 0;
     std::string itsAttributes{};
-    SecretKey key{}; // of its data; none: they are in the clear
+    SecretKey key{}; // of the volume's data; none: they are not encrypted
     unsigned lossesBefore = 0;
-    bool needsLabels = false; // before the first block
+    bool needsLabels = false; // before the first block is written
     bool isFull = false;
 };
 } // namespace
 
-// The one that was asked for is in the drive, still.
+// Checks that the wanted volume is in the drive.
 PvrRc TapeVolume::take()
 {
     const std::string label = tape->labels().name();
@@ -143,7 +143,7 @@ PvrRc TapeVolume::take()
     return pvrNoVolume;
 }
 
-// The class says whether data are compressed, and the cartridge the generation.
+// For LTO, the class decides whether data are compressed, and the cartridge decides the generation.
 std::uint32_t TapeVolume::chooseFormat() const
 {
     static constexpr std::uint32_t plainOnes = 0x55555555;
@@ -153,9 +153,9 @@ std::uint32_t TapeVolume::chooseFormat() const
     return wanted & plainOnes ? plain : plain << 1;
 }
 
-// What the library or the system enciphers can be read only where they do it, and what a class wants in the clear or
-// with a key of this server is not left to them. Keys that others have set in the drive go, unless the class says that
-// they are meant.
+// Checks that the drive's encryption fits the volume. Data that the library or the system has encrypted can only be
+// read with their keys. They must not encrypt data of a class without encryption, or with keys of this server. Keys
+// that other systems have set in the drive are removed, unless the class wants them.
 PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
 {
     if (options.externalEncryption) return pvrOk;
@@ -165,15 +165,15 @@ PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
     const bool leaves = isExternal || devClass.encryption == DriveEncryption::allow;
     bool fits = method == TapeKeyMethod::managed ? isManaged : !isManaged;
     if (method == TapeKeyMethod::none) fits = !isManaged || !writes || leaves;
-    if (isExternal && writes && tape->hasLostKey()) fits = false; // they would write in the clear
+    if (isExternal && writes && tape->hasLostKey()) fits = false; // data would be written unencrypted
     if (!fits) outMsgf(MMS_ENCRYPT_METHOD_MISMATCH, request.device);
     if (!fits) return pvrUnreachable;
     if (!isExternal) (void)tape->endEncryption();
     return pvrOk;
 }
 
-// A new volume follows its class, all others are as they were written. Only what pools keep can be encrypted: nobody
-// else has a place for the key.
+// A new volume is encrypted as its class says, all others as they were written. Only volumes of pools can be encrypted,
+// since no other has a place for the key.
 PvrRc TapeVolume::findKey()
 {
     if (request.mode != PvrMode::writeEmpty) {
@@ -209,14 +209,15 @@ PvrRc TapeVolume::findKey()
     return pvrOk;
 }
 
-// There the library's manager knows whose volumes are whose, and returned ones hold what others have written.
+// In a shared library the manager knows the owners of volumes, and volumes that were given back hold data of other
+// servers.
 static bool isOfSharedLibrary(const DevClass& devClass)
 {
     const LibraryPointer library = MmsFindLibDesc(devClass.library);
     return library && (library->isShared.value_or(0) || library->type == LibraryType::shared);
 }
 
-// In which the volume was begun, if the drive is not to compress it.
+// The format in which the volume was begun, if that is one without compression by the drive; else 0.
 static std::uint32_t plainFormatOf(const TapeType& type, std::string_view attributes)
 {
     const std::uint32_t format = attributes.size() < pvrAttributesSize ? 0 : be32(attributes.data() + 4);
@@ -224,7 +225,7 @@ static std::uint32_t plainFormatOf(const TapeType& type, std::string_view attrib
     return row && row->factor == 1 ? format : 0;
 }
 
-// Nothing is written before there is a block: whoever opens a volume may have nothing for it.
+// Writes nothing before the first block, since a volume can be opened without any data for it.
 PvrRc TapeVolume::prepare()
 {
     home = next = tape->labels().blocks;
@@ -322,7 +323,7 @@ PvrRc TapeVolume::write(std::span<std::byte> block)
 
 PvrRc TapeVolume::load(std::span<std::byte> block, PvrBlock& header, bool mayEnd)
 {
-    for (int tries = 0; tries < 2; tries++) { // the drive may have missed the place
+    for (int tries = 0; tries < 2; tries++) { // a second try: the drive may have missed the place
         std::size_t size = 0;
         const Locked lock(tape->mutex);
         if (const PvrRc rc = take()) return rc;
@@ -381,7 +382,7 @@ static PvrRc writeLabel(const std::string& device, const std::string& label)
     const PvrRc rc = tape->look();
     if (rc && rc != pvrBlank && rc != pvrWrongBlock) return rc;
     if (tape->medium().isProtected) return pvrInUse;
-    (void)tape->endEncryption(); // anybody can read a label
+    (void)tape->endEncryption(); // labels are never encrypted
     return tape->label(tapeMakeLabels(label, " ", pvrBlockSize), 0);
 }
 
@@ -468,7 +469,7 @@ static bool isForFiler(const std::string& device)
     return holds == PvrHolds::nothing || holds == PvrHolds::ownData || wasOurs(tape->labels().name());
 }
 
-// Nothing is wrong with the volume, so nobody is to take it for damaged.
+// The result is pvrUnreachable, so that the volume is not taken for damaged.
 static PvrRc refuse(const DevClass&, const PvrRequest& request, std::unique_ptr<PvrVolume>&)
 {
     outDiagf(HERE, "Volume %s can only be read and written by a file server.", request.name.c_str());

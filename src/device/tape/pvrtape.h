@@ -9,10 +9,9 @@ std::span<const PvrTypeRow> pvrTapeTypes();
 
 // NAS: tapes that a file server writes and reads by itself, in its own drives. This server only labels them.
 const PvrTypeRow& pvrFilerType();
-// The tape in this drive may belong to somebody else by now: whoever uses it here is told so, and nothing more is
-// written.
+// The tape in this drive may belong to another server by now: its users here get an error, and nothing more is written.
 void pvrRevokeTape(const std::string& device);
-// Tells the drive's library what has been done with it since the last time.
+// Tells the drive's library how the drive was used since the last call.
 void pvrTellTapeUse(const std::string& device);
-// Whose blocks a storage agent writes: those of its server, by the id of its installation.
+// Sets the installation id that a storage agent writes into blocks: that of its server.
 void pvrWriteTapesFor(std::uint32_t server);

@@ -1,5 +1,5 @@
-// The key by which the data of a volume are encrypted. It is made when the volume is written from its beginning, and
-// kept with its row: who loses that can read the volume no more. Big-endian, behind the attributes of the volume:
+// The key that encrypts the data of a volume. It is made when the volume is written from its beginning, and kept in the
+// volume's row: without the row the volume cannot be read. Big-endian, behind the attributes of the volume:
 //
 //    0  nothing (2); 2 method 4, or 2 and nothing else when others have the key (2); 4 kind of key 1 (2); 6 algorithm 1
 //    (2); 8 where the key begins, less 24 (2);
@@ -14,7 +14,7 @@
 enum class TapeKeyMethod { none, own, managed }; // managed: the library or the system has the key
 TapeKeyMethod tapeKeyMethodOf(std::string_view record);
 std::string tapeManagedKey();
-// False: the crypto library refuses.
+// False: the crypto library has failed.
 [[nodiscard]] bool tapeMakeKey(const std::string& volume, SecretKey& key, std::string& record);
-// An empty record, or a managed one: no key. False: it is damaged, or of another volume.
+// An empty record, or one of a managed key, gives no key. False: the record is damaged, or is another volume's.
 [[nodiscard]] bool tapeReadKey(const std::string& volume, std::string_view record, SecretKey& key);

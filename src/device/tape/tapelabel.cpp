@@ -9,7 +9,7 @@
 #include "kernel/options.h"
 
 static constexpr std::size_t recordSize = 80;
-static constexpr const char* hasUserLabel = "*UHL1*"; // in the place of a name that is too long for it
+static constexpr const char* hasUserLabel = "*UHL1*"; // replaces a name that is too long for the field
 
 static std::string record(const char* mark) { return mark + std::string(recordSize - 4, ' '); }
 
@@ -87,8 +87,8 @@ static int read(TapeDrive& drive, std::string& record)
     return rc;
 }
 
-// A group can end behind any of its records. What does not look like one is somebody else's. One that ends before its
-// name was being written when the tape was taken out: nothing is there any more.
+// A group of labels can end behind any of its records. Records that look different belong to another system. A group
+// that ends before the volume's name was interrupted while it was written: the tape is blank.
 int tapeReadLabels(TapeDrive& drive, TapeLabels& labels)
 {
     static constexpr const char* marks[] = {"VOL1", "HDR1", "HDR2", "UHL1"};

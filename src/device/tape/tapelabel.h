@@ -13,17 +13,16 @@
 
 struct TapeLabels {
     std::string volume{}, first{}, second{}, user{}; // empty: it has none
-    std::uint32_t blocks = 0;                        // on the tape, with the mark behind them
+    std::uint32_t blocks = 0;                        // the labels' blocks on the tape, with the tapemark
 
     std::string name() const; // empty: there is no label
 };
-// For a new volume. The data set is what stands on it, in the words of who writes it.
+// Labels for a new volume. `dataSet` describes its contents.
 TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, std::uint32_t blockSize);
 
-// All return completion codes. The tape stands behind the last mark, at `blocks`.
+// All return completion codes. Afterwards the tape stands behind the labels' last tapemark, at block `blocks`.
 [[nodiscard]] int tapeWriteLabels(TapeDrive& drive, const TapeLabels& labels);
-// compEndOfData: nothing was ever written on the tape. Without a failure it can still be something else than a volume:
-// then there is no label.
+// compEndOfData: nothing was ever written on the tape. A tape that is no volume is no failure: it only gives no labels.
 [[nodiscard]] int tapeReadLabels(TapeDrive& drive, TapeLabels& labels);
-// Behind the data, where the tape stands, at this block. The next data overwrite it.
+// Writes a trailer behind the data, where the tape stands, at this block. The next data overwrite it.
 [[nodiscard]] int tapeWriteTrailer(TapeDrive& drive, const TapeLabels& labels, std::uint32_t endBlock);

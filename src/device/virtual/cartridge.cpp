@@ -1,5 +1,5 @@
-// The file begins with a page that tells the cartridge and where its data ended at the last flush. Behind it stands
-// each block, with its description in front of it.
+// The file begins with a page that describes the cartridge, and tells where its data ended at the last flush. The
+// blocks follow, each with a description in front of it.
 #include "device/virtual/cartridge.h"
 
 #include <algorithm>
@@ -55,7 +55,7 @@ static void describeNew(std::string_view text, Cartridge::Kind& kind)
 
 using Page = std::array<char, 4096>;
 
-// False: no drive has had it yet.
+// Returns false if the cartridge has never been in a drive.
 static bool describe(const Page& page, std::size_t bytes, Cartridge::Kind& kind)
 {
     const bool isUsed = std::memcmp(page.data(), magic, sizeof magic - 1) == 0;
@@ -140,8 +140,8 @@ bool Cartridge::load(std::uint64_t offset, CartridgeBlock& block)
     return block.end <= fileSize;
 }
 
-// Whoever was interrupted has left blocks behind the last flush. When that place is no end any more, because the tape
-// was written over before it, all is looked through from the beginning.
+// Finds the end of the data. An interrupted process has left blocks behind the last flush. If the tape was written over
+// before that place since then, all blocks are read from the beginning.
 void Cartridge::findEnd(std::uint64_t knownOffset)
 {
     CartridgeBlock next;
@@ -159,7 +159,7 @@ bool Cartridge::find(std::uint64_t number, CartridgeBlock& block)
     return true;
 }
 
-// What lies before a damaged place is still found, as on a real tape.
+// Blocks before a damaged place are still found, as on a real tape.
 bool Cartridge::findFromBeginning(std::uint64_t number, CartridgeBlock& block)
 {
     block = {.end = firstOffset, .number = atBeginning};
@@ -196,7 +196,7 @@ Cartridge::Result Cartridge::locate(std::uint64_t number)
         return endOfData;
     } else if (CartridgeBlock found; find(number - 1, found)) {
         before = found;
-    } else if (number <= last.number && find(number, found)) { // only the one in front of it is damaged
+    } else if (number <= last.number && find(number, found)) { // only the block before it is damaged
         before = {.offset = found.previous, .end = found.offset, .number = number - 1};
         before.lastMark = found.lastMark, before.marks = found.marks;
     } else {
@@ -212,7 +212,7 @@ Cartridge::Result Cartridge::spaceBlocks(std::int64_t count, std::uint64_t& left
     const std::uint64_t passed = std::min(blocks, count < 0 ? here : end - here);
     left = blocks - passed;
     if (const Result result = locate(count < 0 ? here - passed : here + passed); result != done) return result;
-    if (marksUpTo(before) != marks) { // the first one on the way is passed, and no more
+    if (marksUpTo(before) != marks) { // stops when it has passed the first tapemark
         CartridgeBlock found;
         if (!findMark(count < 0 ? marks - 1 : marks, found) || (count < 0 && !stepBefore(found))) return failed;
         if (count > 0) before = found;
@@ -291,7 +291,7 @@ Cartridge::Result Cartridge::append(CartridgeBlock block, std::span<const std::b
 {
     if (const Result result = cut(); result != done) return result;
     const std::uint64_t end = before.end + blockHeader + data.size();
-    // Marks and labels behind the last block must find a place, wherever that is.
+    // Tapemarks and labels must fit behind the last block, even if the tape is full.
     static constexpr std::size_t small = 4096;
     if (end - firstOffset > usableBytes() + (data.size() < small ? 16 * small : 0)) return full;
     block.offset = before.end, block.end = end, block.number = position(), block.previous = before.offset;

@@ -9,7 +9,7 @@
 #include "platform/crypto.h"
 #include "platform/file.h"
 
-struct CartridgeBlock {                // or a tapemark: what stands in front of its data
+struct CartridgeBlock {                // the description in front of a block, or a tapemark
     std::uint64_t offset = 0, end = 0; // in the file
     std::uint64_t number = 0;          // counted from 0, tapemarks too
     std::uint64_t previous = 0;        // where the block before it begins
@@ -39,7 +39,8 @@ public:
         failed
     };
 
-    // A file that no drive has had yet is a new cartridge; its text can tell more of it: "megabytes 20", "worm".
+    // A file that no drive has used yet is a new cartridge. Its text can describe the cartridge: "megabytes 20",
+    // "worm".
     struct Kind {
         std::uint32_t generation = 0;
         std::uint64_t megabytes = 0;
@@ -53,20 +54,20 @@ public:
 
     const Kind& kind() const { return itsKind; }
     bool isReadOnly = false;
-    bool isGuarded = false;         // what is there is not written over,
-    std::uint64_t mayCutAt = ~0ULL; // but from this block on, once
+    bool isGuarded = false;         // data cannot be overwritten,
+    std::uint64_t mayCutAt = ~0ULL; // except once, from this block on
     SecretKey key{};                // for what is written and read from now on
-    bool readsClear = false;        // also with a key
+    bool readsClear = false;        // reads unencrypted blocks even while a key is set
 
     std::uint64_t position() const { return before.number + 1; } // of the next block
     bool isNearEnd() const;                                      // little more can be written here
 
-    Result read(std::span<std::byte> buffer, std::size_t& size); // its size; the buffer has as much as fits
+    Result read(std::span<std::byte> buffer, std::size_t& size); // size: of the block; the buffer has as much as fits
     Result write(std::span<const std::byte> data);
     Result writeMarks(std::uint32_t count);
     Result flush();
     Result makeWorm();
-    Result scale(std::uint32_t share); // of 65535 is used, at the beginning; nothing is there any more
+    Result scale(std::uint32_t share); // uses this share (of 65535); at the beginning only; all data are lost
 
     void rewind() { before = {}, before.end = firstOffset, before.number = ~0ULL; }
     Result locate(std::uint64_t number);
@@ -77,14 +78,14 @@ private:
     static constexpr std::uint64_t firstOffset = 4096;
 
     bool load(std::uint64_t offset, CartridgeBlock& block);
-    bool find(std::uint64_t number, CartridgeBlock& block); // that exists; so do those of the next two
+    bool find(std::uint64_t number, CartridgeBlock& block); // the block must exist, as for the next two
     bool findFromBeginning(std::uint64_t number, CartridgeBlock& block);
     bool findMark(std::uint64_t index, CartridgeBlock& mark);
-    bool stepBefore(const CartridgeBlock& block); // stands in front of it then
+    bool stepBefore(const CartridgeBlock& block); // the tape then stands in front of the block
     void findEnd(std::uint64_t knownOffset);
     [[nodiscard]] int writeHeader();
     std::uint64_t usableBytes() const { return (itsKind.megabytes << 20) / 65535 * (65535 - itsKind.unusedShare); }
-    Result cut(); // what lies behind the next block's place is gone
+    Result cut(); // removes what lies behind the next block's place
     Result append(CartridgeBlock block, std::span<const std::byte> data);
     static std::uint32_t marksUpTo(const CartridgeBlock& block) { return block.marks + block.isMark; }
 

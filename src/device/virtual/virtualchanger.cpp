@@ -25,13 +25,13 @@ private:
     std::vector<std::byte> describe(const VirtualElement& one, const VirtualFolder::Notes& notes, bool tellsBarcode,
                                     bool tellsSerial) const;
     VirtualSense move(unsigned from, unsigned to, bool turns);
-    std::string door() const { return folder.path() + "/open"; } // a file that is there while it is open
+    std::string door() const { return folder.path() + "/open"; } // this file exists while the door is open
     bool isBehindDoor(const VirtualElement& one) const
     {
         return one.kind == folder.kindBehindDoor() && fileExists(door());
     }
 
-    std::map<std::string, std::uint64_t> seen{}; // when a port was opened last
+    std::map<std::string, std::uint64_t> seen{}; // when each port was opened last
 };
 } // namespace
 
@@ -51,7 +51,7 @@ VirtualSense VirtualChanger::run(const ScsiCommand& command)
     case 0x07:
     case 0x37:
     case 0xE7:
-        return {}; // initialise element status: every look at them is a new one
+        return {}; // initialise element status: nothing to do, since elements are always read anew
     case 0x1A:
         return modeSense(command);
     case 0x0C:
@@ -91,7 +91,7 @@ VirtualSense VirtualChanger::modeSense(const ScsiCommand& command)
 {
     if ((cdbByte(command, 2) & 0x3F) != 0x1D) return senseBadField;
     auto data = virtualBytes({23, 0, 0, 0, 0x1D, 18}, 24);
-    static constexpr std::size_t places[] = {6, 10, 14, 18}; // of robots, slots, ports and drives
+    static constexpr std::size_t places[] = {6, 10, 14, 18}; // offsets for robots, slots, ports and drives
     for (int kind = 1; kind <= 4; kind++) {
         std::uint16_t first = 0, count = 0;
         for (const VirtualElement& one : folder.elements())
@@ -149,7 +149,7 @@ VirtualSense VirtualChanger::elementStatus(const ScsiCommand& command)
     auto data = virtualBytes({0, 0, 0, 0, 0, 0, 0, 0});
     if (!chosen.empty()) putBe16(data.data(), chosen.front()->address);
     const VirtualFolder::Notes notes = folder.notes();
-    std::size_t page = 0; // where the one of the current kind begins
+    std::size_t page = 0; // offset of the present kind's page
     int pageKind = 0;
     for (const VirtualElement* one : chosen) {
         if (left-- == 0) break;

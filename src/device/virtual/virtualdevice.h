@@ -1,4 +1,5 @@
-// What virtual drives and changers share: each command is a row of a table, and ends well or with sense data.
+// The common part of virtual drives and changers. Each command is a row of a table, and ends with success or sense
+// data.
 #pragma once
 
 #include <array>
@@ -13,7 +14,7 @@ struct VirtualSense {
 
     std::uint8_t key = 0, asc = 0, ascq = 0, flags = 0;
     std::optional<std::uint32_t> information{};
-    std::uint8_t status = scsiCheckCondition; // others come without sense data
+    std::uint8_t status = scsiCheckCondition; // any other status comes without sense data
     bool isDeferred = false;
     bool isGood() const { return !key && !asc && !ascq && !flags && status == scsiCheckCondition; }
 };
@@ -25,20 +26,20 @@ class VirtualDevice : public ScsiLink
 {
 public:
     int execute(const ScsiCommand& command, ScsiReply& reply) final;
-    int reset() final { return 0; } // it belongs to who has it open
+    int reset() final { return 0; } // a device has only one user
 
 protected:
     VirtualDevice(VirtualFolder opened, const VirtualElement& which) : folder(std::move(opened)), element(which) {}
 
-    virtual VirtualSense run(const ScsiCommand& command) = 0;      // {5, 0x20, 0}: it does not know it
-    virtual std::optional<VirtualSense> attention() { return {}; } // since the last command, for the next one
+    virtual VirtualSense run(const ScsiCommand& command) = 0;      // {5, 0x20, 0}: unknown command
+    virtual std::optional<VirtualSense> attention() { return {}; } // a change, which the next command reports
     virtual const char* product() const = 0;
     virtual std::string serial() const = 0;
     virtual bool knowsWorm() const { return false; }
     virtual bool hasLoader() const { return false; }
     virtual unsigned type() const { return element.kind == 1 ? 8 : 1; } // as devices tell it
 
-    void answer(const ScsiCommand& command, std::span<const std::byte> data); // as much as the other side takes
+    void answer(const ScsiCommand& command, std::span<const std::byte> data); // as much as the caller takes
     const VirtualFolder folder;
     const VirtualElement element;
     std::size_t moved = 0; // bytes of data
@@ -51,8 +52,7 @@ private:
     VirtualSense last{}; // for REQUEST SENSE
 };
 
-// A drive loads what is put into it by itself. Other devices of the folder see what it does to its medium through the
-// folder only.
+// A drive, which loads by itself what is put into it. Other devices see changes of its medium only in the folder.
 class VirtualLoader : public VirtualDevice
 {
 public:
@@ -76,7 +76,7 @@ private:
     void tellEjected(bool isEjected) const;
     void takeNext();
 
-    File itself;            // held by who has the drive
+    File itself;            // held by the drive's user
     std::uint64_t seen = 0; // when something was put in or taken out last
 };
 
@@ -93,7 +93,7 @@ inline std::uint32_t cdbNumber(const ScsiCommand& command, std::size_t index, st
 std::vector<std::byte> virtualBytes(std::initializer_list<unsigned> values, std::size_t size = 0); // zeros behind them
 void virtualPutText(std::span<std::byte> field, std::string_view text);                            // and blanks
 
-// The robot carries a cartridge. The caller has the folder to himself.
+// Moves a cartridge, as the robot does. The caller has locked the folder.
 VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination,
                          bool turns = false);
 std::unique_ptr<ScsiLink> virtualChanger(VirtualFolder folder, const VirtualElement& element);

@@ -22,17 +22,17 @@ public:
         std::uint32_t sectorSize = 0, sectors = 0, sides = 1;
         bool isWorm = false;
     };
-    // A file that no drive has had yet is a new disk; its text can tell more of it: "megabytes 20" of a side, "worm".
+    // A file that no drive has used yet is a new disk. Its text can describe it: "megabytes 20" for each side, "worm".
     [[nodiscard]] int open(const std::string& path, const Kind& ofNew);
     void close() { (void)file.close(); }
     bool isOpen() const { return file.isOpen(); }
     const Kind& kind() const { return itsKind; }
     bool isReadOnly = false;
 
-    // Whole sectors. Of others than `done`, `at` tells the first sector.
+    // Read and write whole sectors. If the result is not `done`, `at` is the first sector that it concerns.
     Result read(unsigned side, std::uint32_t sector, std::span<std::byte> data, std::uint32_t& at);
     Result write(unsigned side, std::uint32_t sector, std::span<const std::byte> data, std::uint32_t& at);
-    // The first one of so many that was written, or was not; false: there is none.
+    // Finds the first of `count` sectors that was written, or was not. False: there is none.
     bool find(unsigned side, std::uint32_t sector, std::uint32_t count, bool isWritten, std::uint32_t& at);
     Result flush() { return file.sync() ? failed : done; }
 

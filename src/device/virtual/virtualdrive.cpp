@@ -1,4 +1,4 @@
-// A virtual tape drive. It stands at the beginning of its tape whenever somebody opens it.
+// A virtual tape drive. When it is opened, it stands at the beginning of its tape.
 #include <algorithm>
 
 #include "device/virtual/cartridge.h"
@@ -282,7 +282,7 @@ VirtualSense VirtualDrive::modeSense(const ScsiCommand& command)
     return {};
 }
 
-// The page by which a drive is told to write only behind the data.
+// The mode page that makes a drive refuse to write over data.
 VirtualSense VirtualDrive::guardSense(const ScsiCommand& command)
 {
     static constexpr unsigned page = 0x50, size = 28;
@@ -313,13 +313,13 @@ VirtualSense VirtualDrive::modeSelect(const ScsiCommand& command)
         return index < command.out.size() ? std::to_integer<unsigned>(command.out[index]) : 0;
     };
     const std::size_t descriptor = at(3), page = 4 + descriptor;
-    if (descriptor >= 8 && (at(9) || at(10) || at(11))) return senseBadField; // all blocks of one size
+    if (descriptor >= 8 && (at(9) || at(10) || at(11))) return senseBadField; // fixed block sizes are not supported
     if (at(page) == 0x50 && at(page + 1) == 1) {
         const bool isGuarded = at(page + 5) >> 4;
         if (tape.isGuarded && !isGuarded && tape.isOpen() && tape.position()) return senseBadField;
         tape.isGuarded = isGuarded;
     }
-    if ((at(page) & 0x3F) == 0x0F) compresses = at(page + 2) & 0x80; // it is told, but nothing gets smaller
+    if ((at(page) & 0x3F) == 0x0F) compresses = at(page + 2) & 0x80; // only reported: nothing is compressed
     moved = command.out.size();
     return {};
 }
@@ -367,7 +367,7 @@ VirtualSense VirtualDrive::writeAttribute(const ScsiCommand& command)
     return senseOf(tape.isReadOnly ? Cartridge::isProtected : tape.makeWorm());
 }
 
-// The number by which the manager of its library knows the drive.
+// The number of the drive in its library's manager.
 VirtualSense VirtualDrive::identity(const ScsiCommand& command)
 {
     static constexpr unsigned reportIdentifyingInformation = 5;

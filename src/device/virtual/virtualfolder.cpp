@@ -1,5 +1,5 @@
-// What is remembered stands in the file `state`, a line for each element: its name, the time when its folder changed
-// last, the source of its cartridge, and whether that is ejected.
+// The file `state` has a line for each element: its name, the time when its folder changed last, the source of its
+// cartridge, and whether the cartridge is ejected.
 #include "device/virtual/virtualdevice.h"
 
 #include <cerrno>
@@ -17,7 +17,7 @@ int VirtualFolder::open(const std::string& path)
     itsSerial = "VIRTUAL";
     itsProduct = "VLIBRARY";
     all = {{1, 1, "changer"}};
-    // The addresses by kind, far enough from each other for all that one folder can reasonably have.
+    // Each kind has its own range of addresses, large enough for any folder.
     const auto add = [this](int kind, unsigned first, const char* name, std::uint64_t count) {
         for (unsigned i = 0; i < count && i < 0x2000; i++)
             all.push_back({kind, static_cast<std::uint16_t>(first + i), name + std::to_string(i)});

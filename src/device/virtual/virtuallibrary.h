@@ -27,7 +27,7 @@
 //
 //     drive0 0A 3/0C/00        the next WRITE (operation code; *: any command) ends with this sense key and code
 //     drive0 0A 3/0C/00 deferred    the same for blocks that it has taken before
-//     drive0 16 reserved       somebody else has it; "busy": it has no time
+//     drive0 16 reserved       another system has it; "busy": it has no time
 //     drive0 alert 20          is one of the alerts that the drive reports when it is asked next
 //     manager 1 69             the next mount fails with this sense byte (2: demount, 4: category, 7: query, 8: wait)
 //     manager state 0200       the library is in this state when it is asked next
@@ -39,8 +39,9 @@
 #include "platform/scsi.h"
 #include "platform/scsidevices.h"
 
-// Whether the name is that of such a device; then `error` is as of scsiOpen.
+// Opens a virtual device. False: the name is not one of a virtual device; otherwise `error` is the result, as of
+// scsiOpen.
 bool virtualOpen(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
 bool virtualOpen(const std::string& name, std::unique_ptr<ControlPoint>& point, int& error);
-// The changer and the drives of the folder that has this device; none when it is no virtual one.
+// The changer and the drives of the folder that has this device; empty: the device is not virtual.
 std::vector<ScsiDevice> virtualList(const std::string& name);

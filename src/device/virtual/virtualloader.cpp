@@ -34,11 +34,11 @@ VirtualSense VirtualLoader::ready()
     const std::string name = folder.cartridgeIn(element);
     if (name.empty() || folder.noteOn(element).isEjected) return senseNoMedium;
     if (!name.starts_with("CLN")) return openMedium(name);
-    tellEjected(true); // it has cleaned the drive, and comes out by itself
+    tellEjected(true); // the cleaning cartridge comes out by itself
     return cleanerInDrive;
 }
 
-// The cartridges of its own loader lie beside it, in the order of their names.
+// The cartridges of the drive's own loader are in a folder beside its own, and are used in the order of their names.
 bool VirtualLoader::hasLoader() const { return folderExists(folder.pathOf(element) + ".next"); }
 
 void VirtualLoader::takeNext()

@@ -1,5 +1,5 @@
-// The manager of a virtual library. What it must remember of a cartridge is its category, a line in the file
-// `categories`; without one it was inserted, and belongs to nobody yet.
+// The manager of a virtual library. It keeps the category of each cartridge as a line in the file `categories`. A
+// cartridge without a line was just inserted, and has no owner yet.
 #include <algorithm>
 #include <set>
 
@@ -26,7 +26,7 @@ enum class Answer : std::uint8_t { // the fourth byte of its sense data
     wrongCategory = 0x65,
     unknownVolume = 0x66,
     driveIsFull = 0x68,
-    driveIsEmpty = 0xFF, // the same, and what follows tells more
+    driveIsEmpty = 0xFF, // the drive is empty; other sense bytes tell more
 };
 
 class VirtualManager final : public ControlPoint
@@ -113,7 +113,7 @@ Answer VirtualManager::run(std::uint32_t code, std::span<std::byte> record)
     case managerSetVolume.code:
         return setVolume(record);
     case managerSetDrive.code:
-        return findDrive(record) ? Answer::done : Answer::refused; // none loads anything by itself
+        return findDrive(record) ? Answer::done : Answer::refused; // drives load nothing by themselves
     case managerQuery.code:
         return query(record);
     case managerWait.code:
@@ -149,7 +149,7 @@ void VirtualManager::look()
     list();
 }
 
-// In, what people have put there; out, what is to leave.
+// Moves cartridges that people have put into ports to slots, and those that are to leave from slots to ports.
 void VirtualManager::moveThroughPorts()
 {
     for (const VirtualElement& port : folder.elements()) {
@@ -162,7 +162,7 @@ void VirtualManager::moveThroughPorts()
         const VirtualElement* const port = findFree(3);
         if (port && one.at->kind == 2 && (one.category == ejected || one.category == ejectedInBulk) &&
             virtualMove(folder, *one.at, *port).isGood())
-            (void)categorize(one.name, inserted); // when it comes back
+            (void)categorize(one.name, inserted); // the category for its return
     }
 }
 
@@ -247,7 +247,7 @@ Answer VirtualManager::setVolume(std::span<std::byte> record)
     return Answer::done;
 }
 
-// Only what is to leave can take long: as long as all ports are full.
+// Only cartridges that are to leave can take long: as long as all ports are full.
 Answer VirtualManager::wait(std::span<std::byte> record)
 {
     const VirtualElement* const place = folder.find(static_cast<std::uint16_t>(le32(&record[12])));

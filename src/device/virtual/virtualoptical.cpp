@@ -1,4 +1,4 @@
-// A virtual drive for optical disks. The side that is up is the one that the name of the disk's file tells.
+// A virtual drive for optical disks. The name of the disk's file tells which side is up.
 #include "device/virtual/virtualdevice.h"
 #include "device/virtual/virtualdisk.h"
 
@@ -137,7 +137,7 @@ VirtualSense VirtualOpticalDrive::runWithDisk(const ScsiCommand& command)
 VirtualSense VirtualOpticalDrive::modeSense(const ScsiCommand& command)
 {
     static constexpr unsigned rewritable = 3, writeOnce = 2;
-    const unsigned density = element.disk->megabytes >= 30000; // by which both kinds of 8192 bytes differ
+    const unsigned density = element.disk->megabytes >= 30000; // distinguishes two kinds with sectors of 8192 bytes
     answer(
         command,
         virtualBytes({11, disk.kind().isWorm ? writeOnce : rewritable, disk.isReadOnly ? 0x80U : 0, 8, density}, 12));

@@ -1,9 +1,9 @@
-// The inventory is read once and compared with itself. What does not fit is then looked at object by object, and after
-// that what belongs to objects: filespaces, long names and descriptions. An object is deleted only when its data is
-// gone, which its name tells people.
+// The audit of the inventory. All tables are read once and compared. Objects with differences are then checked one by
+// one, and after these the filespaces, long names and descriptions. An object is only deleted if its data is lost; its
+// name is reported.
 #include "inventory/imaudit.h"
 
-#include "bitfile/bfauditdb.h" // what is named is compared with what is stored
+#include "bitfile/bfauditdb.h" // names are compared with stored data
 #include "bitfile/bftables.h"
 #include "command/admdirectory.h"
 #include "command/admnode.h"
@@ -59,7 +59,7 @@ static void tellName(tmTxnDesc* txn, const StoredObject& object)
             static_cast<int>(object.node), names.filespace, static_cast<int>(object.fs));
 }
 
-// In a transaction of its own: a failure leaves the object as it is.
+// Commits by itself: after a failure the object remains unchanged.
 static void removeObject(AuditTables& tables, std::uint64_t id)
 {
     tmTxn txn(HERE);
@@ -71,7 +71,7 @@ static void removeObject(AuditTables& tables, std::uint64_t id)
     if (rc == imNoMemory || rc == imNoDbSpace || rc == imNoLogSpace) tables.fail(rc);
 }
 
-// Rows of data can be lost and told by others: those are made again first.
+// The objects without data. Since only rows of their data may be missing, these are restored first.
 static std::vector<std::uint64_t> findLost(AuditControl& control, AuditTables& tables, const AuditedObjects& objects)
 {
     std::vector<std::uint64_t> found = findWithoutData(tables, objects);
@@ -95,7 +95,7 @@ static void auditData(AuditControl& control, AuditTables& tables, AuditedObjects
     }
 }
 
-// Backups that wait for their groups, which nobody brings any more.
+// Deletes backups that still wait for the rest of their groups after an import.
 static void removeUnfinished(AuditControl& control, AuditTables& tables, AuditedObjects& objects)
 {
     for (auto& [id, object] : objects) {
@@ -110,7 +110,8 @@ static void removeUnfinished(AuditControl& control, AuditTables& tables, Audited
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// Clients that know nothing of differences would take one for the file, so they must not sign on as such a node.
+// Marks nodes that store differences to files. Older clients would treat a difference as the whole file, so they must
+// not sign on as such a node.
 static void auditNodes(AuditControl& control, AuditTables& tables, const std::set<std::uint32_t>& withDeltas)
 {
     for (const std::uint32_t id : withDeltas) {
@@ -133,7 +134,7 @@ static std::uint64_t findHighId(AuditTables& tables)
     return 0;
 }
 
-// No id may come twice.
+// Corrects the highest assigned id, so that no id is used twice.
 static void auditHighId(AuditControl& control, AuditTables& tables, std::uint64_t highNameId)
 {
     static constexpr std::uint64_t idsAtOnce = 1024;

@@ -1,4 +1,4 @@
-// The parts of the audit of the inventory, in the order in which they build on each other: see imAudit.
+// The steps of the audit of the inventory, in the order in which they depend on each other: see imAudit.
 #pragma once
 
 #include <map>
@@ -10,14 +10,14 @@
 inline std::uint32_t highOf(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
 inline std::uint32_t lowOf(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
 
-// ---- What does not fit together ------------------------------------------------------------------------------------
+// ---- Comparison of tables ------------------------------------------------------------------------------------------
 
-// Most of what a table tells is told by another one as well. Whether they agree shows in sums of all that they tell,
-// one for many ids: that takes no look-up and hardly any memory. Only where a sum is not 0 rows are looked at.
+// Compares tables that have the same information, by checksums that are each shared by many ids. That needs no look-ups
+// and little memory. Only the rows whose sum is not 0 must be read again.
 class AuditSums
 {
 public:
-    // One side tells it with 1, the other one with -1.
+    // `times`: 1 for one of the tables, -1 for the other.
     template <typename... Told> void add(std::uint64_t times, std::uint64_t id, const Told&... told)
     {
         sums[id % sums.size()] += times * printOf(id, told...);
@@ -54,30 +54,30 @@ private:
     std::vector<std::uint64_t> sums = std::vector<std::uint64_t>(std::size_t{1} << 18);
 };
 
-struct AuditedObject { // all rows that have its id
+struct AuditedObject { // all rows with this id
     std::optional<StoredObject> stored{};
     std::vector<BackupObject> backups{};
     std::vector<ArchiveObject> archives{};
     std::vector<SpaceManagedObject> migrated{};
     std::vector<ExpiringObject> entries{};
-    std::vector<GroupMember> byLeader{}; // the groups whose member it is
+    std::vector<GroupMember> byLeader{}; // of the groups that it belongs to
     std::vector<GroupLeader> byMember{};
-    std::optional<GroupMember> leads{}; // one of those that it leads
+    std::optional<GroupMember> leads{}; // one of its members, if it leads a group
     bool isUseless = false;             // a difference without its base
     bool hasOwnRow() const { return !backups.empty() || !archives.empty() || !migrated.empty(); }
 };
 using AuditedObjects = std::map<std::uint64_t, AuditedObject>;
 
 struct AuditFindings {
-    std::set<FsKey> used{};               // filespaces that have objects
-    std::set<std::uint32_t> withDeltas{}; // nodes that store differences to files
-    std::set<FsKey> namesDiffer{};        // whose long names do not fit together
+    std::set<FsKey> used{};               // filespaces with objects
+    std::set<std::uint32_t> withDeltas{}; // nodes with differences to files
+    std::set<FsKey> namesDiffer{};        // filespaces with inconsistent long names
     std::uint64_t highNameId = 0;
-    std::vector<ExternalId> externalIds{}; // that do not fit to the migrated files, nor do these to them:
+    std::vector<ExternalId> externalIds{}; // without a matching migrated file, and the reverse:
     std::vector<SpaceManagedObject> migrated{};
 };
 
-class AuditComparison // of all tables that have objects or long names
+class AuditComparison // of all tables with objects or long names
 {
 public:
     AuditComparison(AuditControl& control, AuditTables& tables, AuditFindings& findings)
@@ -85,9 +85,10 @@ public:
     {
     }
     void run();
-    // How many times all tables must be read, so that the objects that do not fit find room in memory; 0: all fit.
+    // How often all tables must be read to hold the differing objects in memory, a part at a time; 0: there are no
+    // differences.
     std::size_t rounds() const { return roundCount; }
-    void read(std::size_t round, AuditedObjects& objects); // those objects
+    void read(std::size_t round, AuditedObjects& objects);
 
 private:
     template <typename Row> void countOwn(const Row& row);
@@ -111,27 +112,27 @@ private:
     std::uint64_t objects = 0;
     std::size_t roundCount = 0;
     FsKey lastFs{};
-    GroupMember lastLed{}; // of the rows that were counted last
+    GroupMember lastLed{}; // of the last rows counted
     GroupLeader lastMember{};
     NamePart lastPart{};
 };
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-struct AuditedData { // where it lies
+struct AuditedData { // the place of an object's data
     std::uint32_t node = 0, group = 0;
     std::uint64_t size = 0;
 };
 bool imFindData(AuditTables& tables, std::uint64_t id, AuditedData& data);
 
-// What the row of an object and the one by which its id is found both have. It lives as long as the row.
+// The columns that an object's own row and its row by id have in common. Valid as long as the row.
 struct AuditedName {
     ImCopy copy = ImCopy::any;
     std::uint32_t node = 0, fs = 0;
     ImObject type = ImObject::any;
     std::string_view high{}, low{};
     std::uint32_t copyGroup = 0;
-    bool hasState = true; // one that there is
+    bool hasState = true; // the state is a valid one
     friend auto operator<=>(const AuditedName&, const AuditedName&) = default;
 };
 AuditedName imNameOf(const StoredObject& row);
@@ -139,17 +140,17 @@ AuditedName imNameOf(const BackupObject& row);
 AuditedName imNameOf(const ArchiveObject& row);
 AuditedName imNameOf(const SpaceManagedObject& row);
 
-// The entry that expiration needs of it, if any.
+// The object's entry among the expiring objects, if it needs one.
 std::optional<ExpiringObject> imEntryOf(const BackupObject& row);
 std::optional<ExpiringObject> imEntryOf(const ArchiveObject& row);
 
-// These correct what was read of the objects, too.
+// These also correct the rows in `objects`.
 void imAuditRows(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
 void imAuditGroups(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
 void imAuditEntries(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
 void imAuditExternalIds(AuditControl& control, AuditTables& tables, const AuditFindings& findings);
 
-// ---- What belongs to them ------------------------------------------------------------------------------------------
+// ---- Other information about nodes ---------------------------------------------------------------------------------
 
 void imAuditFilespaces(AuditControl& control, AuditTables& tables, const std::set<FsKey>& used);
 void imAuditNames(AuditControl& control, AuditTables& tables, const FsKey& fs);

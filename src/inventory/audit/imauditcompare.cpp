@@ -1,5 +1,5 @@
-// Reads each table once, in its own order, and adds up what it tells of each object.
-#include "bitfile/bftables.h" // what is named is compared with what is stored
+// Reads each table once, in its own order, and adds up the checksums of its rows.
+#include "bitfile/bftables.h" // names are compared with stored data
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
 #include "inventory/imlongname.h"
@@ -27,11 +27,11 @@ std::uint64_t idOf(const AggregatedFile& row) { return row.file; }
 std::uint64_t idOf(const DiskBitfile& row) { return row.id; }
 std::uint64_t idOf(const SequentialBitfile& row) { return row.id; }
 
-template <typename Row> class DataIds // of a table that is sorted by them
+template <typename Row> class DataIds // of a table sorted by id
 {
 public:
     DataIds(tmTxnDesc* txn, const Table<Row>& table) : rows(table.scan(txn, rc)), at(rows.begin()) {}
-    bool has(std::uint64_t id) // which is higher than the last one
+    bool has(std::uint64_t id) // `id` must ascend from call to call
     {
         while (at != rows.end() && idOf(*at) < id) ++at;
         return at != rows.end() && idOf(*at) == id;
@@ -78,7 +78,7 @@ static void countEntry(AuditSums& sums, std::uint64_t times, const ExpiringObjec
     sums.add(times, row.id, anEntry, row.node, row.fs, row.copy, row.copyGroup, row.managementClass, row.since);
 }
 
-// Nobody can tell the right one.
+// Only reports the error, since the correct date is unknown.
 void AuditComparison::checkDates(const BackupObject& row)
 {
     const bool isActive = row.state == ImState::active;
@@ -145,7 +145,7 @@ void AuditComparison::count(const GroupLeader& row)
     lastMember = row;
 }
 
-// A part in which no name ends is there for those below it.
+// A part without a name of its own must have parts below it.
 void AuditComparison::count(const NamePart& row)
 {
     findings.highNameId = std::max(findings.highNameId, row.id);

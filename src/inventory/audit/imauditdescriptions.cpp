@@ -1,5 +1,5 @@
-// The archives of a node by their descriptions. They are compared with what the archives say themselves; a node where
-// that differs is entered anew, with the ids that its descriptions have.
+// The audit of the archives' order by descriptions. The entries are compared with the archives; if a node has
+// differences, its entries are made anew, with the existing ids of its descriptions.
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imaudit.h"
@@ -17,16 +17,16 @@ static bool isWrong(AuditControl& control, std::uint64_t archive)
 
 namespace
 {
-using DescriptionKey = std::pair<std::string, std::string>; // text and owner
+using DescriptionKey = std::pair<std::string, std::string>; // the text and the owner
 struct Described {
-    ArchiveDescription row{};  // as it should be
-    std::uint64_t archive = 0; // one of them, and where it is
+    ArchiveDescription row{};  // the correct row
+    std::uint64_t archive = 0; // one archive with this description, and its filespace
     std::uint32_t fs = 0;
     bool isStored = false;
 };
 using Descriptions = std::map<DescriptionKey, Described>;
 
-template <typename Entry> class DescriptionAudit // of one node
+template <typename Entry> class DescriptionAudit // for one node
 {
 public:
     DescriptionAudit(AuditControl& control, AuditTables& tables, const Table<Entry>& table, std::uint32_t node)
@@ -46,9 +46,9 @@ private:
 
     AuditControl& control;
     AuditTables& tables;
-    const Table<Entry>& table; // which the node uses
+    const Table<Entry>& table; // the table used by the node
     const std::uint32_t node;
-    bool hasAll = false; // not only object sets
+    bool hasAll = false; // all archives have entries, not only object sets
     Descriptions descriptions{};
     std::multimap<std::uint64_t, Entry> entries{}; // by archive
 };
@@ -56,7 +56,7 @@ private:
 
 static DescriptionKey keyOf(const ArchiveObject& archive) { return {archive.description, archive.owner}; }
 
-// Of the same archive.
+// Whether two entries of the same archive have the same key.
 static bool hasSameKey(const DescribedArchive& a, const DescribedArchive& b)
 {
     return a.description == b.description && a.fs == b.fs;
@@ -103,8 +103,8 @@ template <typename Entry> void DescriptionAudit<Entry>::count()
     });
 }
 
-// The mark tells that a node is sorted; without it, that all its archives have entries. Some have them when a
-// conversion did not come to its end, and the next one begins anew.
+// Whether the node's archives are sorted by descriptions: according to the mark or, if that is missing, because all
+// archives have entries. After an interrupted conversion only some have one; the next conversion starts anew.
 template <typename Entry> bool DescriptionAudit<Entry>::isSorted()
 {
     ArchiveDescription mark{0 - node};
@@ -125,7 +125,7 @@ template <typename Entry> bool DescriptionAudit<Entry>::isSorted()
 
 // ---- Ids of descriptions -------------------------------------------------------------------------------------------
 
-// That of its row, unless the entries of its archives agree on another one.
+// A description keeps the id in its row, unless the entries of its archives agree on another one.
 template <typename Entry> void DescriptionAudit<Entry>::chooseIds()
 {
     std::map<DescriptionKey, std::map<std::uint32_t, std::size_t>> told;
@@ -166,7 +166,7 @@ template <typename Entry> void DescriptionAudit<Entry>::correctEntry(const Archi
     else if (isWrong(archive.id))
         tables.replace(table, right);
     if (same != end || !control.fix) return;
-    std::erase_if(entries, [&right](const auto& entry) { // only a value of it was wrong
+    std::erase_if(entries, [&right](const auto& entry) { // the key was correct
         return entry.first == right.id && hasSameKey(entry.second, right);
     });
 }
@@ -227,7 +227,7 @@ static std::uint64_t printOf(const DescribedObject& entry)
                               entry.copyGroup);
 }
 
-// Whether the node's entries must be looked at one by one.
+// Whether the node's entries differ from its archives and must be checked one by one.
 template <typename Entry> static bool differs(AuditTables& tables, const Table<Entry>& table, std::uint32_t node)
 {
     std::uint64_t sum = 0;
@@ -253,7 +253,7 @@ template <typename Entry> static bool differs(AuditTables& tables, const Table<E
     return sum != 0;
 }
 
-// A mark tells which of the two tables the node uses. When it is lost, its entries do.
+// Whether the node uses the older table, which also has the archives' names. If the mark is missing, the entries tell.
 static bool hasNames(AuditControl& control, AuditTables& tables, std::uint32_t node)
 {
     DescribedObject mark{0 - node}, named;
@@ -297,7 +297,7 @@ static void auditNode(AuditControl& control, AuditTables& tables, std::uint32_t 
         auditNode(control, tables, node, describedArchives, describedObjects);
 }
 
-// While others work: the node is held for as long as that takes.
+// Audits a node while the server is running. The node is locked during the audit.
 static bool auditHeld(std::uint32_t node, bool fixes, const procStatus& status)
 {
     AuditControl control{.name = "AUDITARCHD", .fix = fixes};
@@ -322,7 +322,7 @@ ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& proce
 
 // ---- All nodes -----------------------------------------------------------------------------------------------------
 
-// The rows of a node that is gone, and its mark.
+// Deletes the rows and the mark of a node that no longer exists.
 template <typename Row> static void removeOfNobody(AuditControl& control, AuditTables& tables, const Table<Row>& table)
 {
     const auto isOfNobody = [&](std::uint32_t node) {

@@ -1,5 +1,5 @@
-// What expiration has of objects. An entry that is missing keeps its object for ever, and one that is too many could
-// delete an object that is still needed.
+// The audit of the entries by which expiration finds objects. An object without its entry would never expire, and a
+// superfluous entry could delete an object that is still needed.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
 #include "messages/inventory.h"
@@ -66,7 +66,7 @@ static void setSince(ArchiveObject& row, const Date& date)
     if (!imIsObjectSet(row.type)) row.retention = date;
 }
 
-// The entry is right and the object's own row is wrong, when that has a class that does not exist, or no good date.
+// If the object's own row has an unknown management class or an invalid date, it is corrected according to the entry.
 template <typename Row> bool EntryAudit::correctRow(Row& row, const ExpiringObject& entry)
 {
     Row right = row;
@@ -128,7 +128,7 @@ template <typename Row> void EntryAudit::check(Row row, const std::vector<Expiri
     removeAll(others);
 }
 
-// Older databases have entries of archives that do not tell when their retention began.
+// In older databases archives may have an entry without knowing when their retention began.
 static bool isOlderEntry(AuditTables& tables, const ArchiveObject& row)
 {
     RetentionVerified verified;

@@ -1,5 +1,5 @@
-// Filespaces, and what nodes have besides objects: the next numbers that they give out, rules of access and names for
-// paths. A filespace that has objects is made again, with its own name where that is still known.
+// The audit of filespaces and of other information about nodes: their counters, access rules and virtual filespaces. A
+// missing filespace with objects is restored, if possible with its name.
 #include "command/admdirectory.h"
 #include "command/admnode.h"
 #include "inventory/audit/imaudit_private.h"
@@ -50,7 +50,7 @@ private:
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-// What was found at first can have been corrected.
+// Checks again, since the objects may have been corrected or deleted since the comparison.
 bool FilespaceAudit::isUsed(const FsKey& key)
 {
     BackupObject backup;
@@ -83,7 +83,7 @@ void FilespaceAudit::restore(const FsKey& key)
     fs.type = " ";
     fs.delimiter = '/';
     if (hasUnicodeTag(fs.name)) fs.nameCode = 0x7000;
-    // It can stand under another key, where nobody needs it.
+    // its row may have a wrong key
     const auto moved = std::find_if(all.begin(), all.end(), [&](const auto& other) {
         const bool isNear = other.first.node == key.node || other.first.fs == key.fs;
         return isNear && other.second.name == fs.name && !isUsed(other.first);
@@ -99,7 +99,7 @@ void FilespaceAudit::restore(const FsKey& key)
     all[key] = fs;
 }
 
-// Of two with the same name only one is found by it.
+// If two filespaces have the same name, only one is found by it.
 void FilespaceAudit::checkNames()
 {
     const auto hasName = [this](const FilespaceName& row) {
@@ -121,7 +121,7 @@ void FilespaceAudit::checkNames()
 
 void FilespaceAudit::checkCounters()
 {
-    std::map<std::uint32_t, NodeCounters> highest; // in use
+    std::map<std::uint32_t, NodeCounters> highest; // the highest numbers in use
     for (const auto& [key, fs] : all) highest[key.node].nextFs = std::max(highest[key.node].nextFs, key.fs + 1);
     tables.each(accessRules, [&](const AccessRule& row) {
         highest[row.node].nextRule = std::max(highest[row.node].nextRule, row.number + 1);
@@ -158,11 +158,11 @@ void FilespaceAudit::checkNodes()
     tables.each(virtualFilespaces, [this](const VirtualFilespace& row) {
         if (isOfNobody(row.node)) tables.remove(virtualFilespaces, row);
     });
-    // Its files are kept: perhaps the node can be had back.
+    // files of unknown nodes are kept: the node may be restored
     for (auto at = used.begin(); at != used.end(); at = used.upper_bound({at->node, UINT32_MAX}))
         if (!nodeDirectory.find(at->node) && hasFiles(at->node))
             control.found(IM_AUDIT_NODE, static_cast<int>(at->node));
-    // A wrong rule could let somebody read what is not for him.
+    // a wrong rule could allow access to other objects
     tables.each(accessRules, [this](const AccessRule& row) {
         const bool isGood = nodeDirectory.find(row.node) && (!row.fs || all.contains({row.node, row.fs}));
         if (!isGood && control.found(IM_AUDIT_AUTH_RULE, IM_AUDIT_AUTH_RULE_FIX, static_cast<int>(row.node),

@@ -1,5 +1,6 @@
-// Groups of backups. Each relationship has two rows, either of which tells the other one, and a backup's own row tells
-// what it is in its groups. A difference whose base is gone is lost; members of other groups go on without them.
+// The audit of groups of backups. Each relationship has two rows, which can be restored from each other, and each
+// backup's own row has its roles in groups. A difference without its base is lost; members of other groups remain
+// usable.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
 #include "messages/inventory.h"
@@ -27,7 +28,7 @@ private:
 
     AuditControl& control;
     AuditTables& tables;
-    std::set<std::uint64_t> leftGroups{}; // these have other roles now
+    std::set<std::uint64_t> leftGroups{}; // members whose roles have changed
 };
 } // namespace
 
@@ -47,7 +48,7 @@ bool GroupAudit::isWrong(std::uint64_t leader, std::uint64_t member)
                          highOf(member), lowOf(member));
 }
 
-// As clients name it: the difference to a file is stored as a file.
+// The type under which a member is listed in its group: differences to files are stored as files.
 static ImObject typeIn(ImGroup group, const BackupObject& member)
 {
     return group == ImGroup::delta && member.type == ImObject::file ? ImObject::fileDelta : member.type;
@@ -89,7 +90,7 @@ void GroupAudit::check(const GroupLeader& row)
     tables.replace(groupMembers, byLeader);
 }
 
-// Both rows are lost, but the member's own one tells the leader.
+// Restores a relationship whose rows are both missing, from the leader's id in the member's own row.
 void GroupAudit::restore(const BackupObject& member)
 {
     const std::uint32_t map = imGetGroupMap(member);
@@ -127,7 +128,7 @@ void GroupAudit::checkLeader(std::uint64_t id, const AuditedObject& object)
 
 std::uint32_t GroupAudit::rolesOf(const BackupObject& row, std::optional<std::uint64_t>& base)
 {
-    std::uint32_t roles = imGetGroupMap(row) & imPeerLeader; // which can have no members yet
+    std::uint32_t roles = imGetGroupMap(row) & imPeerLeader; // a peer leader may have no members yet
     GroupLeader byMember;
     GroupMember byLeader;
     for (const ImGroup type : {ImGroup::peer, ImGroup::attribute, ImGroup::delta}) {
@@ -143,7 +144,7 @@ std::uint32_t GroupAudit::rolesOf(const BackupObject& row, std::optional<std::ui
 void GroupAudit::checkRoles(AuditedObject& object)
 {
     BackupObject& row = object.backups.front();
-    const bool isExpired = row.deactivated && row.deactivated->isNone(); // no group keeps it any more
+    const bool isExpired = row.deactivated && row.deactivated->isNone(); // no longer kept by groups
     const std::uint32_t map = imGetGroupMap(row);
     if (isExpired || map == imWasGrouped) return;
     std::optional<std::uint64_t> base;

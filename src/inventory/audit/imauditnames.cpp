@@ -1,5 +1,5 @@
-// The tree of long names in a filespace. Each part has two rows, and as many uses as objects name it. The parts that
-// objects need, and those above them, are made out of what either row tells; all others go.
+// The audit of a filespace's tree of long names. Each part has two rows, and a use count of the objects with this name.
+// Parts that objects need are restored with those above them from either row; all others are deleted.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
@@ -34,7 +34,7 @@ private:
     const FsKey fs;
     std::vector<NamePart> parts{};
     std::vector<NamePartById> partsById{};
-    std::multimap<std::uint64_t, Place> told{}; // by both
+    std::multimap<std::uint64_t, Place> told{}; // from both tables
     std::map<std::uint64_t, std::uint64_t> children{};
     struct Uses {
         std::uint64_t count = 0;
@@ -67,7 +67,7 @@ void NameAudit::read()
 
 // ---- The right parts -----------------------------------------------------------------------------------------------
 
-// The part above must exist, and one that is there only for this part tells more than one that has others.
+// How plausible a place is: the parent must exist, and a parent that would have no other use is the better one.
 std::size_t NameAudit::fitOf(const Place& place) const
 {
     if (!place.parent) return 2;
@@ -79,7 +79,7 @@ bool NameAudit::choose(std::uint64_t id, Place& place) const
 {
     std::map<Place, std::size_t> fits;
     const auto [begin, end] = told.equal_range(id);
-    for (auto at = begin; at != end; ++at) fits[at->second] += 10 + fitOf(at->second); // both tell the same: that is it
+    for (auto at = begin; at != end; ++at) fits[at->second] += 10 + fitOf(at->second); // both rows agree
     std::size_t best = 0;
     for (const auto& [candidate, fit] : fits)
         if (fit > best) {
@@ -101,7 +101,7 @@ std::uint64_t NameAudit::findTop(const std::string& text)
     return id;
 }
 
-// Nothing tells the name any more: the file is found by a number.
+// The name is lost: a name with the part's number replaces it, so that the files can be found.
 void NameAudit::restore(std::uint64_t id)
 {
     Filespace row{fs.node, fs.fs};

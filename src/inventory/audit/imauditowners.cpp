@@ -1,4 +1,4 @@
-// Whose stored files are, for the audit of these.
+// Answers the audit of stored files which objects exist, and where they belong.
 #include <unordered_set>
 
 #include "bitfile/bfinventory.h"
@@ -20,13 +20,13 @@ private:
 
     AuditTables& tables;
     std::uint32_t lastNode = 0, lastGroup = 0;
-    std::unordered_set<std::uint64_t> ofLast{}; // the ids of the objects in that cluster
+    std::unordered_set<std::uint64_t> ofLast{}; // the objects in that cluster
 };
 } // namespace
 
 std::unique_ptr<AuditOwners> imAuditOwners(AuditTables& tables) { return std::make_unique<InventoryOwners>(tables); }
 
-// See bfGroupOf.
+// For the meaning of `group` see bfGroupOf.
 void InventoryOwners::readCluster(std::uint32_t node, std::uint32_t group)
 {
     lastNode = node;

@@ -1,7 +1,6 @@
-// The two rows of each object: the one by which its id is found, and its own, which is sorted by names. Either is made
-// again from the other. Where they differ, the object's own row is right, unless it names something that does not
-// exist.
-#include "bitfile/bfquery.h" // knows how stored data is grouped
+// The audit of the two rows of each object: by id, and by name. Each can be restored from the other. If they differ,
+// the row by name is correct, unless it refers to something that does not exist.
+#include "bitfile/bfquery.h" // groups of stored data
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imdescription.h"
@@ -45,7 +44,7 @@ static void rename(StoredObject& row, const AuditedName& name)
     row.copyGroup = name.copyGroup;
 }
 
-template <typename Row> static void rename(Row& row, const StoredObject& name) // a backup or an archive
+template <typename Row> static void rename(Row& row, const StoredObject& name) // for backups and archives
 {
     row.node = name.node;
     row.fs = name.fs;
@@ -111,7 +110,7 @@ private:
     AuditControl& control;
     AuditTables& tables;
     AuditedObjects& objects;
-    std::map<AuditedName, std::uint64_t> withoutRow{}; // the ids of objects that have lost their own one
+    std::map<AuditedName, std::uint64_t> withoutRow{}; // ids of objects without a row by name
 };
 
 const Table<BackupObject>& tableOf(const BackupObject&) { return backupObjects; }
@@ -121,8 +120,8 @@ const Table<SpaceManagedObject>& tableOf(const SpaceManagedObject&) { return spa
 
 // ---- Rows with another id ------------------------------------------------------------------------------------------
 
-// An object with no row by its id, and one of the same name with nothing else: they are one, and where data lies tells
-// its id.
+// An object has only a row by name, and another one with the same name only a row by id: this is a single object. Its
+// correct id is the one that has data.
 template <typename Row> bool RowAudit::join(std::uint64_t id, std::vector<Row> AuditedObject::*rows)
 {
     AuditedObject& object = objects[id];
@@ -167,7 +166,7 @@ void RowAudit::joinMoved()
 
 // ---- Two rows ------------------------------------------------------------------------------------------------------
 
-// Of an active version the inactive one is too many, with the entry that would let the object expire.
+// If a version has an active and an inactive row, the inactive one is deleted, together with its entry for expiration.
 void RowAudit::removeTwins(AuditedObject& object)
 {
     std::vector<BackupObject>& rows = object.backups;
@@ -239,7 +238,7 @@ template <typename Row> void RowAudit::check(AuditedObject& object, Row& row)
     const AuditedName name = imNameOf(row);
     if (!object.stored) return restoreId(object, name, row.id, keyOf(row));
     if (name != imNameOf(*object.stored) && isWrong(name, row.id)) correct(object, row);
-    if (control.detail && keyOf(row) != object.stored->clientKey) // only its client can tell which one is right
+    if (control.detail && keyOf(row) != object.stored->clientKey) // the correct key is unknown
         control.found(name.copy == ImCopy::backup ? IM_AUDIT_BACKUP_ENCRKEY_MISMATCH
                                                   : IM_AUDIT_ARCHIVE_ENCRKEY_MISMATCH,
                       highOf(row.id), lowOf(row.id));
@@ -264,7 +263,7 @@ void RowAudit::restoreId(AuditedObject& object, const AuditedName& name, std::ui
     object.stored = stored;
 }
 
-// What only the client knew of it is taken from another version of the file.
+// Restores the row of a backup. Attributes set by the client are taken from another version of the file.
 BackupObject RowAudit::makeBackup(const AuditedObject& object)
 {
     BackupObject row, other;
@@ -385,7 +384,7 @@ void imAuditExternalIds(AuditControl& control, AuditTables& tables, const AuditF
 {
     for (const SpaceManagedObject& before : findings.migrated) {
         SpaceManagedObject file = before;
-        if (!tables.find(spaceManagedObjects, file)) continue; // it was corrected
+        if (!tables.find(spaceManagedObjects, file)) continue; // corrected already
         const auto node = static_cast<int>(file.node), fs = static_cast<int>(file.fs);
         const ExternalId right{file.externalId, file.node, file.fs};
         ExternalId row = right;

@@ -1,12 +1,12 @@
-// Tables of contents of backup sets and of images: lists of the objects that a node's part of a set has, and where each
-// lies, or of the files in the image of a file server's file system. They are objects of their own in a storage pool,
-// so that nobody needs the set's volumes, or the image, to look for files.
+// Tables of contents of backup sets and of images: lists of the objects in a node's part of a set, with their places,
+// or of the files in the image of a file server's file system. They are objects of their own in a storage pool, so that
+// files can be found without the set's volumes or the image.
 //
 //     TocEntries entries;                                       // what is written into the set, or read from it
 //     if (TocRc rc = tocStore(storage, {set, node, nodeName, to}, entries, out)) return rc;
 //
-// Whoever wants to look loads some: in the background they become temporary tables, which all who ask for the same
-// share.
+// To find files, clients and commands load some of the tables: in the background they become temporary tables, which
+// all users of the same tables share.
 //
 //     std::uint32_t handle = 0;
 //     if (TocRc rc = tocLoadTocSet({node, name, ImObject::objectSet, {set}}, out, handle)) return rc;
@@ -33,10 +33,10 @@ enum TocRc : int { // fixed: shown
     tocNoMemory = 1,
     tocInternal = 2,
     tocAborted = 3,
-    tocNoSession = 4, // with that handle
+    tocNoSession = 4, // no session has that handle
     tocNoLogSpace = 5,
     tocNoDbSpace = 6,
-    tocWrongState = 7, // it is not loaded yet, or no longer
+    tocWrongState = 7, // not loaded yet, or no longer
     tocLockConflict = 8,
     tocWriteFailed = 9,
     tocInUse = 10,
@@ -45,9 +45,9 @@ enum TocRc : int { // fixed: shown
     tocDamaged = 13,
     tocNotFound = 14,
     tocUnavailable = 15,
-    tocWrongType = 16, // the object is nothing that has a table of contents
+    tocWrongType = 16, // the object can have no table of contents
     tocCancelled = 17,
-    tocEmpty = 19, // it has no entries
+    tocEmpty = 19, // the table has no entries
     tocOfOtherNode = 20,
     tocNoSpace = 22,
 };
@@ -55,38 +55,38 @@ enum TocRc : int { // fixed: shown
 int tocStart(); // start step, after those of storage and sessions
 void tocHalt();
 
-inline constexpr const char* tocFilespaceOfSets = "$BACKUPSET$"; // as people see it
+inline constexpr const char* tocFilespaceOfSets = "$BACKUPSET$"; // the name that messages show
 
 // ---- Storing -------------------------------------------------------------------------------------------------------
 
-struct TocDestination { // as the policy of the node's domain says
+struct TocDestination { // where a table is stored, by the policy of the node's domain
     std::string domain{}, set{}, className{}, pool{};
     std::uint32_t managementClass = 0, copyGroup = 0;
 };
 enum class TocPolicy { found, noPolicy, noClass, noCopyGroup, noPool };
 TocPolicy tocFindDestination(std::uint32_t node, const std::string& className,
-                             TocDestination& destination); // or default
+                             TocDestination& destination); // an empty `className`: the default class
 
-class TocSource // what a table is going to have
+class TocSource // the entries of a table that is to be stored
 {
 public:
     virtual ~TocSource() = default;
-    // Once all of it is known: also tells what has failed until now.
+    // To be called when all entries are known. Answers the first failure until then.
     [[nodiscard]] virtual TocRc finish() = 0;
-    // Then, and once only. tocNotFound: there are no more.
+    // The entries, after finish(). tocNotFound: there are no more.
     [[nodiscard]] virtual TocRc next(std::vector<std::byte>& record) = 0;
     virtual std::uint64_t count() const = 0;
     virtual std::uint64_t bytes() const = 0; // roughly
 };
 
-class TocEntries final : public TocSource // of a set, staged until all places are known
+class TocEntries final : public TocSource // the entries of a set, kept in a temporary table until all places are known
 {
 public:
-    // While a set is written: the place of the next object is filled in later, and the object is added when it is
-    // whole.
+    // While a set is written: the caller fills in the place of the next object, and adds the object when it is
+    // completely written.
     BfSetPlace& placeOfNext();
-    void add(const Verb& entry); // a filespace, or the object at that place
-    // While one is read: each verb, with its place.
+    void add(const Verb& entry); // a filespace, or the object at the last place
+    // While a set is read: takes each verb, with its place.
     void take(const Verb& verb, const BfSetPlace& place);
 
     struct Entry {
@@ -95,7 +95,7 @@ public:
         BfSetPlace place{};            // a filespace has none
     };
 
-    [[nodiscard]] TocRc finish() override; // and then all of them from the first one on, as often as is wanted
+    [[nodiscard]] TocRc finish() override; // can be called again, to read all entries from the first one on
     [[nodiscard]] TocRc next(Entry& entry);
     [[nodiscard]] TocRc next(std::vector<std::byte>& record) override;
     std::uint64_t count() const override { return objects; }
@@ -109,11 +109,11 @@ private:
     std::unique_ptr<tbHandle> table;
     struct Awaited {
         BfSetPlace place{};
-        std::uint64_t number = 0; // 0: there is no such object
+        std::uint64_t number = 0; // 0: no object was added at this place
     };
     std::deque<Awaited> awaited;
     std::uint64_t records = 0, objects = 0, allBytes = 0;
-    std::vector<std::byte> object; // that was read, until its end shows whether it is whole
+    std::vector<std::byte> object; // being read, until its end shows whether it is complete
     BfSetPlace itsPlace;
     tbRow row; // the next one
     bool hasRow = false;
@@ -127,24 +127,25 @@ struct TocOf {
     std::uint32_t fs = imObjectSetFs;
     std::string filespace = tocFilespaceOfSets;
 };
-// In place of an older one. A failure has been told, to the stream or to everybody.
+// Stores the table, and deletes an older one of the same object. A failure is reported to `out`, or to everybody
+// without it.
 [[nodiscard]] TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out);
-// The same in the caller's transaction, which knows the object already.
+// The same in the caller's transaction, which sees the object already.
 [[nodiscard]] TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries,
                                  outStreamDesc* out);
-// Reads the stored table once, and tells what is wrong with it.
+// Reads the stored table once, and reports what is wrong with it.
 [[nodiscard]] TocRc tocTest(std::uint64_t contents, const std::string& nodeName, outStreamDesc* out);
 
 inline constexpr std::uint64_t tocNoPosition = UINT64_MAX; // fixed: stored
 struct TocFile {                                           // of an image
     bool isDirectory = false;
     std::string path{}, name{};       // UTF-8; the path begins and ends with "/"
-    std::string tokenPath{}, token{}; // as the file server itself calls it, where that is something else; both or none
+    std::string tokenPath{}, token{}; // the file server's own form of the names, where that differs; both or none
     std::uint64_t size = 0;
-    std::uint64_t number = 0, position = tocNoPosition; // of the file server: by these it finds the file in the image
+    std::uint64_t number = 0, position = tocNoPosition;    // by these the file server finds the file in the image
     std::uint32_t modified = 0, changed = 0, accessed = 0; // seconds since 1970
 };
-// Gives each to the taker, until that answers false.
+// Gives each file to `take`, until that answers false.
 [[nodiscard]] TocRc tocReadToc(std::uint64_t contents, const std::string& nodeName, const std::string& filespace,
                                outStreamDesc* out, const std::function<bool(const TocFile&)>& take);
 
@@ -153,13 +154,14 @@ struct TocFile {                                           // of an image
 struct TocRequest {
     std::uint32_t node = 0;
     std::string nodeName{};
-    ImObject type = ImObject::objectSet; // of the objects: sets, images, or tables of contents themselves
+    ImObject type = ImObject::objectSet; // the type of `objects`: sets, images, or tables of contents themselves
     std::vector<std::uint64_t> objects{};
-    bool merges = false;              // beside the backups that the node has in the same filespaces
+    bool merges = false;              // also shows the node's present backups in the same filespaces
     std::uint32_t fs = imObjectSetFs; // of images
     std::string filespace = tocFilespaceOfSets;
 };
-// The handle can be one that the caller had before, which he gives up. Refusals are told.
+// Begins to load the tables, or shares those that are loaded. `handle` can have an earlier one, which the caller gives
+// up. Refusals are reported.
 [[nodiscard]] TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle);
 
 struct TocStatus {
@@ -173,23 +175,24 @@ struct TocStatus {
     std::uint8_t percent = 0;
 };
 inline constexpr std::uint16_t tocAskAfterSeconds = 3;
-// Both only for the node that it was loaded for. The status also tells why it has failed.
+// Both are only for the node that has loaded the tables. tocLoadGetStatus also answers why loading has failed.
 [[nodiscard]] TocRc tocLoadGetStatus(std::uint32_t handle, const std::string& node, TocStatus& status);
 [[nodiscard]] TocRc tocLoadCancel(std::uint32_t handle, const std::string& node);
-void tocUnloadNodeSets(const std::string& node); // those with backups beside them, which may have changed
+void tocUnloadNodeSets(const std::string& node); // only those that also show backups, as the backups may have changed
 
-// ---- Looking -------------------------------------------------------------------------------------------------------
+// ---- Finding files -------------------------------------------------------------------------------------------------
 
-// The transaction sees the loaded objects from now on, in place of all that the inventory has. Only for its node.
+// From now on the transaction sees the loaded objects instead of those in the inventory. Only for the node that has
+// loaded them.
 [[nodiscard]] TocRc tocShowSet(std::uint32_t handle, const std::string& node, tmTxnDesc* txn);
-// For a table of places: see imGetObjectPosition.
+// Opens the table of places, for imGetObjectPosition.
 [[nodiscard]] TocRc tocOpenPosQuery(std::uint32_t handle, const std::string& node,
                                     std::unique_ptr<tbHandle>& positions);
-// The sets whose tables were loaded, by their ids, with the names that their filespaces have there.
+// The sets whose tables are loaded, by their ids, with the names of their filespaces.
 using TocSets = std::map<std::uint64_t, ImSetNames>;
 [[nodiscard]] TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& sets);
 
-// A file of an image, by its key there, with the image that has it. tocNotFound
+// Finds a file of an image by the key in `found`, and enters there the image that has it. tocNotFound
 [[nodiscard]] TocRc tocGetObjInfo(std::uint32_t handle, const std::string& node, struct ImTocObject& found,
                                   TocFile& file);
 

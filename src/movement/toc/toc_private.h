@@ -1,4 +1,4 @@
-// What is being done with tables of contents. All of it is kept in one list, for the displays and for the halt.
+// Sessions that store or load tables of contents. All are in one list, for displays and for the halt.
 #pragma once
 
 #include "bitfile/bf.h"
@@ -14,7 +14,7 @@ enum class TocState : std::uint8_t { writing, loading, loaded, cancelling };
 extern pkMutex tocMutex;
 
 struct TocSession {
-    // Fixed.
+    // Not changed after the begin.
     std::uint32_t handle = 0;
     TocType type = TocType::load;
     TocRequest request{};
@@ -22,32 +22,32 @@ struct TocSession {
     TocSets sets{};                        // unless they are of images
     std::uint64_t totalEntries = 0;
 
-    std::atomic<std::uint64_t> entries{0}; // so far
+    std::atomic<std::uint64_t> entries{0}; // read or stored so far
     BfSession storage{BfWork::client};
 
     TocState state GUARDED_BY(tocMutex) = TocState::writing;
     TocRc failure GUARDED_BY(tocMutex) = tocOk;
     unsigned users GUARDED_BY(tocMutex) = 1;
-    Date lastUsed GUARDED_BY(tocMutex) = foreverDate; // none: it has ended
+    Date lastUsed GUARDED_BY(tocMutex) = foreverDate; // none: to be removed
 
-    // The loading thread's; then nobody changes them.
+    // Filled by the loading thread, and not changed afterwards.
     ImShownTables tables{};
 };
 using TocSessionPointer = std::shared_ptr<TocSession>;
 
-// Into the list, with a handle.
+// Puts the session into the list, and gives it a handle.
 void tocEnter(const TocSessionPointer& session);
 void tocLeave(const TocSession& session);
 
 // Runs on a thread of its own.
 [[nodiscard]] TocRc tocLoad(TocSession& session);
 
-struct TocFailure { // what an answer of another component is here
+struct TocFailure { // the answer and the message for another component's result
     int rc;
     TocRc answer;
     Message<Text, Text> message; // with the node and the filespace
 };
-struct TocTeller {                // to whom, and of what
+struct TocTeller {                // issues messages about a node's filespace
     outStreamDesc* out = nullptr; // null: everybody
     const std::string& nodeName;
     const std::string& filespace;
@@ -55,9 +55,10 @@ struct TocTeller {                // to whom, and of what
     {
         outTextLogf(out, message, nodeName, outDisplayName(filespace), more...);
     }
-    // A failure that does not stand there is an internal error, with the other message.
+    // Issues the message for the result, and gives its answer. A result that is not listed is an internal error, with
+    // the message `otherwise`.
     TocRc tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const;
-    TocRc tellReading(ImRc rc) const; // of the inventory
+    TocRc tellReading(ImRc rc) const; // the same for results of the inventory
 };
 inline TocTeller tocTellerOf(const TocSession& session)
 {
@@ -65,7 +66,7 @@ inline TocTeller tocTellerOf(const TocSession& session)
 }
 
 class TocRecords;
-// All of it must have come, or nobody may rely on it.
+// Reads a stored table. tocDamaged also when some entries are missing.
 [[nodiscard]] TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocTeller& teller,
                                   TocRecords& records);
 [[nodiscard]] TocRc tocLoadImages(TocSession& session);

@@ -122,7 +122,7 @@ static std::vector<std::byte> filespaceOf(const Verb& entry)
     return record.finish();
 }
 
-// Each has room for four more bytes here than in the verb.
+// A group has four more bytes here than in the verb.
 static std::vector<std::byte> groupsOf(const Verb& entry)
 {
     static constexpr std::size_t inVerb = 9;
@@ -210,7 +210,7 @@ std::vector<std::byte> tocRecordOf(const TocFile& file)
 
 namespace
 {
-class Fields // of a record that was read; what lies outside of it is empty
+class Fields // of a record that was read; fields beyond its end are empty
 {
 public:
     Fields(std::span<const std::byte> record, std::size_t area) : record(record), area(area) {}
@@ -302,7 +302,7 @@ static unsigned valueOf(std::byte byte) { return static_cast<unsigned>(byte); }
 static bool isHeader(std::span<const std::byte> record)
 {
     namespace V = vb::BackInsNormEnhanced;
-    std::vector<std::byte> copy(record.begin(), record.end()); // verbs can be changed
+    std::vector<std::byte> copy(record.begin(), record.end()); // a copy, as verbs are not constant
     const Verb header(copy);
     return expect(smIsNormInsertVerb(valueOf(record[2])), "Invalid verb code in TOC object header: %d~",
                   valueOf(record[2])) &&

@@ -20,17 +20,17 @@
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
 struct TocBegin {
-    std::vector<std::byte> bytes{}; // all that stands in front of the entries
+    std::vector<std::byte> bytes{}; // everything before the entries
     std::uint16_t headerSize = 0;
-    std::string info{}; // of the object that it is
+    std::string info{}; // of the table's own object
 };
 TocBegin tocBegin(const TocOf& of, std::uint64_t entries, std::uint64_t entryBytes);
-// Of a verb that describes an object or a filespace in a backup set. An object's place is added when it is known.
+// The record for a verb that describes an object or a filespace in a backup set. tocAddPlace() adds the object's place.
 std::vector<std::byte> tocRecordOf(const Verb& entry);
 void tocAddPlace(std::vector<std::byte>& record, std::uint64_t number, std::uint32_t volume, std::string_view place);
-inline constexpr std::size_t tocPlaceSize = 20; // that it adds, besides the place itself
+inline constexpr std::size_t tocPlaceSize = 20; // bytes that tocAddPlace() adds, besides the place itself
 std::vector<std::byte> tocRecordOf(const TocFile& file);
-std::string tocInfoOf(const TocFile& file); // in the form in which clients give it for what they store
+std::string tocInfoOf(const TocFile& file); // the information about the file, in the form of backups
 std::vector<std::byte> tocEnd();
 inline constexpr std::size_t tocEndSize = 13;
 
@@ -40,19 +40,19 @@ struct TocObject {
     BackupObject backup{}; // without node and filespace id
     std::string filespace{};
     std::vector<ImGroupRole> groups{};
-    std::uint64_t number = 0; // in the set's order
+    std::uint64_t number = 0; // position in the order of the set
     std::uint32_t volume = 0;
-    std::string place{};  // in the words of whoever reads the set
-    bool hasGone = false; // the node had it no longer when the set was made: it is only named there
+    std::string place{};  // as BfSetPlace is stored
+    bool hasGone = false; // only named in the set: the node no longer had the object
 };
-class TocRecords // of one stored table, which comes piece by piece
+class TocRecords // reads one stored table, piece by piece
 {
 public:
     std::function<TocRc(const Filespace&)> takeFilespace;
     std::function<TocRc(TocObject&)> takeObject;
-    std::function<TocRc(const TocFile&)> takeFile; // in place of the others, when it is the table of an image
+    std::function<TocRc(const TocFile&)> takeFile; // for the table of an image, instead of the other two
 
-    [[nodiscard]] TocRc take(std::span<const std::byte> piece); // tocDamaged, which has been told
+    [[nodiscard]] TocRc take(std::span<const std::byte> piece); // tocDamaged, after a message
     bool isComplete() const { return part == Part::behindEnd; }
     std::uint64_t objects = 0;
 

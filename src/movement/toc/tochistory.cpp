@@ -1,5 +1,5 @@
-// Numbers are the file server's own, and nobody has checked them: folders that lie in each other end as a path that is
-// too long.
+// The file server's numbers are not checked. Folders that contain each other give a path that is too long, which ends
+// the table.
 #include "movement/toc/tochistory.h"
 
 #include "inventory/imtables.h"
@@ -51,7 +51,7 @@ bool TocHistory::fail(int tableRc, const char* table)
     return fail(tableRc == tbNoDbSpace ? tocNoDbSpace : tocInternal);
 }
 
-// ---- What the file server says -------------------------------------------------------------------------------------
+// ---- Reports of the file server ------------------------------------------------------------------------------------
 
 static bool isItselfOrAbove(std::string_view name) { return name.empty() || name == "." || name == ".."; }
 
@@ -59,7 +59,7 @@ bool TocHistory::addName(std::uint64_t number, std::uint64_t parent, std::string
 {
     if (failure) return false;
     const bool isOfOther = isItselfOrAbove(name) && number != parent;
-    if (isOfOther) return true; // what lies above has a name where it belongs
+    if (isOfOther) return true; // "..": the folder above has its own name
     if (std::string text; psConvertStr(name, TextForm::utf8, TextForm::utf8, text)) {
         outTextLogf(out, TOC_FH_TRANSLATE_ERROR, nodeName, outDisplayName(filespace), strToHex(name),
                     std::to_string(number), std::to_string(parent));
@@ -67,7 +67,7 @@ bool TocHistory::addName(std::uint64_t number, std::uint64_t parent, std::string
     }
     const tbColValue columns[] = {number, parent, name};
     const TbRc rc = tbInsert(*names, columns);
-    return !rc || rc == tbExists ? true : fail(rc, nameTable); // some say a thing twice
+    return !rc || rc == tbExists ? true : fail(rc, nameTable); // a file server may send a name twice
 }
 
 bool TocHistory::addFile(const TocFile& file)
@@ -102,7 +102,7 @@ TocRc TocHistory::finish()
     return failure;
 }
 
-// A folder has one name, besides "." for itself.
+// Makes the path of a folder. Besides "." a folder has only one name.
 TocRc TocHistory::findPath(std::uint64_t wanted)
 {
     folder = wanted;
@@ -115,7 +115,7 @@ TocRc TocHistory::findPath(std::uint64_t wanted)
         while (!rc && !parent && !(rc = tbFetchNext(*names, found)))
             if (found[1].number() != number) parent = found[1].number();
         if (rc && rc != tbNotFound) return tocInternal;
-        if (!parent) return tocOk; // it is the root
+        if (!parent) return tocOk; // the root
         path.insert(0, "/" + std::string(found[2].text()));
         if (path.size() > longestPath) return tocDamaged;
         number = *parent;

@@ -1,5 +1,5 @@
-// The table of contents of an image, from what its file server says while it sends that: first the names, each with the
-// number of its folder, and then what is known of each number. Paths are made of it at the end.
+// Makes the table of contents of an image from what the file server reports while it sends the image: first all names,
+// each with the number of its folder, and then the attributes of each number. Paths are made at the end.
 #pragma once
 
 #include <atomic>
@@ -10,14 +10,13 @@ class TocHistory final : public TocSource
 {
 public:
     TocHistory(std::string nodeName, std::string filespace, outStreamDesc* out);
-    void begin(); // anew: the image is made once more
+    void begin(); // begins anew, when the image is sent again
 
-    // The root is its own parent. False: there can be no table, which has been told; the image may be good all the
-    // same.
+    // The root is its own parent. False: there can be no table, after a message; the image may still be good.
     [[nodiscard]] bool addName(std::uint64_t number, std::uint64_t parent, std::string_view name);
-    [[nodiscard]] bool addFile(const TocFile& file); // whose names are there already; once under each of them
+    [[nodiscard]] bool addFile(const TocFile& file); // all names of the file must have been added before
     bool isGood() const { return !failure; }
-    // Others may ask how much of it is stored; -1: that has not begun.
+    // How much of the table is stored, for other threads; -1: storing has not begun.
     int percent() const
     {
         const std::uint64_t all = files;
@@ -38,13 +37,13 @@ private:
     const std::string nodeName, filespace;
     outStreamDesc* const out;
     TocRc failure = tocOk;
-    std::unique_ptr<tbHandle> names;    // by number, parent and name
-    std::unique_ptr<tbHandle> contents; // by parent, number and name: what is in a folder stands together
+    std::unique_ptr<tbHandle> names;    // key: number, parent, name
+    std::unique_ptr<tbHandle> contents; // key: parent, number, name; so the files of a folder follow each other
     std::atomic<std::uint64_t> files{0}, written{0};
     std::atomic<bool> isWriting{false};
 
     tbRow row; // the next one
     bool hasRow = false;
-    std::optional<std::uint64_t> folder; // whose path this is
+    std::optional<std::uint64_t> folder; // the folder that `path` belongs to
     std::string path;
 };

@@ -1,5 +1,5 @@
-// Tables of contents of images: their files become rows beside each other, as if each image were a backup of them. The
-// version of a file that is in the newest image is the active one.
+// Loads the tables of contents of images. The files of all images become rows of one table, as if each image were a
+// backup of them: the file's version in the newest image is the active one.
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "kernel/unicode.h"
@@ -21,7 +21,7 @@ static ImRc addFile(TocSession& session, ImTocObject like, const TocFile& file, 
     return imInsertTempObjectPosition(*session.tables.positions, inImage);
 }
 
-// The image, and when it was the active one.
+// Finds the image of a table, with its insert date and the date when it became inactive.
 static ImRc findImage(tmTxnDesc* txn, const TocRequest& request, std::uint64_t contents, ImTocObject& like)
 {
     ImAttributePair pair;
@@ -49,7 +49,7 @@ TocRc tocLoadImages(TocSession& session)
     tmTxn txn(HERE);
     if (const ImRc rc = begin(txn, session)) return teller.tellReading(rc);
     std::uint64_t lastId = 0;
-    for (auto at = session.contents.rbegin(); at != session.contents.rend(); ++at) { // the newest first: it counts
+    for (auto at = session.contents.rbegin(); at != session.contents.rend(); ++at) { // the newest first
         const std::uint64_t contents = *at;
         ImTocObject like{session.request.node, session.request.fs};
         if (const ImRc rc = findImage(txn, session.request, contents, like)) return teller.tellReading(rc);

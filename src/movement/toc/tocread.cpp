@@ -1,5 +1,5 @@
-// Stored tables of contents are read from their pool and become rows of temporary tables. These hold what the inventory
-// holds of backups, so that its queries find the objects of a set as they find the others.
+// Loads stored tables of contents from their pool into temporary tables. These have the form of the inventory's tables
+// for backups, so that the same queries read them.
 #include "inventory/imfs.h"
 #include "inventory/imtoc.h"
 #include "kernel/format.h"
@@ -10,9 +10,9 @@
 #include "output/outmsg.h"
 #include "policy/policy.h"
 
-// No node has filespaces with such numbers, so that nobody who deletes or locks one gets in the way.
+// Ids for the filespaces of loaded sets. No node has filespaces with such ids, so locks and deletions do not meet them.
 static constexpr std::uint32_t firstFs = 0x30000001;
-static constexpr std::uint32_t copyGroupOfSets = 17; // no other objects have this one
+static constexpr std::uint32_t copyGroupOfSets = 17; // only for objects of loaded sets
 
 // ---- Failures ------------------------------------------------------------------------------------------------------
 
@@ -55,7 +55,7 @@ TocRc TocTeller::tellReading(ImRc rc) const
 
 // ---- One stored table ----------------------------------------------------------------------------------------------
 
-// All of it must have come, or nobody may rely on it.
+// Reads a stored table. It is damaged if an entry is missing, too.
 TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocTeller& teller, TocRecords& records)
 {
     std::uint64_t entries = 0;
@@ -67,7 +67,7 @@ TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocTeller&
     TocRc taken = tocOk;
     const BfRc rc =
         bfRtrv(storage, contents, {}, {[&](std::span<const std::byte> piece) { return taken = records.take(piece); }});
-    if (rc == bfSinkFailed && taken != tocDamaged) return taken; // told
+    if (rc == bfSinkFailed && taken != tocDamaged) return taken; // already reported
     const bool isWhole = !rc && records.isComplete() && records.objects == entries;
     return isWhole ? tocOk : tellReading(teller, rc && rc != bfSinkFailed ? rc : bfDamaged);
 }
@@ -102,11 +102,11 @@ private:
 
     TocSession& session;
     const std::uint32_t node;
-    std::map<std::string, std::uint32_t> filespaces; // with their numbers here
-    std::uint64_t set = 0;                           // whose table is being read
+    std::map<std::string, std::uint32_t> filespaces; // with the ids that they have here
+    std::uint64_t set = 0;                           // the set whose table is being read
     Date dateOfSet;
-    std::map<std::uint64_t, Date> gone; // objects of older sets that the node had no longer at this date
-    tmTxn txn{HERE}, loaded{HERE};      // the second one sees what is loaded
+    std::map<std::uint64_t, Date> gone; // ids of objects that the node no longer had at this date
+    tmTxn txn{HERE}, loaded{HERE};      // `loaded` sees the temporary tables
 };
 } // namespace
 
@@ -127,7 +127,7 @@ ImRc Loader::addFilespace(Filespace fs)
     return session.request.merges ? imPrimeBackupTemp(txn, session.tables, node, fs.name, fs.id, loaded) : imOk;
 }
 
-// What applications have stored in filespaces of their own has its place beside what a set has.
+// Adds the filespaces in which applications store backups, next to those of the sets.
 ImRc Loader::addApplications()
 {
     std::vector<Filespace> found;
@@ -161,7 +161,8 @@ ImRc Loader::add(TocObject& object)
     return InsertTempBackup(session.tables, backup, object.groups, &position, loaded);
 }
 
-// Whichever of the tables was read first.
+// Marks objects as inactive that the node no longer had when a later set was made. Done at the end, since the tables
+// can be read in any order.
 ImRc Loader::deactivateGone()
 {
     for (const auto& [id, date] : gone) {

@@ -1,5 +1,5 @@
-// Who asks for the same tables of contents gets the same loaded set. It stays for the time that SET TOCLOADRETENTION
-// says after it was used last.
+// The list of sessions. Users who load the same tables of contents share one session. It is kept for the time of SET
+// TOCLOADRETENTION after its last use.
 #include <algorithm>
 
 #include "command/admsettings.h"
@@ -17,7 +17,7 @@ pkMutex tocMutex("&TOCV->mutex");
 
 static std::vector<TocSessionPointer> sessions GUARDED_BY(tocMutex); // the newest one first
 static std::uint32_t lastHandle GUARDED_BY(tocMutex) = 0;
-static unsigned loading GUARDED_BY(tocMutex) = 0; // threads
+static unsigned loading GUARDED_BY(tocMutex) = 0; // loading threads
 static bool halts GUARDED_BY(tocMutex) = false;
 static pkCondition hasLoaded;
 
@@ -55,10 +55,10 @@ static TocSessionPointer findOf(const std::string& node, std::uint32_t handle) R
     return session && session->request.nodeName == node ? session : nullptr;
 }
 
-// Whoever reads one just now keeps its tables until he is done.
+// Removes old sessions. The tables of a session that is being read are deleted when its reader releases them.
 static void expireSessions()
 {
-    std::vector<TocSessionPointer> expired; // gone when the mutex is free
+    std::vector<TocSessionPointer> expired; // destroyed after the mutex is released
     const std::int64_t keptSeconds = std::int64_t{admGetSettings().tocLoadRetentionMinutes} * 60;
     const std::int64_t now = DateToTime(LocalDate());
     const Locked lock(tocMutex);
@@ -97,7 +97,7 @@ void tocHalt()
 
 namespace
 {
-class Load // the halt waits for its end, whatever that is
+class Load // counts a loading thread, for whose end the halt waits
 {
 public:
     explicit Load(TocSession& session) : session(session) {}
@@ -107,7 +107,7 @@ public:
         const Locked lock(tocMutex);
         session.failure = !result && session.state == TocState::cancelling ? tocCancelled : result;
         if (session.state == TocState::loading) session.state = TocState::loaded;
-        session.lastUsed = LocalDate(); // also of one that has failed: its users still ask why
+        session.lastUsed = LocalDate(); // also after a failure, which its users still ask for
         loading--;
         hasLoaded.broadcast();
     }
@@ -146,7 +146,7 @@ static TocRc begin(const TocSessionPointer& session, outStreamDesc* out)
     return tocNoThread;
 }
 
-// The table of an object, by one of both.
+// Finds the table of contents of a set or an image. `object` can also be the table itself.
 static ImRc findContents(tmTxnDesc* txn, const TocRequest& request, std::uint64_t object, std::uint64_t& contents)
 {
     std::uint64_t set;
@@ -162,7 +162,7 @@ static ImRc findContents(tmTxnDesc* txn, const TocRequest& request, std::uint64_
     return !rc && (object == pair.attribute) != isTable ? imNotFound : rc;
 }
 
-// By the ids of their tables, each once.
+// Finds the tables of all objects of the request, by their ids and without duplicates.
 static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, const TocTeller& teller,
                      std::vector<std::uint64_t>& contents)
 {
@@ -282,7 +282,7 @@ void tocUnloadNodeSets(const std::string& node)
     expireSessions();
 }
 
-// ---- Looking -------------------------------------------------------------------------------------------------------
+// ---- Finding files -------------------------------------------------------------------------------------------------
 
 static TocRc use(std::uint32_t handle, const std::string* node, TocSessionPointer& session)
 {
@@ -317,7 +317,7 @@ TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& s
     return tocOk;
 }
 
-// Others look there, too.
+// Opens the tables for this thread, as others read them at the same time.
 static bool share(const ImTocTables& tables, ImTocTables& own)
 {
     return !tbOpenTempClone(*tables.backupObjects, own.backupObjects) &&

@@ -1,4 +1,4 @@
-// Tables of contents are stored as they were staged, record by record; the set itself is not needed any more.
+// Stores a table of contents, record by record, from its entries. The set itself is not read.
 #include <algorithm>
 
 #include "command/admsettings.h"
@@ -17,9 +17,9 @@
 #include "storage/ss.h"
 #include "storage/ssformat.h"
 
-// ---- Where to ------------------------------------------------------------------------------------------------------
+// ---- Destination ---------------------------------------------------------------------------------------------------
 
-static bool canHoldContents(const std::string& name) // where clients' files can lie
+static bool canHoldContents(const std::string& name) // the pool must take clients' files
 {
     StoragePool pool;
     pool.name = name;
@@ -45,8 +45,8 @@ TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, T
 
 // ---- Entries -------------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t pieceSize = 1800;         // that fits into a row
-static constexpr std::uint32_t placePiece = INT32_MAX; // behind those of the verb; larger ones count as negative
+static constexpr std::size_t pieceSize = 1800;         // what fits into a row
+static constexpr std::uint32_t placePiece = INT32_MAX; // behind those of the verb; larger ones would be negative
 
 void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view bytes)
 {
@@ -59,7 +59,7 @@ void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view
 BfSetPlace& TocEntries::placeOfNext()
 {
     putPlaces();
-    return awaited.emplace_back().place; // stays there: it can be filled in although nothing is added for it
+    return awaited.emplace_back().place; // stays valid, also when no object is added for it
 }
 
 void TocEntries::putPlaces()
@@ -146,7 +146,7 @@ TocRc TocEntries::next(std::vector<std::byte>& record)
 
 namespace
 {
-class Bytes // to be stored
+class Bytes // the bytes to be stored
 {
 public:
     Bytes(std::vector<std::byte> begin, TocSource& entries) : entries(entries), record(std::move(begin)) {}
@@ -219,7 +219,7 @@ static TocRc tellInventory(const TocTeller& teller, ImRc rc)
 
 namespace
 {
-class Shown // as long as the table is being stored
+class Shown // enters the table into the list of sessions, while it is stored
 {
 public:
     Shown(const TocOf& of, std::uint64_t entries)

@@ -1,5 +1,5 @@
-// An image and its table of contents become known together, or the table comes after the image, if that is to be kept
-// without one. A differential image needs a full one of the same kind that the file server can continue.
+// An image and its table of contents are committed together. If the image is to be kept even without a table, that
+// comes afterwards. A differential image needs a full one of the same kind that the file server can continue.
 #include "inventory/imchange.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
@@ -17,7 +17,7 @@
 
 // ---- What the image is known by ------------------------------------------------------------------------------------
 
-// In the form of what clients store: what depends on the image is the token for those after it.
+// The object information, in the form that clients store. Only the token for later images depends on the image.
 static std::string infoOf(const NasBackup& backup, const std::string& token)
 {
     static constexpr std::size_t fixedSize = 22;
@@ -223,7 +223,8 @@ BfRc Backup::run()
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-// Whoever looks for files needs the tables of contents of both.
+// Finds the full image for a differential one. If a table of contents is wanted, the full image must have one, too:
+// files are looked up in both. Without such an image, a full backup is made.
 static ImRc findBase(const NasBackup& backup, Base& base)
 {
     tmTxn txn(HERE);

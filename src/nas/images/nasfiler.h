@@ -12,5 +12,6 @@ struct NasFiler {
     std::string osLevel() const; // with what else it says of that
     const FilerFileSystem* find(std::string_view name) const;
 };
-// Of the node with the data mover's name. ndmpFailed: it has no file system that can be used, or does not tell them.
+// Asks the file server of this data mover about itself. ndmpFailed: it has no file system that can be used, or does not
+// tell them.
 [[nodiscard]] NdmpRc nasAskFiler(const MoverPointer& mover, NasFiler& filer);

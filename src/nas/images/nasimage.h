@@ -1,5 +1,5 @@
 // Images of file servers: what a file server makes of one of its file systems, or of a folder in it, is a backup of the
-// node's filespace, and can go back. A process does that for one image; whoever began it may wait for its end.
+// node's filespace, and can go back. A process does that for one image; its caller may wait for the end.
 //
 //     NasProcessPointer process;
 //     if (BfRc rc = nasBegin(backup, process)) return rc;   // a NasBackup or a NasRestore
@@ -27,7 +27,7 @@ struct NasPlace { // on a file server
     std::string path() const { return fileSystem + folder; }
 };
 
-class NodeUse // nobody deletes or renames the node meanwhile
+class NodeUse // keeps the node from being deleted or renamed
 {
 public:
     NodeUse() = default;
@@ -62,7 +62,7 @@ struct NasWork {
     std::string filespace{}; // as the node calls it
     NasPlace place{};        // that is read, or written
     bool isSnapMirror = false;
-    outStreamDesc* out = nullptr; // of one who waits
+    outStreamDesc* out = nullptr; // of a command that waits for the end
 };
 
 enum class NasToc : std::uint8_t { no = 0, yes = 1, preferred = 2 };
@@ -84,21 +84,21 @@ struct NasRestore : NasWork {
     NasPlace source{}; // as it was when it was backed up
     std::uint64_t base = 0, delta = 0;
     std::vector<NasFile> files{};                           // none: everything
-    std::map<std::uint64_t, std::vector<NasFile>> chosen{}; // by the image that has them, in place of all that
+    std::map<std::uint64_t, std::vector<NasFile>> chosen{}; // by the image that has them; replaces the three above
 };
 
-// Of a virtual filespace, or of the file system with that name: imNotFound.
+// The place of a virtual filespace. imNotFound: there is none of that name, and `place` is the file system with it.
 [[nodiscard]] ImRc nasFindPlace(tmTxnDesc* txn, std::uint32_t node, const std::string& name, NasPlace& place);
 
 class NasProcess;
 using NasProcessPointer = std::shared_ptr<NasProcess>;
-// Refusals: bfLockConflict: somebody works there already; bfNoThread; and what finding the base gives.
+// Begins a process. bfLockConflict: another one works on the same place; bfNoThread; and what finding the base gives.
 [[nodiscard]] BfRc nasBegin(NasBackup backup, NasProcessPointer& process);
 [[nodiscard]] BfRc nasBegin(NasRestore restore, NasProcessPointer& process);
-[[nodiscard]] BfRc nasWait(const NasProcess& process); // for its end, which is told; with what it has ended
+[[nodiscard]] BfRc nasWait(const NasProcess& process); // waits for the end, and returns the result
 ProcessNumber nasNumberOf(const NasProcess& process);
 
-struct NasRunning { // for others who ask
+struct NasRunning { // for displays
     ProcessNumber number = 0;
     Date started{};
     std::string nodeName{}, administrator{}, filespace{}, place{};

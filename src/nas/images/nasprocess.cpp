@@ -112,7 +112,7 @@ void NasProcess::summarize() const
 
 namespace
 {
-class Leaving // whatever ends the work: whoever waits hears of it
+class Leaving // tells the end to waiting threads, however the work ends
 {
 public:
     explicit Leaving(NasProcess& process) : process(process) {}
@@ -152,8 +152,8 @@ bool NasProcess::work()
     const bool hadData = result != bfNoData;
     if (!hadData) result = bfOk;
     noteResult();
-    summarize(); // for those who find it running no longer
-    letGo();     // who hears of the end can begin the next one at once
+    summarize(); // before the process counts as ended
+    letGo();     // before the end is told, so that the next process can begin at once
     if (hadData)
         tellEnd();
     else

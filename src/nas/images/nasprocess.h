@@ -27,7 +27,7 @@ public:
     const NasWords words;
     const bool restores;
 
-    // Guarded by the mutex of all, until it has ended.
+    // Guarded by the mutex of all processes, until this one has ended.
     ProcessNumber number = 0;
     Date started{};
     BfRc result = bfOk;

@@ -122,7 +122,7 @@ BfRc Restore::bringBack(const Image& image)
     return rc;
 }
 
-// Without the files that are in the second image as a whole, because they have changed.
+// The images to restore. Files that have changed come from the second one alone.
 BfRc Restore::plan(std::vector<Image>& images)
 {
     images.push_back({restore->base});

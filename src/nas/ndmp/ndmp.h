@@ -74,7 +74,8 @@ public:
     [[nodiscard]] NdmpRc getNasInfo(FilerInfo& info);
     [[nodiscard]] NdmpRc listFileSystems(std::vector<FilerFileSystem>& systems); // all, in the file server's order
     [[nodiscard]] NdmpRc getDevices(NdmpDeviceKind kind, std::vector<NdmpDevice>& devices);
-    // ndmpNoDevice. It may have another way to write the name. Who does not tell his devices is believed.
+    // Checks a device's name, and changes it to the file server's way of writing it. ndmpNoDevice. If the file server
+    // does not list its devices, any name is accepted.
     [[nodiscard]] NdmpRc validateDevice(NdmpDeviceKind kind, std::string& name);
     [[nodiscard]] NdmpRc getBackupTypes(std::vector<std::string>& types); // as it names them
 
@@ -111,7 +112,7 @@ struct NdmpBackup {
     std::string baseToken{}; // of the full image: only what has changed since then; empty: everything
     bool isSnapMirror = false;
     std::string header{};           // stands in front of the image in a pool of this server
-    NdmpHistory* history = nullptr; // null: nobody wants to know
+    NdmpHistory* history = nullptr; // null: no file history is wanted
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr; // several times a second; false: it is cancelled
 };
 struct NdmpStored {

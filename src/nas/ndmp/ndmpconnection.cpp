@@ -90,7 +90,8 @@ NdmpRc NdmpConnection::await(std::span<SocketEvent> others)
     return !goesOn || goesOn() ? ndmpOk : ndmpCancelled;
 }
 
-// What a device or a transfer does can take hours, if somebody still wants it; all else is answered at once.
+// How long to wait for an answer. A device or a transfer can take hours, if its work is still wanted; all else is
+// answered at once.
 static std::uint64_t patienceNs(NdmpMessage message)
 {
     static constexpr NdmpMessage ends[] = {NdmpMessage::dataAbort, NdmpMessage::dataStop, NdmpMessage::moverAbort,
@@ -136,7 +137,7 @@ NdmpRc NdmpConnection::call(NdmpMessage message, const XdrWriter& arguments, Ndm
         if (const NdmpRc rc = receive(heard)) return rc;
         if (!heard.answers)
             if (const NdmpRc rc = takeNotice(heard)) return rc;
-        if (heard.answers != sequence || heard.message != message) continue; // one that nobody waits for any more
+        if (heard.answers != sequence || heard.message != message) continue; // a late answer to an earlier request
         reply = std::move(heard.reply);
         if (reply.error == NdmpError::none) reply.error = static_cast<NdmpError>(reply.body.number());
         if (!reply.body.isComplete()) return lose("it speaks something else");

@@ -4,7 +4,8 @@
 //     if (NdmpRc rc = connection.call(NdmpMessage::tapeMtio, XdrWriter().number(rewind).number(1), reply)) return rc;
 //     const std::uint32_t left = reply.body.number();
 //
-// All that comes is foreign: what ends too early is read as zeros and empty texts, and the reader knows it.
+// Nothing that a file server sends is trusted: what ends too early is read as zeros and empty texts, and the reader
+// knows it.
 #pragma once
 
 #include <functional>
@@ -100,20 +101,22 @@ struct NdmpReply {
 class NdmpConnection
 {
 public:
-    // Up to the version that both speak; nobody has signed on yet.
+    // Connects, and agrees on the highest version that both sides speak. The sign-on is still to come.
     [[nodiscard]] NdmpRc open(const std::string& address, std::uint32_t port);
     void close();
     bool isOpen() const { return socket.isOpen(); }
     int version() const { return itsVersion; }
     std::string ownAddress() const { return socketOwnAddress(socket); }
 
-    // What is said meanwhile is heard first. When the file server refuses, the answer has its error.
+    // Sends a request and waits for its answer. Notices that come before it go to `hear`. When the file server refuses,
+    // the answer has its error.
     // `seconds`: that it may take; 0: as long as such a message usually can.
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply,
                               std::uint32_t seconds = 0);
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments = {});
 
-    // Waits for a short time until it says something, which is heard, or until one of the others is ready.
+    // Waits for a short time until the file server sends a notice, which goes to `hear`, or until one of the others is
+    // ready.
     [[nodiscard]] NdmpRc await(std::span<SocketEvent> others = {});
     // ndmpCancelled: the caller's work is not wanted any more.
     std::function<NdmpRc(NdmpMessage message, XdrReader& body)> hear;

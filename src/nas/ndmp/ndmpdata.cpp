@@ -28,7 +28,7 @@ NdmpData::NdmpData(NdmpSession& session, const std::string& address, const std::
     };
 }
 
-// Of what was ended the file server says when it is over.
+// Ends the data and the tape connection, and waits for up to 30 seconds until the file server says that they are over.
 void NdmpData::stop()
 {
     static constexpr std::uint64_t longestNs = 30'000'000'000;
@@ -134,7 +134,7 @@ static bool readAddress(std::string_view text, std::uint32_t& number) // "10.0.0
     return true;
 }
 
-// In turn, so that one that was just closed has time.
+// Takes the ports of the range in turn, since one that was just closed may not be free yet.
 static int listenInRange(Socket& socket)
 {
     static std::atomic<std::uint32_t> turn{0};
@@ -304,7 +304,7 @@ NdmpRc NdmpData::setWindow(const NdmpRange& window)
     return peer.call(NdmpMessage::moverSetWindow, XdrWriter().number64(window.offset).number64(window.length));
 }
 
-// Some take the window only before this, and others only now.
+// Some file servers take the window only before this message, others only after it.
 NdmpRc NdmpData::openMover(const NdmpRange& window, NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply)
 {
     static constexpr std::uint32_t recordSize = 65536;
@@ -351,7 +351,7 @@ NdmpRc NdmpData::lookAtTape(Pause& why)
 {
     const NdmpRc rc = peer.await();
     why = pause;
-    return rc ? rc : hasMoverHalted ? ndmpFailed : ndmpOk; // it was to go on until it is ended
+    return rc ? rc : hasMoverHalted ? ndmpFailed : ndmpOk; // the mover should go on until it is ended
 }
 
 NdmpRc NdmpData::goOnTape(const NdmpRange& window)
@@ -377,7 +377,7 @@ NdmpRc NdmpData::countRecords(std::uint64_t& bytes)
     return reply.body.isComplete() ? ndmpOk : ndmpFailed;
 }
 
-// What the file server reads, it reads through its own tape drive.
+// Waits for the tape. Each part that the file server asks for meanwhile is read from its own tape drive.
 NdmpRc NdmpData::awaitTape(Pause& why, std::uint64_t& position)
 {
     static constexpr std::uint64_t countAfterNs = 2'000'000'000;

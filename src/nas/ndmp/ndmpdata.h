@@ -34,18 +34,20 @@ public:
     [[nodiscard]] NdmpRc awaitWish(NdmpRange& wish, bool& hasEnded); // what it wants to read next
     void endSending() { data = {}; }
     std::uint64_t bytes() const { return moved; }
-    std::size_t lostFiles() const { return lost; } // that it could not restore, which has been told
+    std::size_t lostFiles() const { return lost; } // files that could not be restored, after messages
 
     enum class Pause : std::uint32_t { none = 0, endOfTape = 1, tapeMark = 2, seek = 3, mediumError = 4, window = 5 };
-    // In place of a connection over the network: to the tape that this session has open, or from it. The window is the
-    // part of the image that is there.
+    // Connects the data to the tape that this session has open, in place of the network. `window`: the part of the
+    // image on that tape.
     [[nodiscard]] NdmpRc connectTape(bool isWritten, const NdmpRange& window);
-    // Between two tapes: one waits for the other, which gets its place as it was told, and sends all that is asked for.
+    // For a copy from tape to tape. The writing session listens, and `place` gets its address. The reading session
+    // connects to that, and sends all that is asked for.
     [[nodiscard]] NdmpRc listenForTape(const NdmpRange& window, std::vector<std::byte>& place);
     [[nodiscard]] NdmpRc sendTape(const NdmpRange& window, std::span<const std::byte> place);
     [[nodiscard]] NdmpRc lookAtTape(Pause& pause);          // after a short while
     [[nodiscard]] NdmpRc goOnTape(const NdmpRange& window); // on the next volume
-    // Until the tape has to be changed, or all has ended (none). `position`: in the image, where it wants to go on.
+    // Waits until the tape has to be changed, or all has ended (none). `position`: in the image, where the file server
+    // wants to go on.
     [[nodiscard]] NdmpRc awaitTape(Pause& pause, std::uint64_t& position);
     [[nodiscard]] NdmpRc endTape();                          // nothing more comes from there
     [[nodiscard]] NdmpRc countRecords(std::uint64_t& bytes); // that went to tapes so far

@@ -53,7 +53,7 @@ static int errorOf(NdmpRc rc)
     }
 }
 
-// Only a raw drive can be open without a cartridge, which not all know.
+// A drive without a cartridge can only be opened in raw mode, which not all file servers know.
 static NdmpRc openTape(NdmpConnection& peer, const std::string& device)
 {
     enum : std::uint32_t { forReading = 0, forWriting = 1, raw = 2 }; // fixed: sent
@@ -83,8 +83,9 @@ int FilerDevice::open(const DataMover& mover, const std::string& device)
                           : session.connection().call(NdmpMessage::scsiOpen, XdrWriter().text(device)));
 }
 
-// A question can be given up, but none on a cartridge's way. The file server may keep the device until it has answered,
-// so that whoever opens it next finds it busy: a tape, which has to leave its drive then, has some time for its answer.
+// When the caller's work is no longer wanted, the wait for an answer is given up, but never while a cartridge is moved.
+// The file server may keep the device busy until it has answered. So a tape drive gets a minute for its answer: its
+// cartridge has to leave it next.
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent
@@ -101,11 +102,11 @@ int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
     NdmpReply answer;
     NdmpConnection& peer = session.connection();
     const NdmpMessage message = isTape ? NdmpMessage::tapeExecuteCdb : NdmpMessage::scsiExecuteCdb;
-    const bool isQuestion = !isTape || !command.in.empty(); // what else a changer is told, belongs to a step
+    const bool isQuestion = !isTape || !command.in.empty(); // TmStep protects a changer's movements
     const std::uint64_t leavesAtNs = clockMonotonicNs() + (isTape ? graceSeconds * std::uint64_t{1'000'000'000} : 0);
     peer.goesOn = [=] { return !isQuestion || !tmCanLeave() || clockMonotonicNs() < leavesAtNs; };
     const NdmpRc rc = peer.call(message, request, answer, command.seconds + graceSeconds);
-    if (rc == ndmpCancelled) peer.close(); // nobody takes its answer for that to another question
+    if (rc == ndmpCancelled) peer.close(); // its late answer must not pass for another one
     if (rc) return errorOf(rc);
     reply.status = static_cast<std::uint8_t>(answer.body.number());
     reply.bytes = std::min<std::size_t>(answer.body.number(), command.out.size());

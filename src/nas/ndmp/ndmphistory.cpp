@@ -10,7 +10,7 @@ void NdmpHistoryReader::begin(NdmpHistory* to)
     lastNode = 0;
 }
 
-// The one of Unix if there is one.
+// Takes the Unix name of a file if it has one, else another.
 static std::string_view takeName(XdrReader& body)
 {
     enum : std::uint32_t { unixName = 0, ntName = 1 }; // fixed: sent
@@ -92,7 +92,7 @@ bool NdmpHistoryReader::takeFolder(std::uint64_t parent, std::string_view name, 
     return folders.size() <= most && wanted->entry(folder->node, parent ? parent : folder->node, name);
 }
 
-// With all folders above it.
+// Finds the folder of a path, and enters all folders above it.
 bool NdmpHistoryReader::findFolder(std::string_view path, Folder*& folder)
 {
     if (!takeFolder(0, ".", folder)) return false;

@@ -1,5 +1,5 @@
-// File history: what a file server tells of the files that it puts into an image. Those that tell whole paths get
-// numbers for their folders here, so that all look the same to whoever wants to know.
+// File history: what a file server tells of the files that it puts into an image. File servers that tell whole paths
+// get numbers for their folders here, so that NdmpHistory sees all in one form.
 #pragma once
 
 #include <map>
@@ -12,7 +12,7 @@ public:
     void begin(NdmpHistory* to);
     // False: the backup is to end. What makes no sense is left out.
     bool take(NdmpMessage message, XdrReader& body);
-    bool finish(); // folders that were only named
+    bool finish(); // reports folders that were only named in paths
 
 private:
     bool takeEntry(XdrReader& body);

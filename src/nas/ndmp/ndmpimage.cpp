@@ -14,7 +14,7 @@ static constexpr const char* dumpDate = "DUMP_DATE"; // what the next backup nee
 
 // ---- How the file server is asked ----------------------------------------------------------------------------------
 
-// Dumps if it makes them: only these come with the changes since another one.
+// Chooses dumps if the file server makes them: only these can be differential.
 static NdmpRc chooseType(NdmpSession& session, bool isSnapMirror, std::string& type)
 {
     std::vector<std::string> types;
@@ -200,7 +200,8 @@ static NdmpRc start(NdmpSession& session, NdmpData& data, const NdmpRestore& res
     return data.startRecover(type, values, restore.names, restore.targetPath);
 }
 
-// What the file server wants to read. Behind the end of the image there is nothing to wait for.
+// Sends the part of the image that the file server wants to read. Behind the end of the image it closes the data
+// connection.
 static BfRc send(BfSession& storage, std::uint64_t object, std::uint32_t headerSize, const NdmpRange& wish,
                  NdmpData& data, NdmpRc& failure)
 {
@@ -233,7 +234,8 @@ static BfRc restoreFromHere(BfSession& storage, std::uint64_t object, const Ndmp
     return failure ? bfSinkFailed : bfOk;
 }
 
-// Where the image lies is known when it is about to be read. For a second copy the file server begins anew.
+// The storage tells only at the read where a copy of the image lies: in a pool of this server, or on tapes of the file
+// server. For each further copy the file server begins anew.
 BfRc ndmpRestoreImage(BfSession& storage, const std::string& name, std::uint64_t object, const NdmpRestore& restore)
 {
     NdmpSession session;

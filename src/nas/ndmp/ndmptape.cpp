@@ -41,7 +41,7 @@ static std::uint64_t offsetOf(std::string_view position)
 
 namespace
 {
-class FilerTape // as long as it lives
+class FilerTape // a volume in a drive of the file server, for as long as this lives
 {
 public:
     explicit FilerTape(NdmpConnection& peer) : peer(peer) {}
@@ -86,7 +86,7 @@ static BfRc bfRcOf(PvrRc rc)
     }
 }
 
-// Whoever reads labels has the drive open until he says that this is enough.
+// Mounts the volume. Reading its label leaves the drive open here: endUse closes it for the file server.
 BfRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits)
 {
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);
@@ -223,7 +223,6 @@ static std::vector<Part> partsOf(const std::vector<AgentSegment>& segments, cons
     return parts;
 }
 
-// The part that has this place of the image.
 static std::size_t findPart(const std::vector<Part>& parts, std::uint64_t position)
 {
     std::size_t found = 0;
@@ -231,7 +230,7 @@ static std::size_t findPart(const std::vector<Part>& parts, std::uint64_t positi
     return found;
 }
 
-// Behind the last part nothing more comes.
+// Reads a part, and sets `next` to the one that is needed then. It is parts.size() when nothing more is needed.
 static NdmpRc readPart(const std::vector<Part>& parts, std::size_t& next, FilerTape& tape, NdmpData& data,
                        const std::function<NdmpRc()>& begin)
 {
@@ -285,7 +284,7 @@ std::optional<BfRc> ndmpReadTapes(const BfPlace& place, NdmpSession& session, Nd
 
 namespace
 {
-class TapeSource // of a copy; it works while the other tape is awaited
+class TapeSource // the source of a copy; works while the other tape is awaited
 {
 public:
     TapeSource(const std::string& mover, std::vector<Part> parts) : mover(mover), parts(std::move(parts)) {}
@@ -303,7 +302,7 @@ private:
     bool failed = false;
     const std::string& mover;
     const std::vector<Part> parts;
-    std::size_t next = 0; // 0 and more: the one that is being read
+    std::size_t next = 0; // the part that is being read
     NdmpSession session;
     const std::unique_ptr<NdmpData> data = std::make_unique<NdmpData>(session, mover, noProgress);
     std::optional<FilerTape> tape;
@@ -311,7 +310,7 @@ private:
 };
 } // namespace
 
-// Whoever has one mount point does not wait for another.
+// Does not wait for a mount point, since the copy already has one for the other tape.
 NdmpRc TapeSource::mountNext()
 {
     tape.emplace(session.connection());
@@ -334,7 +333,7 @@ bool TapeSource::work()
     return !mountNext() && !data->goOnTape(parts[next].window);
 }
 
-// One that reaches drives for both.
+// A data mover that reaches drives for both device classes.
 static MoverPointer findMover(std::uint32_t fromClass, std::uint32_t toClass)
 {
     const DevClassPointer from = pvrFindDevClass(fromClass), to = pvrFindDevClass(toClass);

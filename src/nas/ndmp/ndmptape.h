@@ -25,14 +25,14 @@ private:
     NdmpSession& session;
     NdmpData& data;
     const std::string& mover;
-    const std::function<NdmpRc()> begin; // what it comes from, when the first tape is there
+    const std::function<NdmpRc()> begin; // starts the file server's work, when the first tape is there
     NdmpRc rc = ndmpOk;
     std::vector<AgentSegment> parts;
     std::string position; // behind the last one
     std::uint64_t written = 0;
 };
 
-// From tape to tape; as BfCopyRemote.
+// Copies an image from tape to tape; see BfCopyRemote.
 BfRc ndmpCopyImage(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool, SsStored& copy);
 
 // None: the image does not lie on such tapes.

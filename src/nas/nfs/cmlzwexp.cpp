@@ -5,7 +5,7 @@
 
 // ---- Codes ---------------------------------------------------------------------------------------------------------
 
-// What a clear code left of its group comes again before new input.
+// Reads the next group of codes. What a clear code has left of its group comes again before new input.
 bool cmExpander::nextGroup()
 {
     group.assign(bits, std::byte{});
@@ -45,7 +45,7 @@ bool cmExpander::nextCode(unsigned& code)
     return true;
 }
 
-// Behind the code the group holds either what the group before left there, or codes that count.
+// The rest of the clear code's group is either what an earlier group has left there, or codes that count.
 void cmExpander::clear()
 {
     constexpr std::ptrdiff_t codeBytes = 2;

@@ -1,5 +1,5 @@
 // Expands what clients have compressed before they sent it: LZW with codes of 9 to 16 bits. It takes its input when it
-// needs some, so that nobody has to hold a whole file.
+// needs some, so that no whole file has to be in memory.
 #pragma once
 
 #include <cstddef>

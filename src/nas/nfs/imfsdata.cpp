@@ -46,7 +46,8 @@ private:
 
 // ---- Bytes as they are stored --------------------------------------------------------------------------------------
 
-// Each piece can cost a mount of its tape, so whoever goes on reading gets larger and larger ones.
+// Reads a piece from the offset on. Each piece can cost a mount of its tape, so pieces that follow each other get
+// larger.
 bool StoredFile::readAhead(std::uint64_t offset)
 {
     constexpr std::uint64_t first = 256 * 1024, largest = 16 * 1024 * 1024;
@@ -114,7 +115,8 @@ bool StoredFile::readExpanded(std::uint64_t offset, std::span<std::byte> buffer,
     return true;
 }
 
-// A byte, then blocks: a type, a length, and so many bytes. One has the file.
+// Finds the file's data in the stream: a byte, then blocks with a type, a length, and so many bytes. One of them has
+// the file.
 bool StoredFile::findData()
 {
     constexpr std::byte fileData{2};

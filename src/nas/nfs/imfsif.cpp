@@ -1,6 +1,6 @@
 // The tree follows from the inventory's rows: a folder has the objects whose high-level name is its path. Clients write
 // these names with the delimiter at either end, so both ways are looked for. Nothing is kept but the listings of
-// folders that somebody is reading.
+// folders that clients are reading.
 #include "nas/nfs/imfsif.h"
 
 #include <algorithm>
@@ -231,7 +231,7 @@ static bool isShown(const Filespace& fs)
     return fs.type.find("API") == fs.type.npos && fs.type.find("SYSTEM") == fs.type.npos;
 }
 
-// Folders alone, for whoever only counts them.
+// With foldersOnly only the folders, to count them.
 static bool readFolder(tmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::vector<KvsEntry>& entries)
 {
     foldersRead++;
@@ -371,7 +371,7 @@ bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
     return true;
 }
 
-// Whoever goes on with a list wants the same one, however old.
+// A client that goes on with a list gets the same list again, however old.
 static KvsEntries listFolder(tmTxnDesc* txn, std::uint64_t id, bool goesOn)
 {
     constexpr std::uint64_t ownCookie = 1, parentCookie = 2;

@@ -25,7 +25,7 @@ struct KvsObject {
     std::uint64_t size = 0;
     std::int64_t accessed = 0, modified = 0, changed = 0; // seconds since 1970
 };
-std::uint32_t imfsifEncodeIno32(std::uint64_t id); // a short number for those who need one
+std::uint32_t imfsifEncodeIno32(std::uint64_t id); // the number in 32 bits, as NFS clients get it
 
 // All of these answer false when there is no such thing, or it cannot be had.
 [[nodiscard]] bool kvs_lookupObject(std::uint64_t id, KvsObject& object);
@@ -34,10 +34,11 @@ std::uint32_t imfsifEncodeIno32(std::uint64_t id); // a short number for those w
 struct KvsEntry {
     std::uint64_t id = 0;
     std::string name{};
-    std::uint64_t cookie = 0; // rises from entry to entry; who gives it back goes on behind it
+    std::uint64_t cookie = 0; // rises from entry to entry; a scan with it begins behind this entry
 };
 using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
-// Whoever reads a folder in pieces sees it all along as it was with the first one, cookie 0. Null: it cannot be read.
+// A folder's entries. A client that reads them in pieces gets all as they were at the first piece, with cookie 0. Null:
+// the folder cannot be read.
 [[nodiscard]] KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie);
 
 [[nodiscard]] bool kvs_getFileContents(BfSession& storage, std::uint64_t id, std::uint64_t offset,

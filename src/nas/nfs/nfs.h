@@ -1,5 +1,5 @@
-// The NFS service: client machines mount what their nodes have stored, and read it as files. People say by the command
-// NFS which node may do that.
+// The NFS service: client machines mount what their nodes have stored, and read it as files. The command NFS sets which
+// nodes may do that.
 #pragma once
 
 #include <string>
@@ -21,7 +21,7 @@ struct NfsRights {
     bool covers(const std::string& path) const; // "*", or a node's name
     bool coversNode(std::uint32_t node) const;  // 0: all of them
 };
-[[nodiscard]] bool nfsRightsOf(const std::string& client, NfsRights& rights); // false: nobody can tell now
+[[nodiscard]] bool nfsRightsOf(const std::string& client, NfsRights& rights); // false: the rights cannot be read now
 
 std::string nfsHandleOf(std::uint64_t object); // by which clients name it
 

@@ -1,5 +1,5 @@
-// The MOUNT protocol, by which clients get the first handle. The table of mounts only tells people who is there:
-// whoever knows a handle is asked for his rights again with every call.
+// The MOUNT protocol, by which clients get the first handle. The table of mounts only shows who is there: a client's
+// rights are checked again with every call.
 #include <algorithm>
 
 #include "messages/nas.h"

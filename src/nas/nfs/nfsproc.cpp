@@ -1,5 +1,5 @@
-// NFS, version 3, of a file system that can only be read. Each call says whose it is; that counts within what the
-// machine may read at all.
+// NFS, version 3, of a file system that can only be read. Each call names its user, whose rights count only within
+// those of the client's machine.
 #include <algorithm>
 #include <optional>
 
@@ -98,7 +98,7 @@ static std::uint32_t nfsAccessCheck(const RpcCall& rpc, const KvsObject& object,
     (void)reader.number(); // a stamp
     (void)reader.text();   // what the machine calls itself
     const std::uint32_t uid = reader.number(), gid = reader.number();
-    const bool isRoot = uid == 0; // of that machine, not of this one: he gets what everybody gets
+    const bool isRoot = uid == 0; // of the client's machine; such a user gets what all users get
     bool isInGroup = gid == object.gid;
     for (std::uint32_t more = reader.number(); more > 0 && reader.isComplete(); more--)
         isInGroup |= reader.number() == object.gid;
@@ -151,7 +151,7 @@ static void access(NfsCall& call)
     call.results.number(nfsAccessCheck(call.rpc, call.object, requested));
 }
 
-// One for all files that a connection reads: what lies beside the last one is at hand.
+// One storage session for all files that a connection reads, so that the volume of the last one is still at hand.
 static BfSession& storageOf(RpcCall& rpc)
 {
     if (!rpc.kept.what) rpc.kept.what = std::make_shared<BfSession>(BfWork::client);
@@ -159,7 +159,7 @@ static BfSession& storageOf(RpcCall& rpc)
     return *static_cast<BfSession*>(rpc.kept.what.get());
 }
 
-// All calls of a machine come one after the other: one that waited for a drive would hold up whatever else it reads.
+// A client machine's calls are served one after another, so none waits for a drive: the client tries again later.
 static NfsStatus failureOf(const PvrNoWait& noWait) { return noWait.hasRefused ? nfsTryLater : nfsIo; }
 
 static void readLink(NfsCall& call)

@@ -1,6 +1,6 @@
-// The receivers FILE, with a record of fixed length for each event, and FILETEXT, with lines for people. Both add to
-// what their file holds, behind whole records or lines only: a part of one, left by a full disk or a crash, harms none
-// of the others.
+// The receivers FILE, with a record of fixed length for each event, and FILETEXT, with lines for people. Both append to
+// their file. FILE begins each event at a multiple of the record's length, so that a partial record, left by a full
+// disk or a crash, does not shift the later ones.
 #include <algorithm>
 
 #include "kernel/format.h"
@@ -21,7 +21,7 @@ public:
 private:
     LogFile log;
     Format* const format;
-    const std::uint64_t unit; // events begin at its multiples
+    const std::uint64_t unit; // each event begins at a multiple of this
 };
 } // namespace
 

@@ -1,5 +1,5 @@
-// The receivers that write somewhere. Each has a thread and a queue: who puts an event into it never waits. When a
-// receiver is so slow that its queue is full, or cannot write, only its own events are lost, and it says how many.
+// The receivers that write somewhere. Each has a thread and a queue, so that adding an event never waits. When the
+// queue is full or the receiver cannot write, its events are lost, and a message tells their number.
 #include "output/receivers/receiver.h"
 
 #include <atomic>
@@ -52,13 +52,13 @@ private:
     std::string tryToWrite(const Event& event);
     void tellLost();
 
-    static constexpr std::size_t kept = 10'000; // events, for a slow receiver
+    static constexpr std::size_t kept = 10'000; // limit of the queue
     queueDesc<EventPointer> queue{kept};
     std::atomic<unsigned> lost{0};
 
-    // Of the receiver's own thread.
+    // Used by the receiver's own thread only.
     std::unique_ptr<EventWriter> writer;
-    std::string reason; // why events were lost
+    std::string reason; // why events were lost, if not for a full queue
     std::uint64_t silentUntilNs = 0;
 };
 
@@ -67,13 +67,13 @@ struct ReceiverThreads {
     void remove(int receiver);
 
     pkMutex mutex{"threads of event receivers", LockRank::events};
-    pkCondition ended; // or shall end
+    pkCondition ended; // signalled when a receiver has ended or is to end
     std::shared_ptr<ReceiverThread> threads[receiverCount] GUARDED_BY(mutex);
-    std::string targets[receiverCount] GUARDED_BY(mutex); // what the options say
+    std::string targets[receiverCount] GUARDED_BY(mutex); // files and libraries from the options
 };
 } // namespace
 
-static ReceiverThreads& begun = *new ReceiverThreads; // never destroyed: a stuck receiver can outlive everybody
+static ReceiverThreads& begun = *new ReceiverThreads; // never destroyed: a stuck receiver can outlive the halt
 
 void ReceiverThread::put(const EventPointer& event)
 {
@@ -99,7 +99,7 @@ void ReceiverThread::tellLost()
 
 void ReceiverThread::run()
 {
-    static constexpr std::uint64_t silenceNs = 60'000'000'000; // each report is an event, too
+    static constexpr std::uint64_t silenceNs = 60'000'000'000; // minimum between reports, which are events, too
     for (EventPointer event; queue.dequeue(event) == QUE_OK;) {
         if (std::string error = tryToWrite(*event); !error.empty()) {
             reason = std::move(error);
@@ -191,7 +191,7 @@ bool admElIsRunning(int receiver)
     return receiver >= 0 && receiver < receiverCount && begun.threads[receiver];
 }
 
-// The server's own messages reach consoles and the activity log as messages, not as events.
+// The server's own messages reach consoles and the activity log through outCatchMessage, not as events.
 void admPutEvent(ReceiverSet receivers, const Event& event)
 {
     static constexpr ReceiverSet byMessage = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;

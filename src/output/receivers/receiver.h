@@ -1,5 +1,5 @@
-// How one event receiver writes its events. Each runs on a thread of its own, so it may wait; what it cannot write is
-// counted and told for it.
+// The writer of one event receiver. It runs on a thread of its own, so it may wait. Its caller counts and reports the
+// events that it cannot write.
 #pragma once
 
 #include <memory>
@@ -12,26 +12,26 @@ class EventWriter
 {
 public:
     virtual ~EventWriter() = default;
-    virtual std::string write(const Event& event) = 0; // empty, or why the event could not be written
+    virtual std::string write(const Event& event) = 0; // empty, or the reason why the event was not written
 };
 
-// Gives a receiver its thread. False: it runs already, or there is no thread for it, which is said.
+// Starts the receiver's thread. False: the receiver runs already, or no thread can be started, after a message.
 [[nodiscard]] bool beginReceiver(int receiver, std::unique_ptr<EventWriter> writer);
 
-// For a writer that waits before it tries again. True: at once, because the receiver has been told to end.
+// For a writer that waits before it tries again. True: the receiver is to end; the wait is then cut short.
 [[nodiscard]] bool restUnlessEnded(int receiver, std::uint32_t milliseconds);
 
-// Opens what a receiver writes to, as the options name it. Null: they don't, or the reason tells what is wrong.
+// Opens the target that the options name. Null: the options name none, or `reason` has the error.
 using OpenReceiver = std::unique_ptr<EventWriter>(const std::string& target, std::string& reason);
 OpenReceiver openFileReceiver, openFileTextReceiver, openSyslogReceiver, openUserExitReceiver;
 
 struct ReceiverType {
     std::string_view name;
-    OpenReceiver* open; // none: it is served elsewhere, or nobody can set it up yet
+    OpenReceiver* open; // null: the receiver needs no thread, or its component has not registered yet
 };
-extern ReceiverType receiverTypes[receiverCount]; // by the receiver's number
+extern ReceiverType receiverTypes[receiverCount]; // by receiver number
 
-// For receivers that need sessions: their components say before the start how they are opened.
+// Registers how a receiver is opened, for components that need sessions. Call it before the start.
 inline bool serveReceiver(int receiver, OpenReceiver* open)
 {
     receiverTypes[receiver].open = open;

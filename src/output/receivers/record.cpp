@@ -1,4 +1,5 @@
-// Layouts of events. Both are fixed: programs of others read them.
+// Layouts of events. Both are fixed, since other programs read them. The stream record has big-endian numbers; the
+// record for files and user exits has this machine's byte order, and each of its texts ends with a zero byte.
 #include "output/receivers/record.h"
 
 #include <algorithm>
@@ -10,8 +11,7 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 
-// Numbers are big-endian. Behind the fixed part come the texts, one after the other; the pairs of offset and length in
-// it tell where each lies.
+// A head of fixed size, followed by the texts. Pairs of offset and length in the head locate each text.
 std::vector<std::byte> eventStreamRecord(const Event& event)
 {
     static constexpr std::size_t pairs = 18, fixedSize = 74, longest = 65535;
@@ -64,7 +64,6 @@ Event eventOfStreamRecord(std::span<const std::byte> record)
     return event;
 }
 
-// Numbers are in this machine's order. Each text ends with a zero byte, be it cut for that.
 std::string eventText(const Event& event)
 {
     static constexpr std::size_t identifierSize = 8;
@@ -96,7 +95,7 @@ EventRecord eventRecord(const Event& event)
     bytes::store(&record[4], static_cast<std::uint16_t>(event.severity));
     bytes::store(&record[6], static_cast<std::uint16_t>(event.origin));
     bytes::store(&record[8], event.session);
-    bytes::store(&record[12], std::uint32_t{2}); // an event, in the fifth form
+    bytes::store(&record[12], std::uint32_t{2}); // an event, in version 5
     bytes::store(&record[16], std::uint32_t{5});
     bytes::store(&record[20], event.date);
     for (const Place& place : places)

@@ -1,5 +1,5 @@
-// The two forms in which events leave: the record of output streams, which other servers' events and consoles share,
-// and the record of fixed length that files and user exits get.
+// The two external forms of an event: the record of output streams, for other servers and consoles, and the record of
+// fixed length, for files and user exits.
 #pragma once
 
 #include <array>
@@ -9,10 +9,10 @@
 
 #include "output/events.h"
 
-std::vector<std::byte> eventStreamRecord(const Event& event); // its kind first
-Event eventOfStreamRecord(std::span<const std::byte> record); // as it was read from a stream, without its kind
+std::vector<std::byte> eventStreamRecord(const Event& event); // begins with the record kind
+Event eventOfStreamRecord(std::span<const std::byte> record); // a record from a stream, without its kind
 
-// For people: those of clients and other servers tell behind their identifier where they come from.
+// The text for people. Events of clients and other servers also show their origin.
 std::string eventText(const Event& event);
 
 using EventRecord = std::array<std::byte, 3412>;

@@ -1,4 +1,4 @@
-// The receiver NTEVENTLOG: the log of the machine. It needs no options.
+// The receiver NTEVENTLOG: the machine's own log.
 #include "output/receivers/receiver.h"
 #include "platform/eventlog.h"
 

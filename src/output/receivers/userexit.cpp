@@ -1,5 +1,5 @@
-// The receiver USEREXIT: a library of the customer. Its routine gets one event at a time, as a record of fixed length
-// that it may read until it returns:
+// The receiver USEREXIT: a library of the customer. Its routine is called for one event at a time. The record has a
+// fixed length and is valid until the routine returns:
 //
 //     extern "C" void korbUserExit(const void* record);
 #include "output/receivers/receiver.h"

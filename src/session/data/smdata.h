@@ -15,8 +15,8 @@ struct SESSDESC;
 
 // ---- From the client -----------------------------------------------------------------------------------------------
 
-// The client's next object. Until it has come to its end, or has been dropped, the session receives no verbs. Its
-// header is what the storage gets first. 0, or -1: the session has ended.
+// Begins to receive the client's next object. Until the object has come to its end, or has been dropped, the session
+// receives no verbs. The storage gets `header` in front of the data. 0, or -1: the session has ended.
 [[nodiscard]] int SmBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header = {});
 
 // The source that the storage reads from: fills the buffer. Fewer bytes: the object has ended. -1: the session has, or
@@ -27,8 +27,7 @@ struct SESSDESC;
 // gets the status as its answer: 1 yes, 2 no.
 [[nodiscard]] int SmAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus);
 
-// Whether something that came since the last call was changed on its way, so that the transaction must not be
-// committed.
+// Whether data that came since the last call had a wrong checksum. Then the transaction must not be committed.
 bool smTakeCrcFailure(SESSDESC& sess);
 
 // ---- To the client -------------------------------------------------------------------------------------------------
@@ -41,7 +40,7 @@ struct ObjectSend {
     bool isBegun = false;        // what stands in front of the data has passed already
 };
 
-// Before the first piece of each object; the storage then tells how long it is there, header included.
+// Called before the first piece of each object. The storage then tells the object's stored size, header included.
 void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object);
 [[nodiscard]] int SmSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize); // -1: the session has ended
 

@@ -1,5 +1,5 @@
 // What a client stores, as a stream of bytes for the storage: the object's header, then its data without the verbs that
-// carried it. The verb that ends an object is kept for whoever receives the next one.
+// carried it. The verb that ends an object is kept for the next SmRecvVerb.
 #include <utility>
 
 #include "kernel/crc.h"

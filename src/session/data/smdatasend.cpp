@@ -201,7 +201,8 @@ static int sendOn(SESSDESC& sess, smTransport& transport, std::span<const std::b
     return sendData(sess, transport, data);
 }
 
-// The object up to now. What is too short to tell waits for the next piece.
+// Sends an object's beginning, as far as it has come. When it is too short to show its header, it waits for the next
+// piece.
 static int sendStart(SESSDESC& sess, smTransport& transport, std::span<const std::byte> start)
 {
     std::size_t headerSize = 0;

@@ -36,7 +36,7 @@ static SmAuditRc reportBadHeader(const SmAudit& audit, const StoredHeader& heade
     return auditBadHeader;
 }
 
-// What belongs to no object any more may only be what is left when data is destroyed on purpose.
+// Data that belongs to no object is valid only as the mark of shredded data.
 static SmAuditRc checkResidue(const SmAudit& audit, AuditStatus& status)
 {
     if (!smIsShredded(audit.start)) {

@@ -10,9 +10,10 @@
 #include <span>
 
 struct SmAudit {
-    // The size of an object's header: 0 none, -1 not known. Not 0 as its result: it cannot be read.
+    // Gives the size of the object's header by the inventory: 0 none, -1 not known. Returns 0, or a code when it cannot
+    // be read.
     std::function<int(std::uint64_t objId, int& headerSize)> recordedSize;
-    bool reports = false; // people are told of what is wrong
+    bool reports = false; // faults are reported
 
     // How far the present object has come.
     std::uint64_t objId = 0;
@@ -26,6 +27,6 @@ struct SmAudit {
 enum class AuditStatus : std::uint8_t { data = 1, needsMore = 2, headerPassed = 3 };
 enum SmAuditRc { auditOk = 0, auditNoSize = 4, auditBadHeader = 14 };
 
-// The next piece of an object. The corrected size is what its record should have said.
+// Checks the next piece of an object. correctedSize: what the inventory should have as the size of its header.
 SmAuditRc SmAuditObjectData(SmAudit& audit, std::uint64_t objId, std::span<const std::byte> piece, AuditStatus& status,
                             std::optional<int>& correctedSize);

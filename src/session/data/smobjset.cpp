@@ -39,7 +39,7 @@ static void lowerVersion(const SESSDESC& sess, std::span<std::byte> verb, std::u
     if (!takesCurrentForms(sess)) present = std::min(present, std::byte{version});
 }
 
-// Behind all others, also in place of another text.
+// Appends the text to the verb's others and sets the field to it.
 static void addText(std::vector<std::byte>& verb, std::size_t pair, const std::string& text)
 {
     constexpr std::size_t area = 149;

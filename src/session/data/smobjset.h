@@ -16,11 +16,11 @@ struct SESSDESC;
 
 enum class ObjectSetMode : std::uint8_t { restore = 0, readOnly = 1, filespaceQuery = 2 };
 
-struct ObjectSetSend { // one restore or query; who runs it fills the first part
+struct ObjectSetSend { // one restore or query; the caller fills the first part
     ObjectSetMode mode = ObjectSetMode::restore;
     std::string setNode, setName;
     std::string filespacePattern; // encoded; of a query
-    // What the client calls the filespaces of the set, by the names that these have there.
+    // The filespaces' present names at the client, by their names in the set.
     std::map<std::string, std::string> filespaceNames{};
     std::optional<std::uint64_t> onlyObject; // just this one is wanted
     std::uint32_t groupObjects = 0;          // end a transaction with the client after so many objects
@@ -31,7 +31,7 @@ struct ObjectSetSend { // one restore or query; who runs it fills the first part
     std::function<int()> beginTxn;                  // here, after the client has been told; 0: begun
     std::function<int(std::uint8_t status)> endTxn; // here and with the client; 0: both have committed
 
-    // How far it is. Who runs it ends the last transaction.
+    // The progress. The caller ends the last transaction.
     bool isInTxn = false;
     std::uint32_t txnObjects = 0;
     std::uint64_t txnBytes = 0;

@@ -12,9 +12,10 @@
 
 struct AcceptorKind {
     const char* threadName;
-    // On the acceptor's thread, so it must not wait for the peer. False: it lacked something, and has told it.
+    // Runs on the acceptor's thread, and must not wait for the peer. False, after a message: memory or a thread was
+    // missing.
     std::function<bool(Socket connected)> serve;
-    std::function<void(int error)> tellShortage; // once, though it may last
+    std::function<void(int error)> tellShortage; // called once for a shortage, however long that lasts
     Message<> noMemory, noThread;
 };
 

@@ -22,8 +22,7 @@ enum ClusterCode { // fixed: sent
     clusterAlive = 125,
 };
 
-// Transactions that come and go are a sign of life. When the oldest one is still the same as at the last question, a
-// new one must be possible.
+// The server works, unless the oldest transaction is still that of the last question and no new one can begin.
 static bool clusterIsAlive(Tsn& lastOldest)
 {
     const Tsn oldest = tmGetOldestTsn();

@@ -1,5 +1,6 @@
-// Connections, as sessions use them whatever carries them, and the methods that make them. A method accepts connections
-// and runs smExecuteSession for each on a thread of its own; outbound ones it opens when the session manager asks.
+// Connections, as sessions use them whatever method carries them, and the methods that make them. A method accepts
+// connections and runs smExecuteSession for each on a thread of its own; outbound ones it opens when the session
+// manager asks.
 #pragma once
 
 #include <cstddef>
@@ -38,10 +39,10 @@ public:
     [[nodiscard]] virtual bool flush() = 0;
     // Some bytes, at least one, for peers whose requests have no length; 0: broken or at its end.
     [[nodiscard]] virtual std::size_t receiveSome(std::span<std::byte> data) = 0;
-    virtual void abort() = 0; // wakes whoever waits; every later call fails; a second abort does nothing
+    virtual void abort() = 0; // wakes the waiting thread; every later call fails; a second abort does nothing
     virtual bool hasPeer() const { return true; } // false: it has gone; for sessions that only ever send
-    // The same for the session's thread, while it waits for something else. The end of a peer that was sending comes
-    // behind what it has sent: some of that is taken in meanwhile.
+    // The same for the session's thread, while it waits for something else. What the peer has sent is read and kept
+    // meanwhile, since the end of the connection shows only behind it.
     virtual bool awaitsPeer() { return hasPeer(); }
 
     virtual bool isClosed() const { return false; } // by the other side, as far as that can be told without waiting

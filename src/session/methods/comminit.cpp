@@ -35,7 +35,7 @@ int psCommInit()
     tcpInit();
     sslTcpInit();
     if (options.webInterface && !isStorageAgent()) {
-        if (isNamed("HTTP")) httpInit(); // passwords would cross the network in clear text: somebody must want that
+        if (isNamed("HTTP")) httpInit(); // only if COMMMETHOD names it: passwords cross the network in clear text
         if (isWanted("HTTPS")) httpsInit();
     }
     if (isWanted("NAMEDPIPE")) npInit();

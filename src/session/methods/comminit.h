@@ -3,7 +3,8 @@
 
 #include <string>
 
-// Starts those that the options name. 0: one that cannot be started has told why, and the others work.
+// Starts the methods that the options name. 0 in any case: a method that cannot be started reports that, and the others
+// work.
 int psCommInit();
 void psCommHalt(); // nobody can connect any more; the sessions go on
 

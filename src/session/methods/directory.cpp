@@ -17,7 +17,7 @@
 #include "platform/socket.h"
 #include "session/methods/np.h"
 
-static pkMutex writing{"directory entry"};               // of two writers, the later one knows more
+static pkMutex writing{"directory entry"};               // held from reading the nodes to the end of writing
 static std::string entryFile GUARDED_BY(writing);        // empty: the server does not register
 static std::string serverPart GUARDED_BY(writing);       // of the entry
 static std::set<std::string> listed GUARDED_BY(writing); // the nodes in it

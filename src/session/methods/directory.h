@@ -9,5 +9,5 @@
 int psAdRegister();   // from now on the entry follows the nodes; 0 or the system's error number, after a message
 int psAdUnregister(); // the server's entry goes, too; as above
 
-void psAdFollowNode(const std::string& name, bool exists); // it has been registered, renamed to this, removed, ...
+void psAdFollowNode(const std::string& name, bool exists); // a node was registered, renamed to this name, removed, ...
 void psAdFollowPort(std::int64_t port);                    // of clients

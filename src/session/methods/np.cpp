@@ -65,7 +65,8 @@ static std::string openedFile;
 
 std::string npOpenedFile() { return openedFile; }
 
-// Without a folder it lies in that of the server, whatever stands before its name on other systems.
+// The pipe's socket file. A name that is no absolute path means a file in the server's folder, without the prefix that
+// names of pipes have on other systems.
 static std::string fileOfOptions()
 {
     const std::string name = platformOptions.pipeName.get();

@@ -1,5 +1,6 @@
-// The shared-memory method. Client and server find each other at a local socket, through which the memory goes over.
-// They keep it: a byte wakes the other side when it waits, and its end tells at once that the other process is gone.
+// The shared-memory method. The client connects to a local socket, over which the shared memory is handed over. The
+// socket stays open: a byte wakes the other side when it waits, and the socket's end shows at once that the other
+// process is gone.
 #include "session/methods/shm.h"
 
 #include <array>
@@ -69,7 +70,8 @@ void ShmConnection::wake()
     if (socket.sendIfRoom(std::byte{}) != 0) isGone = true;
 }
 
-// Until `look` finds something. The sign comes before the look: what the other side shows after it, it also tells.
+// Waits until `look` finds something. The sign is set before each look, so that the other side wakes this one for all
+// that it shows after the look.
 template <typename Look> bool ShmConnection::wait(std::atomic<std::uint32_t>& sign, Look look)
 {
     std::array<std::byte, 64> calls;

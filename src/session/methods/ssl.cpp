@@ -13,8 +13,8 @@ SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
 {
 }
 
-// Browsers take http:// for what people have left out. What they have sent is read first, or the system would throw the
-// answer away.
+// Sends a browser that asks for http:// to https://. Its request is read first, or the system would throw the answer
+// away.
 static void leadToHttps(Socket& socket)
 {
     std::string request(8192, 0);

@@ -10,7 +10,7 @@ std::shared_ptr<const TlsContext> sslEnviroOpen();
 // used is told, and the old one stays.
 void sslRenew();
 std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsContext>& opened);
-// Who knows the key database that an administrator has given the server; without one it makes its own.
+// Gives the key database that an administrator has set for the server. Without one the server makes its own.
 using SslKeyringSource = AdmAnswer (*)(std::string& file, std::string& password);
 void sslSetKeyringSource(SslKeyringSource source);
 

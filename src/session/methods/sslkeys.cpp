@@ -44,7 +44,7 @@ static std::string certificateFile() { return psGetInstancePath() + "cert.arm"; 
 static void exportCertificate(const std::string& database, const std::string& certificate)
 {
     std::string all, present;
-    if (fileReadAll(database, all) != 0) return; // whoever opens it tells
+    if (fileReadAll(database, all) != 0) return; // opening the database reports the error
     (void)fileReadAll(certificate, present);
     const std::string wanted = firstCertificate(all);
     if (wanted.empty() || wanted == present) return;

@@ -21,7 +21,8 @@ public:
     bool isRemote() const override { return !isFromHere; }
     std::optional<bool> onClientPort() const override { return isHttp ? std::optional(false) : isClientPort; }
 
-    // Sets the options and finds out who the peer is, unless the caller knows how he is called. Before anybody asks.
+    // Sets the socket's options, and finds the peer's name unless the caller gives it. Called before the connection is
+    // used.
     void prepare(const std::string& host = {});
     bool isHttp = false;
 
@@ -46,7 +47,7 @@ struct TcpPortKind {
 class TcpPort
 {
 public:
-    // Null after a message, or without one when it has been told that somebody else has the port.
+    // Null after a message; with isTold without one if the port is in use, since that has been reported.
     static std::unique_ptr<TcpPort> open(const TcpPortKind& kind, std::int64_t port, bool isTold = false);
 
     const std::unique_ptr<Acceptor> acceptor;

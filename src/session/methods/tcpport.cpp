@@ -66,13 +66,14 @@ struct MissingPort {
     TcpPortKind kind;
     std::int64_t number;
 };
-static std::vector<MissingPort> missing GUARDED_BY(mutex); // that could not be had yet
+static std::vector<MissingPort> missing GUARDED_BY(mutex); // ports that could not be opened yet
 static bool stopMissing(int slot) REQUIRES(mutex)
 {
     return std::erase_if(missing, [slot](const MissingPort& one) { return one.slot == slot; }) > 0;
 }
 
-// What was there closes when the caller lets go of it, without the mutex.
+// Puts the port in the slot. The result is the port that was there: it closes when the caller drops it, without the
+// mutex.
 static std::unique_ptr<TcpPort> put(int slot, std::unique_ptr<TcpPort> port)
 {
     const Locked locked(mutex);

@@ -61,7 +61,8 @@ static bool passProof(const Verb& first, SESSDESC& client, SESSDESC& server)
     return answer.code() == VB_SignOnAuth && pass(SmRecvVerb(client), server);
 }
 
-// At the server all who come through this agent have its address, so they take their turns here.
+// Administrators who sign on through this agent all have its address at the server, so their guesses of passwords are
+// slowed down here.
 static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
 {
     if (!client.funcMap.has(canAes)) return refuse(client, SESS_REFU_DLCLIENT);
@@ -77,7 +78,8 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
     return authOk;
 }
 
-// The server gives this agent the keys of the sessions alone that are marked as its own.
+// A session in the administrator's name. Its owner text marks it as this agent's: the server gives an agent the keys of
+// such sessions alone.
 static ServOpen asHimself(const SESSDESC& client)
 {
     return {.server = options.agentServerName.get(),
@@ -115,7 +117,8 @@ static std::vector<std::byte> asOutput(std::string_view text)
     return output;
 }
 
-// The key of his session is known to the server alone, so nobody here can read what he wants.
+// Only the server knows the key of the administrator's session. The agent cannot read the commands in it, and answers
+// each with the reason.
 void smTellWhyNotYet(SESSDESC& client, const std::string& reason)
 {
     bool mustProve = false;

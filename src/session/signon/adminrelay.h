@@ -1,14 +1,14 @@
-// Administrators with system authority at a storage agent. It is not told their passwords: what such a one proves goes
-// on to its server, in a session that is his there, too. That stays for the commands that he gives at the agent and
-// that run on the server.
+// Administrators with system authority sign on at a storage agent, which does not know their passwords: it passes their
+// proof on to its server, in a session that the administrator then has there, too. That session stays open for commands
+// that are given at the agent and run on the server.
 #pragma once
 
 #include <memory>
 
 #include "session/signon/outbound.h"
 
-// AuthRc. Whoever is refused has been told.
+// Has the administrator prove the password to the agent's server. AuthRc; a refused client has had its answer.
 [[nodiscard]] int smProveAtServer(SESSDESC& client);
-// Lets him in and tells him, whatever he wants, why the agent cannot work yet.
+// Signs the administrator on, and answers every command with the reason why the agent cannot work yet.
 void smTellWhyNotYet(SESSDESC& client, const std::string& reason);
 std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client); // of an administrator's session here; null: none

@@ -35,7 +35,7 @@ struct ServOpen {
     OpenMode mode{};
     std::string connectAs{}, password{};     // modes in which a person or program signs on, not this server
     std::string highAddress{}, lowAddress{}; // registration and upgrade alone; other servers are defined
-    std::string owner{};                     // as the session calls it there; empty: by the name
+    std::string owner{};                     // the owner that the session states; empty: its name
     outStreamDesc* out = nullptr;            // where refusals are told; none: the server's own output
 };
 
@@ -76,7 +76,8 @@ public:
     // A transaction on the other server. The reason is why it aborted.
     int beginTxn();
     int endTxn(bool commit, std::uint8_t& reason);
-    // What the other side says of a transaction that it ends itself, after a question: servNotFound, too.
+    // Reads the verb with which the other side ends a transaction itself, behind its answers. servNotFound: it has
+    // found nothing.
     int takeEnd(const Verb& answer, std::uint8_t& reason);
 };
 using ServerSession = std::unique_ptr<SmServSess>;
@@ -98,14 +99,12 @@ Session smOpenSession(SessionKind kind, ClientType type, const std::string& peer
                       const std::string& lowAddress);
 void smCloseSession(SESSDESC& sess);
 
-// ---- Defining servers over a session
-// ---------------------------------------------------------------------------------
+// ---- Defining servers over a session -------------------------------------------------------------------------------
 
 int smSendRegServ(SmServSess& server, std::string_view command); // the command's return code there
 int RegServ(SESSDESC& sess);                                     // the other side of it
 
-// ---- Agreement on keys and passwords
-// ---------------------------------------------------------------------------------
+// ---- Agreement on keys and passwords -------------------------------------------------------------------------------
 
 int smRefreshServerKey(SmServSess& server);     // makes both sides hold the present key
 int smRenewExpiredPassword(SmServSess& server); // there first, then in the definition here

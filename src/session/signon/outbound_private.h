@@ -26,5 +26,5 @@ inline constexpr int servVerificationFailed = 100;                              
 int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict);
 int smAgreeOnKey(SmServSess& server, KeyVerdict verdict);
 
-// Up to the point where somebody has to prove who he is, for whoever does that himself.
+// The sign-on up to the proof of the password, for a caller that passes the messages of the proof on itself.
 [[nodiscard]] int smBeginSignOn(SmServSess& server, bool& mustProve);

@@ -1,5 +1,5 @@
 // The exchange has three messages. The peer sends a session key and a challenge under the key that the password makes;
-// this side answers under the session key, with a challenge of its own; only who has read that can send it back.
+// this side answers under the session key, with a challenge of its own; the peer sends that challenge back.
 #include "session/signon/smauth.h"
 
 #include "command/admadmin.h"
@@ -21,8 +21,8 @@ static bool usesAes(const SESSDESC& sess, ClientType type)
     return IsAesAvailable() && sess.funcMap.has(type == ClientType::server ? canServerAes : canAes);
 }
 
-// The answer to somebody who may use DES lets him find the password at home. So a name that knows AES is not asked for
-// less, which nobody can prove then: it counts as a wrong password.
+// A name that has used AES before cannot sign on with DES: that counts as a wrong password, since an exchange with DES
+// is enough to find the password.
 static bool needsAes(AdmParty party, std::string_view name, std::string_view password)
 {
     return IsAesAvailable() && !password.empty() && admHasUsedAes(party, name, password);
@@ -56,7 +56,7 @@ static bool encryptBoth(const SecretKey& key, const SecretKey& first, const Secr
     return done;
 }
 
-// Exactly the two keys: random bytes that pass for more would get an answer by which passwords can be tested.
+// Deciphers two keys, and accepts no other length: an answer to random bytes could be used to test passwords.
 static bool decryptBoth(const SecretKey& key, std::span<const std::byte> data, SecretKey& first, SecretKey& second)
 {
     std::vector<std::byte> clear;
@@ -97,7 +97,7 @@ private:
 };
 } // namespace
 
-// Anybody can make the key of an empty password. Its owner takes the same road, with a key that nobody knows.
+// Without a password the key is random: the exchange takes the same course, and nobody can prove anything.
 bool Proof::begin(std::string_view password, bool aes, AuthText text)
 {
     isAes = aes;
@@ -124,7 +124,8 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
-// Who breaks off here has got his answer, and counts as one who did not know the password.
+// Receives the last message. A peer that breaks off here has had an answer to test passwords by, so its callers count
+// that as a wrong password.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);
@@ -154,7 +155,7 @@ int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
     if (!proof.begin(isTooOld ? "" : password, aes, text) || !smRandomKey(aes, challenge)) return noKeys(sess);
 
     const Verb first = receiveFirst(sess, VB_SignOnAuth);
-    if (!first) return authFailed; // who just says a name costs its owner nothing
+    if (!first) return authFailed; // a peer that only states a name delays no other sign-on
     const std::optional<SmTurn> turn = smAwaitTurn(sess, party, name);
     if (!turn) return authFailed;
     if (!proof.open(first[vb::SignOnAuth::authData])) return authWrong;
@@ -208,8 +209,8 @@ static void look(Party& party, const Party& other, const Verb& first)
     party.isOthers = other.takesPart && Proof(other.proof).open(message);
 }
 
-// Whoever knows one party's password can try the other one's, so each that is tried takes a turn. The node's comes
-// first: whether the other one is taken tells something about its password.
+// Takes a turn for the node, and one for the administrator unless the client has sent the node's password for both. The
+// node's turn comes first, since that comparison tests the node's password.
 static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
 {
     if (node.takesPart) node.turn = smAwaitTurn(sess, node.kind, node.claim.name);
@@ -228,8 +229,9 @@ static void blame(const SESSDESC& sess, const Party& party)
     smTell(SESS_OTHER_PASSWORD_WRONG, static_cast<int>(sess.sessNum), party.claim.name, sess.platform);
 }
 
-// A guess is blamed only when it surely was one. An administrator who signs on as the node by his own password is at
-// home there, too.
+// Ends the turns after one party has proved its password. What was sent for the other party counts as a guess only with
+// AES: with DES it may be the same password. An administrator who has signed on as the node makes this address known
+// for the node, too.
 static void endTurns(const SESSDESC& sess, const Party& proven, const Party& other, bool aes)
 {
     smNoteRight(sess, proven.kind, proven.claim.name, proven.turn);
@@ -239,7 +241,8 @@ static void endTurns(const SESSDESC& sess, const Party& proven, const Party& oth
         smNoteRight(sess, other.kind, other.claim.name, other.turn);
 }
 
-// A party that used a wrong password gets an answer like the other one, which it cannot read.
+// Opens the first messages of the parties. A party with a wrong password gets random keys: its answer looks like the
+// other one's, but cannot be read.
 static int openAll(std::span<Party> parties, const Verb& first)
 {
     int opened = 0;
@@ -351,7 +354,8 @@ int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::str
 
 // ---- This server proves who it is ----------------------------------------------------------------------------------
 
-// The other server's next message, or its verdict in place of it.
+// Receives the other server's next message. If the other server sends its verdict instead, the result says what that
+// is.
 static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
 {
     constexpr std::uint8_t expired = 3;
@@ -363,8 +367,9 @@ static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
     return authFailed;
 }
 
-// Whoever has not shown that he knows the password gets random bytes in the end: by a right answer he could test others
-// at home. The first message is as the protocol has it, and with AES he can test them by that.
+// Proves the password to the other server. If that one has not shown that it knows the password, the last message is
+// random: a right answer could be used to test passwords. The first message can be used for that even with AES, but the
+// protocol demands it.
 int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key)
 {
     const bool aes = usesAes(sess, ClientType::server);

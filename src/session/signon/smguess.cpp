@@ -15,7 +15,7 @@ static Times debts GUARDED_BY(mutex);   // when they are paid
 
 static constexpr std::string_view thisMachine = "local";
 
-// By the digits of the address: its owner decides what name it has.
+// The address counts by its digits, since a peer chooses its own host name.
 static SmTurn turnOf(const SESSDESC& sess, AdmParty party, std::string_view name, bool isToken = false)
 {
     constexpr std::size_t longest = 80; // no right name is longer

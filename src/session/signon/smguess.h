@@ -11,7 +11,7 @@
 #include "command/admaes.h"
 #include "session/session.h"
 
-// A try, and who owes for it.
+// A try of a password, and the name and addresses that it is charged to.
 struct SmTurn {
     std::string address; // empty: all from which the name has not signed on
     AdmParty party;
@@ -19,9 +19,9 @@ struct SmTurn {
     bool isToken = false; // a sign-on token is tried, not the password
     auto operator<=>(const SmTurn&) const = default;
 };
-// None: the session has ended, or has waited too long. The right password waits, too: an answer that does not come at
-// once would tell a guesser that it was wrong, and the next try could follow at once. Tokens owe apart from passwords:
-// pages of others can make a browser show wrong ones, which costs its owner no sign-on.
+// Waits until the name may try a password or token, whether that will be right or not. None: the session has ended, or
+// has waited too long. Tokens have turns of their own: foreign web pages can make a browser send wrong ones, which must
+// not delay sign-ons.
 [[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name,
                                                 bool isToken = false);
 // The password or the token was right: the turn costs nothing, and the session's address is known from now on.

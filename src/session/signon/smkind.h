@@ -16,7 +16,7 @@ enum class KeyState : std::uint8_t { // of the verification key that two servers
 inline constexpr std::uint8_t tolvLevel = 5; // of the protocol, before all that newer clients speak; fixed: sent
 
 class BfAgent;
-struct SignOn { // what became known of the peer, for whoever goes on with its session
+struct SignOn { // what the sign-on has found out, for the session's routine
     std::uint8_t protocolLevel = 0;
     ClientType statedType = ClientType::none; // as it says; the session's own type follows from the kind
     SignOnNote note;
@@ -24,18 +24,18 @@ struct SignOn { // what became known of the peer, for whoever goes on with its s
     KeyState keyState = KeyState::verified;
     bool mayOnlyRead = false;         // its administrator has no more than the right to see and restore the node's data
     std::string password;             // while it is needed
-    bool isInUse = false;             // the node or server, since the peer has proved to be it
+    bool isInUse = false;             // the node or server is marked as in use, after its proof
     std::shared_ptr<BfAgent> agent{}; // that writes and reads volumes for its client; null: the server does
 
     ~SignOn() { smForget(password); }
 };
 
-// Whether a client that begins to work for another node is new enough for it; what is wrong has been told. From now on
-// the node's clients must be able to read what this one stores. The session has the node's name.
+// Whether a client that begins to work for another node is new enough for it; else a code, after a message. From now on
+// the node's clients must be able to read what this one stores. The session already has the node's name.
 [[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
 
-// A storage agent's session becomes that of a client who has proved at the agent who he is, by the SignOn that he sent
-// there. Returns when the session is over, or when he may not come in, which has been told.
+// Turns a storage agent's session into that of a client that has signed on at the agent, by the SignOn that the client
+// sent there. Returns when the session is over, or after a message when the client is refused.
 struct RelayedClient {
     std::string administrator{}; // who signed on in place of the node; empty: the node itself
     std::uint32_t sessNum = 0;   // at the agent
@@ -50,18 +50,18 @@ public:
     constexpr SessionRoutine& operator[](SessionKind kind) { return byKind[static_cast<std::size_t>(kind)]; }
 
 private:
-    std::array<SessionRoutine, 22> byKind{}; // null: nobody serves it
+    std::array<SessionRoutine, 22> byKind{}; // null: this server does not serve the kind
 };
-extern SessionRoutines smSessionRoutines; // a storage agent serves clients by other ones, and so do tests
+extern SessionRoutines smSessionRoutines; // storage agents have routines of their own for clients
 
-// Whether a server is a storage agent. Others have passwords here, too, but no business with tables and nodes.
+// Whether a server is a storage agent. Only these may work with this server's tables and nodes.
 extern bool (*const smIsAgent)(const std::string& server);
 
-// Before a program's start is complete, this serves who signs on. False: he can come in like everybody else.
+// Serves peers that sign on before the program's start is complete. False: the sign-on goes on as usual.
 extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
 
-// Whoever plans the sessions of client schedules counts them and may refuse one. The end is told once for every begin
-// that was accepted.
+// Counts the sessions of client schedules; the scheduler may refuse one. `end` is called once for every `begin` that
+// was accepted.
 struct ScheduledSessions {
     int (*begin)(); // 0; 13: not now; else there are too many
     void (*end)();

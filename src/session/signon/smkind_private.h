@@ -37,24 +37,25 @@ private:
 void smRunSession(SESSDESC& sess, SignOn& signOn);
 void smNoteSignedOn(SESSDESC& sess); // where there is no such routine: the peer has proved who it is
 
-// There are MAXSESSIONS places for clients. Who signs on while there is none is refused, but only who has proved who he
-// is takes one. False: it has been told.
+// MAXSESSIONS limits the clients that are signed on. smFindPlace refuses a client at once if no place is free.
+// smTakePlace takes a place for a client that has proved who it is. False, after a message: there is none.
 [[nodiscard]] bool smFindPlace(const SESSDESC& sess);
-[[nodiscard]] bool smTakePlace(SESSDESC& sess); // others were faster: the session is over, and its client comes again
+[[nodiscard]] bool smTakePlace(SESSDESC& sess); // false: the session ends; its client tries again
 
-// Without a verb it is a web browser's. False: nobody has registered for it.
+// Runs a conversation that needs no sign-on. Without a verb it is a web browser's. False: no routine is registered for
+// it.
 bool smRunConversation(SESSDESC& sess, const Verb& first);
 void smRefuseBrowser(SESSDESC& sess, const Verb& none);
 void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former level
 
-// How they sign on.
+// The sign-ons of these kinds.
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
 void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
-// Goes on with the node, if it can be had. Whoever only says its name keeps nobody from changing or removing it: it is
-// in use from smNoteNode on.
+// Looks up the session's node, and calls `goOn` if it can be used. The node counts as in use only from smNoteNode on:
+// before the proof, administrators can still change or remove it.
 [[nodiscard]] AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&));
-// The peer has proved the password. From now on the node has had clients that name things like this; older ones are
-// told apart by it. False: he cannot come in, and gets no answer.
+// Called when the peer has proved the password. Notes at the node how its clients name filespaces; clients that name
+// them in an older way are refused from now on. False: the session ends without an answer.
 [[nodiscard]] bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names);
 void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);

@@ -20,8 +20,8 @@ static void refusePassword(SESSDESC& sess)
     (void)smSendAuthResult(sess, AuthVerdict::refused);
 }
 
-// Whoever changes his password may do so after it has expired. The one of an administrator who is managed elsewhere
-// cannot be changed here.
+// With an expired password an administrator can only sign on to change it. That of an administrator who is managed by
+// another server cannot be changed here.
 static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
 {
     if (!admin.passwordExpired || !sess.authRequired || sess.kind == SessionKind::adminPassword) return true;
@@ -34,7 +34,7 @@ static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
     return false;
 }
 
-// Whoever sees what the server says, and the commands of all others, looks as much as with QUERY.
+// Consoles show all messages and all administrators' commands, so they need the right to use QUERY commands.
 static bool mayListen(SESSDESC& sess)
 {
     const bool listens = sess.kind == SessionKind::remoteConsole || sess.kind == SessionKind::mountConsole;
@@ -59,7 +59,7 @@ void smAdminSetup(SESSDESC& sess, SignOn& signOn)
     const std::string name = sess.id;
     AdminOpen admin;
     if (const AdmAnswer answer = admOpenAdmin(name, admin)) return smRefuse(sess, smRefusalFor(answer));
-    admCloseAdmin(name); // who only says the name keeps nobody from changing or removing him
+    admCloseAdmin(name); // until the proof, the administrator can be changed or removed
     signOn.password.swap(admin.password);
     if (!authenticate(sess, signOn, admin) || !smOpenProven(sess, name, signOn.password)) return;
     const AtEnd close([&name] { admCloseAdmin(name); });

@@ -45,7 +45,7 @@ static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
 {
     std::uint16_t state = 0;
     const AdmAnswer answer = GetNodeConv(sess.id, state);
-    if (answer == admNoNode) return signOnAccepted; // whoever opens the node reports that
+    if (answer == admNoNode) return signOnAccepted; // opening the node reports that
     if (answer) return refuse(sess, smRefusalFor(answer).message, smRefusalFor(answer).code);
     const bool canRead = state == allLanguages && sess.funcMap.has(canConverted) && !hasUnicodeNames(sess);
     if (state <= namesOf(sess) || canRead) return signOnAccepted;
@@ -98,7 +98,8 @@ static SignOnCode goodAnswer(const SESSDESC& sess, const NodeOpen& node)
     return node.lastSessionCancelled && sess.funcMap.has(canEnhancedSignOn) ? signOnAfterCancel : signOnAccepted;
 }
 
-// Whoever listens where the server has called a node may be somebody else, who then comes by himself.
+// Whether this server has called the node. If it has called another node, that counts only when this one may act for
+// it.
 static bool isCalled(const SESSDESC& sess, std::uint32_t node)
 {
     bool mayAct = false;
@@ -130,7 +131,7 @@ AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, Sig
     return admOk;
 }
 
-// The proof can have taken long: meanwhile the node can have got another password, or be locked or gone.
+// Marks the node as in use. During the proof the node can have got another password, or have been locked or removed.
 static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
 {
     NodeOpen now;
@@ -140,8 +141,8 @@ static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
     return now.id == sess.nodeId && password.text == signOn.password ? admOk : admBadPassword;
 }
 
-// Who has proved his password is never told that it is wrong, whatever else fails: when he cannot come in, the session
-// ends without an answer, and he tries again.
+// A peer that has proved its password must not be told that it is wrong. When it cannot come in for another reason, the
+// session ends without an answer, and the client tries again.
 bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
 {
     if (!smTakePlace(sess)) return false;
@@ -152,7 +153,7 @@ bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
     return answer == admOk;
 }
 
-// ---- One password: servers, and whoever changes it -----------------------------------------------------------------
+// ---- One password: servers, and changes of it ----------------------------------------------------------------------
 
 static bool authenticateNode(SESSDESC& sess, SignOn& signOn)
 {
@@ -213,7 +214,7 @@ static void serveServerNode(SESSDESC& sess, SignOn& signOn)
 
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn)
 {
-    sess.authRequired = true; // whatever people need
+    sess.authRequired = true; // also when authentication is off
     openNodeAnd(sess, signOn, serveServerNode);
 }
 
@@ -288,7 +289,7 @@ void ClientSignOn::openUser()
     if (hasUser) userAnswer.result = lookUpUser();
 }
 
-// An expired password does not matter where the administrator's will do.
+// Refuses a node whose password has expired, unless the client may still prove the administrator's.
 SignOnCode ClientSignOn::checkExpired()
 {
     const bool mayProveOther = hasUser && (!isOwnUser() || userAnswer.result == signOnAccepted || mayStillProve());
@@ -320,7 +321,7 @@ int ClientSignOn::authenticate()
     return rc;
 }
 
-// Only who could have known the password is blamed for it.
+// Counts the wrong password for each name by whose password the client could have signed on.
 void ClientSignOn::refusePassword(int rc)
 {
     if (rc == authFailed) return;
@@ -355,7 +356,7 @@ static SignOnCode beginScheduled(const SESSDESC& sess)
 bool ClientSignOn::takeScheduledPlace()
 {
     if (sess.kind != SessionKind::scheduledNode) return true;
-    return isScheduled = beginScheduled(sess) == signOnAccepted; // else others were faster: its client comes again
+    return isScheduled = beginScheduled(sess) == signOnAccepted; // none is free any more: the client tries again
 }
 
 bool ClientSignOn::accept()
@@ -374,7 +375,7 @@ bool ClientSignOn::accept()
     return smSendSignOnAuthResult(sess, outcome) == 0;
 }
 
-// Who has proved only that he is the node gets none of the administrator's rights.
+// The session keeps the administrator's rights only if the administrator's password was proved.
 void ClientSignOn::keepProvenUser()
 {
     const bool isProven = hasUser && userAnswer.result == signOnAccepted && outcome.user == authOk;
@@ -405,7 +406,7 @@ static void serveClient(SESSDESC& sess, SignOn& signOn) { ClientSignOn(sess, sig
 static void serveScheduled(SESSDESC& sess, SignOn& signOn)
 {
     if (const SignOnCode code = beginScheduled(sess)) return (void)smSendSignOnResp(sess, code);
-    smScheduledSessions.end(); // there is a place, for whoever proves who he is
+    smScheduledSessions.end(); // only a test: the place is taken after the proof
     openNodeAnd(sess, signOn, serveClient);
 }
 
@@ -418,8 +419,8 @@ void HandleNodeSession(SESSDESC& sess, SignOn& signOn)
 
 // ---- Clients of storage agents -------------------------------------------------------------------------------------
 
-// They have proved there who they are. Whether they may come in is asked again here; the agent gets no other answer
-// than the end of the session.
+// Clients of a storage agent have proved there who they are. Whether they may come in is checked again here; a refusal
+// just ends the session.
 
 static SignOnCode checkRelayed(const SESSDESC& sess, const NodeOpen& node)
 {

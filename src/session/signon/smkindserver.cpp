@@ -72,7 +72,7 @@ static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
 
 // ---- Sign-on -------------------------------------------------------------------------------------------------------
 
-// The proof can have taken long: meanwhile it can have got another one, or be locked or gone.
+// Marks the server as in use. During the proof it can have got another password, or have been locked or removed.
 static bool beginUse(const SESSDESC& sess, SignOn& signOn)
 {
     ServerDefinition now;
@@ -107,7 +107,8 @@ static void recordStats(const SESSDESC& sess, const std::string& name)
               });
 }
 
-// What a client does through its storage agent can wait for that agent: such a session ends when nothing comes of it.
+// A client's work through its storage agent can wait for that agent. It is watched like other waits: the session is
+// cancelled when nothing comes of it.
 static void runSession(SESSDESC& sess, SignOn& signOn)
 {
     std::optional<ResourceWait> wait;
@@ -151,12 +152,12 @@ static bool takesUnicode(SESSDESC& sess)
 
 void smServerSetup(SESSDESC& sess, SignOn& signOn)
 {
-    sess.authRequired = true; // whatever people need
+    sess.authRequired = true; // also when authentication is off
     if (!takesUnicode(sess) || !hasPassword(sess)) return;
     const std::string name = sess.id;
     ServerDefinition server;
     if (const AdmAnswer answer = admLookupServer(name, server)) return smRefuse(sess, smRefusalFor(answer));
-    admReleaseServer(name); // who only says the name keeps nobody from changing or removing it
+    admReleaseServer(name); // until the proof, the server can be changed or removed
     const AtEnd close([&] {
         if (!signOn.isInUse) return;
         if (sess.isSignedOn) recordStats(sess, name);
@@ -194,8 +195,8 @@ void DoDbServer(SESSDESC& sess, SignOn& signOn)
 
 // ---- Registration --------------------------------------------------------------------------------------------------
 
-// A server that is not defined here yet can only prove that it knows this one's password. Any stranger can call himself
-// one, and would find out that password from an answer under DES.
+// A server that is not defined here yet can only prove that it knows this server's password. The proof needs AES: with
+// DES, any stranger could find the password from the answer.
 void smServerRegistration(SESSDESC& sess, SignOn&)
 {
     sess.authRequired = true;
@@ -203,7 +204,7 @@ void smServerRegistration(SESSDESC& sess, SignOn&)
     if (!admIsCrossDefineOn()) return smRefuse(sess, {SESS_REFU_NO_CROSSDEF, signOnNotNow});
     if (!hasPassword(sess) || smSendSignOnResp(sess, signOnAccepted) != 0) return;
     std::string password = admGetServerPassword();
-    // In this server's name: who guesses gives himself a new one each time.
+    // Guesses count for this server's name, since a stranger can state a new name each time.
     const int rc = SmAuthenticate(sess, admGetServerName(), ClientType::server, password);
     smForget(password);
     if (rc == authFailed) return;

@@ -68,7 +68,7 @@ static constexpr ReasonRow serverReasons[] = {
     {reasonVerification, RESP_VERIFICATION_FAILURE},
     {reasonCommunication, RESP_COMMUNICATION_FAILURE},
 };
-// An administrator signs on with a name and a password of his own, whatever the servers know of each other.
+// Reasons for an administrator, who signs on with a name and a password, whatever the servers know of each other.
 static constexpr ReasonRow adminReasons[] = {
     {signOnExpired, RESP_ADMIN_PW_EXPIRED},
     {signOnUnknown, RESP_ADMIN_UNKNOWN},
@@ -152,7 +152,7 @@ void smDisconnect(SmServSess& server)
     VerbBuilder signOff(VB_SignOff);
     if (!server.isLost) server.send(signOff);
     if (server.sess->state == SessState::run) {
-        server.sess->clientType = ClientType::server; // for people, whoever has signed on
+        server.sess->clientType = ClientType::server; // for the message, also for an administrator's session
         smEndMessage(*server.sess);
     }
     smCloseSession(*server.sess);
@@ -451,7 +451,7 @@ static int signOnOnce(SmServSess& server)
     return rc;
 }
 
-// An administrator sets a new password himself. Those of the definition are this server's business.
+// Signs on, and renews expired passwords of the server's definition. An administrator's password is not renewed.
 int smSignOnToServer(SmServSess& server)
 {
     constexpr int renewals = 2; // a server that lets each new password expire at once is not asked for ever

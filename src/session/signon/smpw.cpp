@@ -88,7 +88,7 @@ int SmPwUpdateSession(SESSDESC& sess, std::string_view current)
 
 // ---- The former level ----------------------------------------------------------------------------------------------
 
-// They encipher both passwords with the session's key. Without one they travel as they are.
+// Clients of the former level encipher both passwords with the session's key; without a key they send them in clear.
 static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, std::vector<std::byte>& password)
 {
     const std::vector<std::byte> sent(field.begin(), field.end());
@@ -96,7 +96,7 @@ static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, s
     password = sent;
     if (sess.key.size() && !smDecrypt(sess.key, sent, password)) return false;
     CvtEbcdicToAscii({reinterpret_cast<char*>(password.data()), password.size()});
-    while (!password.empty() && password.back() == std::byte{0}) password.pop_back(); // up to whole blocks
+    while (!password.empty() && password.back() == std::byte{0}) password.pop_back(); // the padding to whole blocks
     return true;
 }
 

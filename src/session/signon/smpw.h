@@ -6,7 +6,7 @@
 
 #include "session/session.h"
 
-// A whole session that changes the password of whoever has signed on; `current` is the one until now. RequestRc.
+// Runs a session that changes the password of the peer that has signed on; `current` is its present one. RequestRc.
 [[nodiscard]] int SmPwUpdateSession(SESSDESC& sess, std::string_view current);
 
 // The same for clients of the former level.

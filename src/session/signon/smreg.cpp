@@ -1,5 +1,5 @@
 // Nodes that register themselves. Each gets an administrator of its own name, so that its owner can look after its data
-// from elsewhere; an administrator who has the name already stays as he is.
+// from elsewhere. If there is an administrator of that name already, nothing changes there.
 #include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"

@@ -53,8 +53,8 @@ static bool isDefinition(const std::vector<admToken>& words)
            strAbbrevMatch(strUpper(words[1].text), "SERVER", 3);
 }
 
-// Whoever gets here knows this server's password, as all its partners do. So the definition of one of them changes only
-// by the password that stands in it.
+// Whether the command contains the password of the server's present definition. To know this server's password, as all
+// its partners do, is not enough to change the definition of a partner.
 static bool provesItself(const std::vector<admToken>& words)
 {
     const std::string name = strUpper(words[2].text);

@@ -25,7 +25,7 @@ enum RequestReason : std::uint8_t { // fixed: sent; 0: done
     reasonBadName = 23,
 };
 
-// Serves the request inside the transaction, and answers its reason; what a person must know it has told.
+// Serves the request inside the transaction, and returns its RequestReason, after any messages.
 using ServeRequest = std::function<std::uint8_t(tmTxnDesc* txn, const Verb& request)>;
 // With endsSession the peer can only sign off afterwards.
 [[nodiscard]] int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession);

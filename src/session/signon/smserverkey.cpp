@@ -85,7 +85,7 @@ static bool wantsNewKey(const SmServSess& server)
 int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
 {
     constexpr std::uint16_t verify = 1, establish = 4;
-    admReadServerKeys(server.definition); // a storage agent that waits for its path signs on before it answers
+    admReadServerKeys(server.definition); // the partner can have given a new key since the look-up
     VerbBuilder question(VB_ServerVerify);
     question.set(vb::ServerVerify::mode, wantsNewKey(server) || presentKey(server).empty() ? establish : verify)
         .set(vb::ServerVerify::key, server.toTarget(presentKey(server)));
@@ -164,7 +164,8 @@ static bool sendPasswords(SmServSess& server, const SecretKey& key, std::string_
     return server.send(verb);
 }
 
-// Over a conversation of its own. Older servers take the passwords only under the session's key.
+// Changes the password on the other server, in a session of its own. Older servers take passwords only under the
+// session's key.
 static int changeThere(SmServSess& server, std::string_view newPassword, bool underSessionKey)
 {
     constexpr std::uint8_t wrongPassword = 6;

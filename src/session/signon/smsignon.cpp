@@ -1,5 +1,5 @@
-// Builds and reads the verbs around a sign-on. Names and addresses that a peer tells are cut to what their columns
-// hold by whoever stores them.
+// Builds and reads the verbs around a sign-on. Names and addresses that a peer tells are cut to the lengths of their
+// columns only where they are stored.
 #include "session/signon/smsignon.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
-// What is said around a sign-on: what this server is, what its peer is, and the answers by which somebody comes in or
-// is sent away.
+// What is said around a sign-on: what this server is, what its peer is, and the answers that accept or refuse the peer.
 #pragma once
 
 #include <cstdint>
@@ -46,9 +45,9 @@ struct Refusal {
     Message<Int, Text, Text> message; // for people: session, name, platform
     SignOnCode code;                  // for the peer
 };
-const Refusal& smRefusalFor(AdmAnswer answer); // of whoever looked the peer up
+const Refusal& smRefusalFor(AdmAnswer answer); // by the answer of its look-up
 void smRefuse(SESSDESC& sess, const Refusal& refusal);
-void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // the half for people alone
+void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // the message alone
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 

@@ -31,7 +31,7 @@ std::string secMakeToken(std::string_view name, Date date, std::string_view pass
     return hexDump(token, dumpHex);
 }
 
-// Nobody learns whether there is such a name, or whether it has a password.
+// Unknown names, and names without a password, take the same course as wrong tokens.
 bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date)
 {
     std::uint32_t seconds = 0;

@@ -8,11 +8,11 @@
 
 #include "kernel/date.h"
 
-// Of the name, the date and the password; in hexadecimal digits, two for each character of the name and 14 more. Empty
-// when the crypto library refuses.
+// Makes a token of the name, the date and the password, in hexadecimal digits: two for each character of the name, and
+// 14 more. Empty when the crypto library refuses.
 [[nodiscard]] std::string secMakeToken(std::string_view name, Date date, std::string_view password,
                                        const std::string& server);
 
-// Whether this is a token of that name and password for this server; the date is the one that it was made with. Who
-// makes them of guessed passwords is slowed down, and people read of it.
+// Whether this is a token of that name and password for this server; `date` gets the time at which it was made. Wrong
+// tokens are slowed down as guesses of the password, and logged.
 [[nodiscard]] bool secCheckToken(std::string_view token, std::string_view name, std::string_view password, Date& date);

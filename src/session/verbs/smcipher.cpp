@@ -1,4 +1,4 @@
-// Everything starts from the fixed vectors that peers expect, never from where the message before ended.
+// Each message starts from the fixed vectors that peers expect, not from the end of the last message.
 #include "session/verbs/smcipher.h"
 
 #include "kernel/convert.h"

@@ -81,7 +81,7 @@ bool smCheckAnnounced(SESSDESC& sess, smTransport& transport, const VerbHeader& 
     return mayComeBetween(header.code) || breakOff(sess, TermReason::internal);
 }
 
-// Whose transactions are aborted when something was damaged.
+// Whether a damaged verb aborts the session's transaction, not the session.
 static bool hasClientTxns(const SESSDESC& sess)
 {
     switch (sess.kind) {

@@ -6,7 +6,7 @@
 
 struct SESSDESC;
 
-// The bytes go as they are: secrets in them must be enciphered by whoever writes the stream. 0, or -1: the session has
-// ended. What was sent has left at the latest with SmFlushVerb, or with the next receive.
+// The bytes go as they are: callers encipher the secrets in them. 0, or -1: the session has ended. What was sent has
+// left at the latest with SmFlushVerb, or with the next receive.
 [[nodiscard]] int SmSendStream(SESSDESC& sess, std::span<const std::byte> bytes);
 [[nodiscard]] int SmRecvStream(SESSDESC& sess, std::span<std::byte> bytes); // all of it

@@ -1,5 +1,5 @@
-// The one way by which verbs leave and enter. Whenever a routine here fails, the session has its reason to end: whoever
-// called it goes home. What is received goes from the connection straight to where it is wanted.
+// The one way by which verbs leave and enter. When a routine here fails, the session already has its reason to end, and
+// the caller only has to return. What is received goes from the connection straight to where it is wanted.
 #include "session/verbs/smtrans_private.h"
 
 #include <utility>
@@ -172,7 +172,7 @@ int SmSendVerb(SESSDESC& sess, VerbBuilder& verb) { return sendVerb(sess, verb.f
 
 int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb)
 {
-    if (verb.size() >= shortVerbHeader) verb[3] = verbMagic; // who builds verbs by hand need not know it
+    if (verb.size() >= shortVerbHeader) verb[3] = verbMagic; // callers that build verbs by hand need not set it
     return sendVerb(sess, verb);
 }
 
@@ -223,7 +223,7 @@ bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header)
     return smCheckAnnounced(sess, transport, header);
 }
 
-// A length costs nothing before its bytes come: the buffer grows with them.
+// The buffer grows with the bytes that arrive, so that a large length alone takes no memory.
 static bool receiveBody(SESSDESC& sess, const VerbHeader& header, std::vector<std::byte>& buffer)
 {
     constexpr std::size_t firstPiece = 32768, growth = 4;
@@ -246,8 +246,8 @@ bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& hea
     return !smIsEnciphered(sess, header.code) || smDecipherVerb(sess, transport, verb);
 }
 
-// These tell who signs on and what is stored, or change the database: their fields are checked even where the option
-// VERBCHECK is off.
+// Whether the verb's fields are checked. Without VERBCHECK only those verbs are that tell who signs on and what is
+// stored, or that change the database.
 static bool isChecked(std::uint32_t code)
 {
     const VerbInfo* const verb = options.verbCheck ? nullptr : verbFind(code);

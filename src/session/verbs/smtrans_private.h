@@ -1,5 +1,5 @@
-// The stream of verbs of one session, as its own thread knows it. The length of every header that was accepted is
-// sound: nobody makes room or reads for more than a verb can have.
+// The stream of verbs of one session, as its own thread knows it. Headers are only accepted with a length that such a
+// verb can have.
 #pragma once
 
 #include <array>
@@ -19,7 +19,7 @@ struct smTransport {
         std::uint32_t code = 0, crc = 0;
     };
     std::optional<Announced> announced; // whose verb has not been checked yet
-    bool isCrcWrong = false;            // of something that came; until somebody asks
+    bool isCrcWrong = false;            // of data that came; until smTakeCrcFailure
 
     // The object that is received.
     bool isInObject = false;
@@ -39,18 +39,18 @@ struct smTransport {
 };
 smTransport& smTransportOf(SESSDESC& sess);
 
-// All of these answer false when the session has ended, for which they have then given the reason.
+// All of these answer false when the session has ended; its termReason tells why.
 
 [[nodiscard]] bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data);
 [[nodiscard]] bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces); // at once
 [[nodiscard]] bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data);
 
-// One verb, whose header and body lie where they are, with its checksum when the session has them.
+// Sends one verb, whose header and body lie where they are, with its checksum when the session has them.
 [[nodiscard]] bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const std::byte> body);
 
-// The header of the next verb, which stands in transport.header, too; checksums before it are taken in.
+// Receives the header of the next verb, which stands in transport.header, too; checksums before it are taken in.
 [[nodiscard]] bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header);
-// That verb as a whole: checked, deciphered, at the beginning of the buffer.
+// Receives that verb as a whole: checked, deciphered, at the beginning of the buffer.
 [[nodiscard]] bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& header,
                                  std::vector<std::byte>& buffer);
 [[nodiscard]] bool smAnswerConfirm(SESSDESC& sess, smTransport& transport, const VerbHeader& header,

@@ -63,7 +63,7 @@ struct VerbHeader { // of a verb that arrives, as it was sent
 };
 VerbHeader verbReadHeader(const std::byte* header); // needs 4 bytes, and 12 when the third one is 8
 
-// A verb that lies in somebody else's buffer, most often the session's: valid until its next verb is received.
+// A view of a verb in a buffer, mostly the session's: valid until the session receives its next verb.
 class Verb
 {
 public:
@@ -110,8 +110,8 @@ private:
 
 void verbWipe(std::span<std::byte> secret); // with bytes of 0xA5
 
-// A verb to be sent. Fields that are not set are zero. A verb that would grow too long refuses to be sent; what may be
-// longer than its field is cut by whoever sets it.
+// A verb to be sent. Fields that are not set are zero. A verb that would grow too long refuses to be sent; callers cut
+// what may be longer than its field.
 class VerbBuilder
 {
 public:

@@ -1,4 +1,4 @@
-// All volumes that another server keeps for this one, for whoever compares them with what is known here:
+// All volumes that another server keeps for this one, to be compared with what is known here:
 //
 //     VolumeReconciliation there;
 //     if (int rc = there.BeginReconcile("FAR")) return rc;

@@ -1,5 +1,5 @@
-// The objects of a volume find each other by the id of the first one, which all of them tell. Those that alone have the
-// mark of deletion are of transactions that were undone, and belong to it no longer.
+// Each object of a volume has the id of the volume's first object, by which they are grouped. Objects that are marked
+// for deletion while the others are not come from undone transactions, and do not belong to the volume.
 #include "session/volumes/reconcile.h"
 
 #include <algorithm>

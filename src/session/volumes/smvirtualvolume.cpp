@@ -1,6 +1,5 @@
-// An object is sent as a whole when it is full or ended, so that it can be sent once more when the session was lost on
-// the way. Whether the other server had it then is not known: what it has from there on gets the mark of deletion
-// first.
+// An object is sent as a whole when it is full or ended, so that it can be sent again when the session was lost on the
+// way. The other server may have it by then: all that it has from this object on is marked for deletion first.
 #include "session/volumes/virtualvolume.h"
 
 #include <algorithm>
@@ -22,8 +21,8 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 // ---- What is known of volumes --------------------------------------------------------------------------------------
 
-// Only this server writes there, so that it need not ask again as long as the connection stands: afterwards the other
-// one can have an older database, which gives the same numbers to other objects.
+// What the other server has told of the volume. It counts only as long as the connection stands: later the other server
+// can have an older database, which gives the same ids to other objects.
 struct VirtualVolume::Known {
     std::string use{};
     VolumeObject first{};                            // its id is 0: not known yet
@@ -115,7 +114,8 @@ int VirtualVolume::RestartVolumeSession(std::uint64_t lostNs, bool isFirst)
     }
 }
 
-// The work can be done any number of times, and leaves the place as it was when it fails.
+// Does the work, and does it again in a new session when the session was lost. So the work must be repeatable, and
+// leave the place as it was when it fails.
 template <typename Work> int VirtualVolume::persist(const Work& work)
 {
     std::uint64_t lostNs = 0;
@@ -142,7 +142,8 @@ template <typename Work> int VirtualVolume::persist(const Work& work)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// Of several the newest one counts: the others are of transactions that were undone.
+// Finds the volume's object with this number. Of several the newest one counts: the others are of transactions that
+// were undone.
 int VirtualVolume::SpecificArchiveQuery(std::uint64_t object, VolumeObject& found)
 {
     std::vector<VolumeObject> all;
@@ -180,7 +181,8 @@ int VirtualVolume::MarkVolumeForDeletion()
     return session->SetObjectsDeletionMark(std::move(objects), true);
 }
 
-// Whoever had a session a moment ago waits for the other server, all others learn at once that it is not there.
+// Takes a session. If one with this server rested until now, but has been lost, this waits for the other server;
+// otherwise it fails at once.
 int VirtualVolume::connect()
 {
     const int rc = smTakeVolumeSession(name.server, user, session, false);
@@ -238,7 +240,7 @@ int VirtualVolume::giveUpLeftovers()
     return session->SetObjectsDeletionMark(std::move(leftovers), true);
 }
 
-// The others name it, which it can do itself only when it is there.
+// The volume's other objects name the first one. Its own id is known only now that it is stored, and is added to it.
 int VirtualVolume::RecordFirstObject()
 {
     if (const int rc = SpecificArchiveQuery(1, known->first)) return rc;
@@ -330,7 +332,7 @@ int VirtualVolume::drain()
     return servOk;
 }
 
-// More and more at once, as long as one reads on.
+// Asks for larger and larger parts, as long as the volume is read on in order.
 int VirtualVolume::startRetrieve(std::uint64_t needed)
 {
     static constexpr std::uint64_t most = 8 << 20;
@@ -391,7 +393,7 @@ int VirtualVolume::read(std::span<std::byte> data)
     return persist([this, data] { return readNow(data); });
 }
 
-// For writing it is the place behind what counts. An object that has been begun there was ended.
+// For writing, `place` is the end of the valid data. The next object begins there: the one before is never continued.
 int VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
 {
     if (mode != Mode::read) {
@@ -435,7 +437,7 @@ static std::vector<Deletion> deletions GUARDED_BY(mutex);
 static bool isDeleting GUARDED_BY(mutex);
 static pkCondition deleted;
 
-// One that cannot be deleted now waits at the end of the list.
+// Deletes the volumes in the list. One that cannot be deleted now waits at its end.
 static int deleteVolumes()
 {
     const Locked lock(mutex);

@@ -44,7 +44,7 @@ template <typename Condition> static std::vector<Resting> takeOut(const Conditio
     return out;
 }
 
-// Those that are still signing on stand in no list here.
+// Sessions that are still signing on. They are in none of the lists.
 static std::vector<Session> beginning()
 {
     std::vector<Session> found;
@@ -53,7 +53,8 @@ static std::vector<Session> beginning()
     return found;
 }
 
-// They sign off when the lists are free again.
+// Ends the sessions that work for the ended one, and removes it from those that rest. That one signs off here at the
+// end, without the mutex.
 static void endWith(SESSDESC& ended)
 {
     std::vector<Resting> over;
@@ -91,7 +92,7 @@ static void endSilent()
             if (one.user.process && !procIsActive(one.user.process)) impatient.push_back(one.session);
     }
     for (const Session& one : impatient) {
-        const std::uint64_t sinceNs = one->stateNs; // before its state, which then is that of this time or a later one
+        const std::uint64_t sinceNs = one->stateNs; // read before the state, which is then as old or newer
         const bool waits = one->state == SessState::idleWait || one->state == SessState::sendWait;
         if (waits && clockMonotonicNs() > sinceNs + patienceNs) SmAbortSession(*one, TermReason::commTimeout);
     }
@@ -141,7 +142,8 @@ static int openNew(const std::string& name, const ThreadContext& user, VolumeSes
     return rc;
 }
 
-// Whoever tries one volume after the other would wait for a server that does not answer again and again.
+// After a failure the server counts as away for some seconds, so that work on many volumes does not wait for each of
+// them.
 static bool isRefused(const std::string& server)
 {
     const Locked lock(mutex);

@@ -13,7 +13,7 @@
 #include "session/verbs/verbs.h"
 #include "session/volumes/volumesession.h"
 
-static constexpr std::uint8_t noFilespace = 20; // somebody has deleted it there
+static constexpr std::uint8_t noFilespace = 20; // it was deleted there
 
 // ---- What stands with an archive -----------------------------------------------------------------------------------
 
@@ -65,7 +65,7 @@ bool ParseObjInfo(std::string_view bytes, VolumeObjInfo& info)
     return true;
 }
 
-// The filespace says for how many days what this server has deleted stays there.
+// The filespace's information: for how many days deleted volumes stay there.
 static std::string BuildFsInfo(std::uint32_t graceDays)
 {
     std::string bytes(5, '\1');
@@ -77,7 +77,7 @@ static std::string BuildFsInfo(std::uint32_t graceDays)
 
 static std::span<const std::byte> bytesOf(const std::string& text) { return std::as_bytes(std::span(text)); }
 
-// Each has a transaction of its own, which the other server ends behind its answers.
+// Sends a question in a transaction of its own, which the other server ends behind its answers.
 int VolumeSession::ask(VerbBuilder& question, const std::function<void(const Verb&)>& take)
 {
     if (server->beginTxn() || !server->send(question)) return servFailed;
@@ -284,7 +284,7 @@ int VolumeSession::CheckNodePolicy()
     return servOk;
 }
 
-// Older servers let people give it another name there.
+// Finds this server's filespace there. On older servers it can have been renamed.
 int VolumeSession::GetVolumeFilespace(std::string& info)
 {
     const int rc = findFilespace(smVolumeFilespace, info);

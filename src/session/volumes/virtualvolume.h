@@ -6,8 +6,8 @@
 //     if (int rc = volume.write(data)) return rc;
 //     if (int rc = volume.EndVirtualVolumeObject()) return rc; // now the other server has all of it
 //
-// A session that is lost in the middle begins again where it was, for as long as the device class allows: whoever works
-// with the volume only has to wait. All routines answer with a ServRc.
+// A session that is lost in the middle begins again where it was, for as long as the device class allows: the caller
+// only has to wait. All routines answer with a ServRc.
 #pragma once
 
 #include <cstddef>
@@ -28,7 +28,7 @@ struct VirtualVolumeName {
     std::string deviceClass{};
     std::string use = "BFS"; // what it holds; empty: not known
     std::uint32_t retryMinutes = 10, retrySeconds = 30;
-    std::uint32_t restMinutes = 2; // of a session that nobody uses
+    std::uint32_t restMinutes = 2; // how long an unused session is kept
 };
 
 struct VirtualPlace { // on a volume: in which object, from 1, and where there
@@ -41,16 +41,16 @@ class VirtualVolume
 public:
     enum class Mode { create, append, read }; // create: what was there under that name is given up
     explicit VirtualVolume(VirtualVolumeName name);
-    ~VirtualVolume(); // what has not been ended is not there
+    ~VirtualVolume(); // data since the last EndVirtualVolumeObject is lost
     VirtualVolume(const VirtualVolume&) = delete;
     VirtualVolume& operator=(const VirtualVolume&) = delete;
 
     [[nodiscard]] int open(Mode mode); // after a message; servNotFound: it does not exist
-    [[nodiscard]] int isNew(bool& is); // instead: nothing has the name there, be it deleted
+    [[nodiscard]] int isNew(bool& is); // in place of open: whether no volume has the name, not even a deleted one
     VirtualPlace place() const { return at; }
     [[nodiscard]] int smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
 
-    // What is written at once is read at once, too, or in parts: never more than it.
+    // One read must not ask for more bytes than one write has written.
     [[nodiscard]] int write(std::span<const std::byte> data);
     [[nodiscard]] int EndVirtualVolumeObject();
     [[nodiscard]] int read(std::span<std::byte> data); // all of it; servNotFound: the volume has ended
@@ -84,14 +84,15 @@ private:
 
     std::vector<std::byte> held; // of the object that is being written
 
-    bool isSending = false; // the other server is
+    bool isSending = false; // the other server is sending data
     int sendFailure = 0;
     std::span<const std::byte> piece; // of what has come, in the session's buffer
     std::uint64_t ahead = 0;          // bytes to be asked for at once
     VirtualPlace coming;              // where the next piece belongs
 };
 
-// Its data goes when the days of grace are over. It waits for the other server; the second form lets a thread do so.
+// Deletes a volume: its data goes when the days of grace are over. The first routine waits for the other server, the
+// second leaves that to a thread.
 [[nodiscard]] int DeleteVirtualVolume(const VirtualVolumeName& name);
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
 void smEndVolumeDeletions(); // halt step

@@ -49,14 +49,14 @@ public:
     [[nodiscard]] int SendArchQry(const std::string& high, const std::string& low, bool withMarked,
                                   std::vector<VolumeObject>& found);
     [[nodiscard]] int provideFilespace();
-    // In a transaction that the caller has begun. The size is that of the data, which follows.
+    // Stores an object, in a transaction that the caller has begun. The size is that of the data, which follows.
     [[nodiscard]] int SendArchInsNorm(const VolumeObject& object, std::uint64_t size);
     [[nodiscard]] int sendData(std::span<const std::byte> data);
     [[nodiscard]] int SendArchUpd(const VolumeObject& object);
     [[nodiscard]] int SendArchRename(const VolumeObject& object, const std::string& high);
     [[nodiscard]] int commit();
 
-    // Marks them as no longer needed, or takes the mark back: they go when the days of grace are over.
+    // Marks the objects as no longer needed, or takes the mark back. Marked ones go when the days of grace are over.
     [[nodiscard]] int SetObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked);
 
     // Two servers that do not know each other's key any more: what is there can only be read.
@@ -81,12 +81,13 @@ private:
 using VolumeSessionPointer = std::unique_ptr<VolumeSession>;
 
 inline constexpr int servLost = 7; // it cannot be reached any more, though a session with it rested
-// One that rests, or a new one; without `waits` none is tried for some seconds after one has failed. When the session
-// for which it works is ended, so is this one.
+// Takes a session that rests, or begins a new one; without `waits` no new one is tried for some seconds after one has
+// failed. It ends when the user's session is ended.
 [[nodiscard]] int smTakeVolumeSession(const std::string& server, const ThreadContext& user,
                                       VolumeSessionPointer& session, bool waits = true);
-// It rests for so long before it ends. One that is lost, or has something under way, is not given back.
+// Lets the session rest for so many minutes before it ends. A session that is lost, or has something under way, must
+// not be given back.
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes);
-void smForgetVolumes(const std::string& server); // what is known of those that are there
+void smForgetVolumes(const std::string& server); // what is known of the volumes there
 
-bool smIsVolumeWorkUnwanted(const ThreadContext& user); // whoever waits for another server asks this now and then
+bool smIsVolumeWorkUnwanted(const ThreadContext& user); // asked while another server is awaited

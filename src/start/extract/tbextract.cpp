@@ -280,8 +280,8 @@ bool Reader::read(std::atomic<PageAddr>& next)
 
 // ---- All of it -----------------------------------------------------------------------------------------------------
 
-// Of archives whose retention begins with an event that is not known for sure, a newer server needs what the order of
-// expiration says.
+// Whether the newer server needs the table. It needs the order of expiration only for archives whose retention begins
+// with an event that is not known for sure.
 static bool isNeeded(tmTxnDesc* txn, const TbxiParms& parms, const std::string& table)
 {
     if (table != expiringObjects.name) return true;

@@ -1,5 +1,5 @@
-// A row goes with its columns in their order, each as storage agents get it. Objects are told their filespace's way of
-// writing names, and long names in full, since the tables that have these are not extracted.
+// A row goes with its columns in their order, each as storage agents get it. Rows of objects also get the way in which
+// their filespace writes names, and long names in full, since the tables that have these are not extracted.
 #include "start/extract/tbxirow.h"
 
 #include <algorithm>

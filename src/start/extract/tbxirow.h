@@ -17,7 +17,7 @@ struct TbxiRule {
     bool (TbxiRow::*add)() = nullptr;          // false after a message: the row cannot be extracted
     bool (*isWanted)(tbColumns row) = nullptr; // null: all are
 };
-const TbxiRule* tbxiFindRule(std::string_view table); // null: nobody knows the table
+const TbxiRule* tbxiFindRule(std::string_view table); // null: the table is unknown
 
 struct TbxiTable {
     const TbxiRule* rule;
@@ -31,7 +31,8 @@ class TbxiRow // one after the other, for one thread
 public:
     explicit TbxiRow(bool hasEventRetention);
 
-    // As it is sent, until the next one; empty: it is not wanted. Nothing: it cannot be read, or not sent.
+    // The row as it is sent, valid until the next call; empty: the row is not wanted. Nothing: it cannot be read or
+    // sent.
     std::optional<TbBytes> encode(const TbxiTable& table, const TbNode& leaf, int index);
 
     // What the rules add.

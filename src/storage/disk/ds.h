@@ -1,4 +1,4 @@
-// Disk volumes: files and block devices of a fixed size, whose blocks are taken in any order.
+// Disk volumes: files and block devices of a fixed size, whose blocks are allocated in any order.
 #pragma once
 
 #include <cstdint>
@@ -6,17 +6,17 @@
 #include "storage/ssaudit.h"
 #include "storage/sstransfer.h"
 
-int dsStart(); // brings all volumes online that can be used; 0, or not after a message
+int dsStart(); // brings all usable volumes online; not 0 after a message
 void dsHalt();
-std::vector<std::string> dsVolumeNames(); // of all volumes, online or not
+std::vector<std::string> dsVolumeNames(); // of all defined volumes, also of offline ones
 [[nodiscard]] SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits);
 [[nodiscard]] SsRc dsVaryOff(std::uint32_t volume, outStreamDesc* waits);
-// Of a volume without objects. ssVolHasData: blocks or segments are taken there all the same. With `fixes` they become
-// free, unless somebody could be storing there; then that is false afterwards.
+// Checks a volume on which no objects are known. ssVolHasData: blocks or segments are allocated all the same. With
+// `fixes` they are freed, unless another transaction could be storing there; then `fixes` becomes false.
 [[nodiscard]] SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 
-// Disk volumes whose maps of free blocks are lost cannot go online. Each gets a new one, made from what lies on it.
-// `isMissing` tells whether this volume's was.
+// A disk volume cannot go online without its map of free blocks. Recreates a missing map from the segments on the
+// volume. `isMissing`: whether the map was missing.
 [[nodiscard]] SsRc dsRecreateMap(std::uint32_t volume, bool& isMissing);
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
@@ -33,10 +33,10 @@ struct DsBlocks {
 
 class AuditTables;
 struct AuditControl;
-// Volumes as the catalogue and the disks know them: each is made from the other where it is lost.
+// Checks the volumes in the catalogue and in the table of disk volumes. Missing rows are restored from each other.
 void dsAuditVolumes(AuditControl& control, AuditTables& tables);
 void dsRestoreRanges(AuditControl& control, AuditTables& tables);
-// A segment in which so much of a file should lie. False: it has lost some of its blocks.
+// Checks a segment of a file. False: some of its blocks are missing.
 bool dsAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment, SsFormat format);
 bool dsFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);
 [[nodiscard]] int dsAuditSpace(AuditControl& control, const SsIsOwned& isOwned, const SsForget& forget);

@@ -1,5 +1,5 @@
-// A disk volume's first page is its label; the others are blocks, block n lying in page n + 1. Which blocks are taken
-// stands in a bit vector of the database. See docs/volumes.md.
+// A disk volume begins with a label page; block n is page n + 1. A bit vector in the database records which blocks are
+// allocated. See docs/volumes.md.
 #pragma once
 
 #include <map>
@@ -17,7 +17,7 @@ struct DiskVolume { // a row of the table of disk volumes
     std::string name{};
     std::int32_t pool = 0;
     VolumeAccess access = VolumeAccess::readWrite;
-    std::uint32_t pages = 0; // with the label
+    std::uint32_t pages = 0; // including the label
     std::uint32_t deviceBlocks = 0, deviceBlockSize = blkPageSize;
     std::uint32_t awaitsShredding = 0;
 };
@@ -25,66 +25,66 @@ extern const Table<DiskVolume> diskVolumes;
 
 inline std::uint32_t dsBlocksOf(const DiskVolume& volume) { return volume.pages - 1; }
 std::string dsBitVectorName(std::uint32_t volume);
-[[nodiscard]] SsRc dsOpenMap(tmTxnDesc* txn, std::uint32_t volume, bvHandle*& map); // of its free blocks
+[[nodiscard]] SsRc dsOpenMap(tmTxnDesc* txn, std::uint32_t volume, bvHandle*& map); // the map of free blocks
 
 // ---- Volumes online ------------------------------------------------------------------------------------------------
 
 enum class DsState { online, goingOffline };
 
-struct DsVolume { // one that is online, or on its way out
+struct DsVolume { // a volume that is online or is being taken offline
     explicit DsVolume(DiskVolume row) : id(row.id), pool(row.pool), pages(row.pages), name(std::move(row.name)) {}
     const std::uint32_t id;
     const std::int32_t pool;
     const std::uint32_t pages;
     const std::string name;
-    blkDisk disk;   // open as long as this lives
-    blkDisk direct; // the same past the system's cache, which would copy every byte
+    blkDisk disk;   // open as long as this object exists
+    blkDisk direct; // the same volume without the system's cache
 
     // Guarded by dsMutex.
     DsState state = DsState::online;
     VolumeAccess access = VolumeAccess::readWrite;
-    int users = 0; // transactions that write to it or read from it
+    int users = 0; // transactions that use the volume
 };
 using DsVolumePointer = std::shared_ptr<DsVolume>;
 
 extern pkMutex dsMutex;
 extern std::map<std::uint32_t, DsVolumePointer> dsOnline GUARDED_BY(dsMutex); // by volume id
-extern pkCondition dsReleased;                                                // a volume has one user less
+extern pkCondition dsReleased;                                                // signalled when a user leaves a volume
 
-DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: it is offline
-// It stays online for as long as somebody holds what these give.
-DsVolumePointer dsHold(std::uint32_t volume);                   // null: it is offline, or about to be
-std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // of the pool; another one is first each time
-void dsStopWriting(const DsVolumePointer& volume);              // nothing more goes there, after an error
-bool dsIsUsed(std::uint32_t volume);                            // somebody writes to it or reads from it
+DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: offline
+// A held volume remains online until the pointer is released.
+DsVolumePointer dsHold(std::uint32_t volume);                   // null: offline or going offline
+std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // rotates, so that stores use different volumes
+void dsStopWriting(const DsVolumePointer& volume);              // makes the volume read-only after a write error
+bool dsIsUsed(std::uint32_t volume);                            // by any transaction
 
 // ---- Transfers -----------------------------------------------------------------------------------------------------
 
-struct DsTransfer { // of blocks that need not lie side by side
+struct DsTransfer { // of any blocks on one volume
     DsVolumePointer volume{};
     BlkOperation operation = BlkOperation::read;
     std::vector<blkDiskElement> pages{};
-    void add(std::span<const std::uint32_t> blocks, std::byte* data); // to or from one buffer
-    int run() const;                                                  // the system's error, which has been told
+    void add(std::span<const std::uint32_t> blocks, std::byte* data); // all in one buffer
+    int run() const;                                                  // 0, or the system's error, which was reported
 };
 
-inline constexpr std::size_t dsAtOnce = 3; // disks do several transfers at once faster
+inline constexpr std::size_t dsAtOnce = 3; // parallel transfers make disks faster
 
 class DsTransfers : public SsBackground
 {
 public:
-    // Its number; the volume stays online until its end. The answer is that of `run`.
+    // Returns the transfer's number; awaiting it gives the answer of run(). The volume stays online until the end.
     std::uint64_t begin(DsTransfer transfer);
 };
 
 // ---- Segments ------------------------------------------------------------------------------------------------------
 
-struct DiskSegment { // where a part of an object lies: in its first range of blocks, and in others that follow it
+struct DiskSegment { // a part of an object: its first range of blocks; DiskRange has the others
     std::uint32_t volume = 0, start = 0, offset = 0; // the key; the offset is always 0
     std::int32_t blocks = 0;
     std::uint32_t furtherRanges = 0;
     std::uint64_t size = 0;                   // without block headers
-    std::optional<std::uint32_t> frameSize{}; // of those that have block headers
+    std::optional<std::uint32_t> frameSize{}; // null: without block headers
 };
 extern const Table<DiskSegment> diskSegments;
 struct DiskRange {
@@ -94,12 +94,12 @@ struct DiskRange {
 extern const Table<DiskRange> diskRanges;
 
 class AuditTables;
-// Of the segments that have shared blocks, those whose data has been written over. None when the volume cannot be read.
+// The segments with shared blocks whose data has been overwritten. None if the volume cannot be read.
 std::vector<DiskSegment> dsFindOverwritten(AuditTables& tables, const DiskVolume& volume,
                                            const std::vector<bool>& shared); // by block
 
-SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume); // after a diagnostic when it is no usual one
-std::uint64_t dsBlocksFor(std::uint64_t size, std::optional<std::uint32_t> frameSize); // of so many bytes of frames
+SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume);                         // unusual errors are reported
+std::uint64_t dsBlocksFor(std::uint64_t size, std::optional<std::uint32_t> frameSize); // for frames of this total size
 [[nodiscard]] SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges);
 [[nodiscard]] SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRange>& ranges);
 [[nodiscard]] SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);
@@ -113,22 +113,23 @@ struct DsPlace {
     DsVolumePointer volume{};
     std::vector<BvRange> ranges{};
 };
-// So many times, each one on the disks before the next begins. 0, or the first error, which has been told.
+// Overwrites the places `times` times, and syncs the disks after each pass. 0, or the first error, which has been
+// reported.
 [[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
 
-// Who writes into a pool that shreds enters the region first, and leaves it when his transaction has ended.
-using DsRegion = std::pair<std::uint32_t, std::uint32_t>; // a volume, and a number
+// A transaction enters a region before it writes there in a shredding pool, and leaves it after its end.
+using DsRegion = std::pair<std::uint32_t, std::uint32_t>; // volume id and number
 inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 [[nodiscard]] SsRc dsEnterRegion(const DsRegion& region);
 void dsLeaveRegion(const DsRegion& region);
-void dsForgetIdleRegions(std::size_t most); // when there are more
-// The blocks of the range that nobody has.
+void dsForgetIdleRegions(std::size_t most); // if there are more than `most`
+// Finds the free blocks in a range.
 [[nodiscard]] SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
-void dsShredUnfinished(); // at the start, before anybody stores
+void dsShredUnfinished(); // called at the start, before any store
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
 enum class DsLabel { good, blank, otherVolume, unreadable };
 [[nodiscard]] int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& administrator);
-[[nodiscard]] int dsClearLabel(blkDisk& disk); // the file can become a volume again
+[[nodiscard]] int dsClearLabel(blkDisk& disk); // so that the file can be defined as a volume again
 DsLabel dsCheckLabel(blkDisk& disk, const DiskVolume& volume);

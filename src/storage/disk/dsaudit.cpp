@@ -1,4 +1,4 @@
-// What is wrong with the rows of disk volumes.
+// The audit of the rows of disk volumes.
 #include "command/admadmin.h"
 #include "db/audittables.h"
 #include "messages/storage.h"
@@ -38,7 +38,7 @@ SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// How many blocks its map has; 0: it has none.
+// The number of blocks in the volume's map; 0: it has no map.
 static std::uint32_t mappedBlocks(AuditTables& tables, std::uint32_t volume)
 {
     bvHandle* map = nullptr;
@@ -82,7 +82,7 @@ private:
 };
 } // namespace
 
-// Both of its own rows can be lost, and its data is still there.
+// Restores the rows of a volume whose catalogue entry and own row are both missing, although its map exists.
 void VolumeAudit::restore(const VolumeName& name)
 {
     DiskVolume row{name.id};
@@ -106,7 +106,8 @@ void VolumeAudit::addToCatalogue(const DiskVolume& row)
     }
 }
 
-// The one that has a map is the right one: data is found by it. False: the row has gone.
+// The volume's two rows have different ids: the id with a map is correct, since data is found by it. False: the row was
+// removed.
 bool VolumeAudit::correctId(DiskVolume& row, PoolVolume& volume)
 {
     if (!isCorrected(row.name)) return false;
@@ -128,7 +129,7 @@ void VolumeAudit::checkDisk(const DiskVolume& found)
     VolumeName name{row.id};
     PoolVolume volume{row.name};
     bool changed = false;
-    if (tables.find(volumeNames, name) && name.name != row.name) { // unless that is wrong itself
+    if (tables.find(volumeNames, name) && name.name != row.name) { // unless the name by id is wrong
         PoolVolume other{name.name};
         if (tables.find(poolVolumes, other) && other.id == row.id) changed = isCorrected(volume.name = name.name);
         if (changed) row.name = name.name;
@@ -151,7 +152,7 @@ void VolumeAudit::checkDisk(const DiskVolume& found)
     if (changed) tables.replace(diskVolumes, row);
 }
 
-// It can only be read until an administrator has looked at it.
+// A restored volume is read-only until an administrator has checked it.
 void VolumeAudit::checkVolume(const PoolVolume& volume)
 {
     DiskVolume row{volume.id};

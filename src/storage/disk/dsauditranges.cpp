@@ -1,10 +1,10 @@
-// Ranges of blocks that have lost their segment, or do not say any more where they are. The map of the volume has the
-// blocks that are missing, and no other segment has them.
+// The audit of block ranges without a segment, or with a wrong place. The missing blocks are those that the volume's
+// map has as allocated and no segment owns.
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
-// Ranges of segments that do not exist go to those that lack just these.
+// Assigns ranges without a segment to segments that lack just such a range.
 static void adoptRanges(AuditControl& control, AuditTables& tables)
 {
     std::vector<DiskRange> lost;
@@ -34,7 +34,7 @@ static void adoptRanges(AuditControl& control, AuditTables& tables)
 
 namespace
 {
-class RangeRepair // on one volume
+class RangeRepair // for one volume
 {
 public:
     RangeRepair(AuditControl& control, AuditTables& tables, const DiskVolume& volume)
@@ -44,7 +44,7 @@ public:
     void run();
 
 private:
-    using Ranges = std::vector<BvRange>; // of a segment, in the order of its data
+    using Ranges = std::vector<BvRange>; // of one segment, in the order of its data
     Ranges rangesOf(const DiskSegment& segment);
     bool isInOrder();
     bool isTaken(std::uint32_t block) const;
@@ -58,8 +58,8 @@ private:
     AuditTables& tables;
     const DiskVolume& volume;
     bvHandle* map = nullptr;
-    std::vector<std::uint8_t> users; // segments that have a block; only made when something is wrong
-    Ranges lost;                     // blocks that are taken, but no segment's
+    std::vector<std::uint8_t> users; // number of segments that use each block; only filled if something is wrong
+    Ranges lost;                     // allocated blocks that belong to no segment
 };
 } // namespace
 
@@ -94,7 +94,7 @@ static bool doOverlap(std::vector<BvRange> ranges)
     return std::adjacent_find(ranges.begin(), ranges.end(), meets) != ranges.end();
 }
 
-// With the segment's own uses taken away.
+// Whether the segment could have these ranges. Its own uses must not be counted at this moment.
 bool RangeRepair::isRight(const DiskSegment& segment, const Ranges& ranges) const
 {
     std::uint64_t blocks = 0;
@@ -134,7 +134,7 @@ void RangeRepair::write(const DiskSegment& segment, std::size_t which, const BvR
     tables.replace(diskSegments, row);
 }
 
-// One of its ranges can be somewhere else, or have more or fewer blocks. Only if there is one way to make it right.
+// Corrects the start or length of one range, if there is exactly one way to make the segment consistent.
 void RangeRepair::repair(const DiskSegment& segment)
 {
     const Ranges ranges = rangesOf(segment);
@@ -152,7 +152,7 @@ void RangeRepair::repair(const DiskSegment& segment)
             };
             look(ranges[i].start);
             std::uint32_t first = std::min<std::uint32_t>(ranges[i].start, static_cast<std::uint32_t>(users.size()));
-            while (first > 0 && !users[first - 1] && isTaken(first - 1)) first--; // it can have slipped a little
+            while (first > 0 && !users[first - 1] && isTaken(first - 1)) first--; // the start may be slightly too high
             if (i > 0 && first != ranges[i].start) look(first);
             for (const BvRange& run : lost)
                 if (i > 0 && run.count == count && run.start != ranges[i].start) look(run.start);
@@ -187,7 +187,7 @@ bool RangeRepair::isInOrder()
 
 void RangeRepair::run()
 {
-    if (bvOpen(tables.txn(), dsBitVectorName(volume.id), map)) return; // see dsAuditSpace
+    if (bvOpen(tables.txn(), dsBitVectorName(volume.id), map)) return; // reported by dsAuditSpace
     if (isInOrder() || tables.hasFailed()) return;
     users.resize(dsBlocksOf(volume));
     tables.each(

@@ -1,5 +1,5 @@
-// Blocks that belong to several segments. At most one of these is whole: the others have been written over. What lies
-// on the volume tells which one that is, since each frame names its file, its number and its checksum.
+// Blocks that belong to several segments. All of these but one have been overwritten. The frames on the volume, which
+// have the file, a number and a checksum, tell which one is intact.
 #include "db/audittables.h"
 #include "kernel/crc.h"
 #include "storage/disk/ds_private.h"
@@ -29,8 +29,8 @@ private:
     bool hasFailed = false;
 
     std::vector<std::uint32_t> blocks; // of the segment, in the order of its data
-    std::size_t next = 0;              // of these: where the next frame begins
-    std::uint32_t first = 0;           // block of the last frame
+    std::size_t next = 0;              // index of the next frame's first block
+    std::uint32_t first = 0;           // first block of the last frame
     SsBuffer frame;
 };
 } // namespace
@@ -40,7 +40,7 @@ bool SharedBlocks::open()
     return blkDiskOpen(volume.name, BlkCache::use, disk) == 0 && dsCheckLabel(disk, volume) == DsLabel::good;
 }
 
-// Whether it has any of the shared blocks.
+// Reads the segment's blocks. Answers whether any of them is shared.
 bool SharedBlocks::readRanges(const DiskSegment& segment)
 {
     bool isConcerned = false;
@@ -77,7 +77,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     SsFrame found;
     const std::byte* const at = frame.bytes.get();
     const bool isBlock = pvrReadBlock(at, block) && block.bytes == length;
-    const bool isAnywhere = block.volume == 0 && block.number == 0; // older ones
+    const bool isAnywhere = block.volume == 0 && block.number == 0; // older blocks have no place
     if (!isBlock || !(isAnywhere || (block.volume == volume.id && block.number == first))) return false;
     if (!ssIdentifyFrame(at + ssBlockHeader, found) || found.length > length - ssFrameHeader) return false;
     if (expected.sequence == 0) expected = found;
@@ -86,7 +86,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     return isNext && (found.version != SsFrame::checked || Crc32Update(0, data) == found.crc);
 }
 
-// Nothing can be said of old segments without block headers, so they stay.
+// Old segments without block headers cannot be checked and count as intact.
 bool SharedBlocks::isWhole(const DiskSegment& segment)
 {
     SsFrame expected;

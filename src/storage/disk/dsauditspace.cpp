@@ -1,11 +1,11 @@
-// Which blocks belong to which segment, and whether the maps of the volumes say the same.
+// The audit of space: assigns blocks to segments, and compares the result with the maps of the volumes.
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
 // ---- Segments ------------------------------------------------------------------------------------------------------
 
-// Formats with room for a block header have one in front of each frame.
+// The size of a frame if the format has a block header in front of each; else null.
 static std::optional<std::uint32_t> framesWithHeader(SsFormat format)
 {
     return format < SsFormat::blocks32K ? std::nullopt : std::optional(ssGetFrameSize(format));
@@ -29,7 +29,8 @@ bool dsFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& 
     return true;
 }
 
-// One whose number is too high has that of the one that is missing.
+// The ranges of a segment. If one number is missing and the last one is too high, the last range gets the missing
+// number.
 static std::vector<DiskRange> readRanges(AuditControl& control, AuditTables& tables, const SsSegment& segment)
 {
     std::vector<DiskRange> ranges = tables.all(diskRanges, segment.volume, segment.start);
@@ -37,7 +38,7 @@ static std::vector<DiskRange> readRanges(AuditControl& control, AuditTables& tab
     while (missing < ranges.size() && ranges[missing].number == missing) missing++;
     if (missing == ranges.size()) return ranges;
     for (std::size_t i = missing; i + 1 < ranges.size(); i++)
-        if (ranges[i].number != i + 1) return {}; // more than one is wrong
+        if (ranges[i].number != i + 1) return {}; // more than one number is wrong
     if (!control.found(SS_AUDIT_BAD_BITFILE_DATA, SS_AUDIT_BAD_BITFILE_DATA_FIX)) return {};
     DiskRange right = ranges.back();
     right.number = missing;
@@ -66,7 +67,7 @@ bool dsAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment&
                             framesWithHeader(format)};
     const bool isFound = tables.find(diskSegments, row);
     const bool hasAllBlocks = static_cast<std::uint64_t>(std::abs(row.blocks)) + further == needed;
-    if (isFound && !hasAllBlocks && (count || row.furtherRanges)) return false; // who knows which range is wrong
+    if (isFound && !hasAllBlocks && (count || row.furtherRanges)) return false; // it is unknown which range is wrong
     if (isFound && hasAllBlocks && row.furtherRanges == count && row.size == right.size &&
         row.frameSize == right.frameSize)
         return true;
@@ -99,7 +100,7 @@ private:
     const SsForget& forget;
     const DiskVolume& volume;
     std::vector<bool> taken;  // by block
-    std::vector<bool> shared; // the same; empty: none is
+    std::vector<bool> shared; // by block; empty: no block is shared
 };
 } // namespace
 
@@ -161,7 +162,7 @@ SsRc SpaceAudit::checkMap()
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// What is left over of the space of those that go is free when the audit looks again.
+// Deletes the segments whose shared blocks have been overwritten. The next audit frees the remaining blocks.
 void SpaceAudit::settleShared()
 {
     const std::vector<DiskSegment> damaged =

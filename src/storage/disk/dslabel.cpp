@@ -5,7 +5,7 @@
 //   32  installation id of the server (4); 36 CRC-32 of the page with these four bytes as zeros (4)
 //   64  the names
 //
-// Labels of before the last two fields hold zeros there.
+// In older labels the last two fields are 0.
 #include <algorithm>
 #include <cstring>
 
@@ -45,12 +45,12 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     std::memcpy(at + namesAt, volume.name.data(), volume.name.size());
     std::memcpy(at + namesAt + volume.name.size(), administrator.data(), administrator.size());
     putLe32(at + checksumAt, checksum(at));
-    (void)disk.file.makePrivate(); // somebody else's file stays as it is
+    (void)disk.file.makePrivate(); // does nothing with a file of another owner
     const int error = blkDiskWrite(disk, 0, at);
     return error ? error : blkDiskSync(disk);
 }
 
-// A volume of a database has its marks behind an empty page, so a label of zeros alone does not make a file free.
+// The first two pages: a database volume has its marks behind an empty page.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

@@ -1,10 +1,10 @@
-// Reading from disk volumes. Each frame's block header tells where it was written: one that lies elsewhere, or is an
-// older one, is found here; what the frame holds is tested by whoever gets it.
+// Reading from disk volumes. The block header of each frame tells where it was written, so misplaced and outdated
+// frames are noticed here; the frame's checksum is compared by the caller.
 #include "messages/storage.h"
 #include "output/oncepersession.h"
 #include "storage/disk/ds_private.h"
 
-static constexpr std::size_t framesAtOnce = 8; // some more than the disk reads at once
+static constexpr std::size_t framesAtOnce = 8; // more than the parallel transfers
 
 namespace
 {
@@ -20,8 +20,8 @@ private:
     struct Frame {
         SsBuffer buffer{};
         std::vector<std::uint32_t> blocks{};
-        std::uint32_t length = 0;   // without the block header
-        SsBackground* by = nullptr; // null: it has been read
+        std::uint32_t length = 0;   // without block header
+        SsBackground* by = nullptr; // null: it has been read already
         std::uint64_t transfer = 0;
         int error = 0;
         Sum sum{};
@@ -34,16 +34,16 @@ private:
 
     tmTxnDesc* const txn;
     DsVolumePointer volume;
-    std::vector<BvRange> ranges; // what is left of them, from here on
+    std::vector<BvRange> ranges; // not yet read ranges begin at nextRange
     std::size_t nextRange = 0;
-    std::uint64_t left = 0;      // bytes of frames that are not being read yet
+    std::uint64_t left = 0;      // bytes of frames whose reading has not begun
     std::uint32_t frameSize = 0; // 0: no block headers
 
-    std::deque<std::unique_ptr<Frame>> ahead; // in the order in which they are wanted
-    std::unique_ptr<Frame> current;           // whose data the caller has
-    std::size_t wanted = 1;                   // at once: more, when one frame after the other is read
+    std::deque<std::unique_ptr<Frame>> ahead; // by place
+    std::unique_ptr<Frame> current;           // its data is with the caller
+    std::size_t wanted = 1;                   // frames to read ahead; doubles while frames are read one after the other
     std::size_t turn = 0;
-    SsBackground transfers[dsAtOnce]; // these end before the buffers do
+    SsBackground transfers[dsAtOnce]; // declared last: must end before the buffers are freed
 };
 } // namespace
 
@@ -68,7 +68,7 @@ SsRc DsInput::open(const SsSegment& segment)
 
 static std::size_t blocksFor(std::size_t bytes) { return (bytes + blkPageSize - 1) / blkPageSize; }
 
-// False: the segment has fewer.
+// False: the segment has fewer blocks left.
 bool DsInput::takeBlocks(std::size_t count, std::vector<std::uint32_t>& blocks)
 {
     blocks.clear();
@@ -91,7 +91,7 @@ SsRc DsInput::skipFrames(std::uint64_t count, std::uint32_t size)
     return ssOk;
 }
 
-// False: the segment has fewer blocks than it should.
+// False: the segment has too few blocks.
 bool DsInput::readAhead()
 {
     while (left > 0 && ahead.size() < wanted) {
@@ -108,7 +108,7 @@ bool DsInput::readAhead()
             to.sum = error ? Sum{} : sumOf(to.data(header));
             return error;
         };
-        frame->by = wanted == 1 ? nullptr : &transfers[turn++ % dsAtOnce]; // small objects need no other thread
+        frame->by = wanted == 1 ? nullptr : &transfers[turn++ % dsAtOnce]; // small objects do not pay for a thread
         if (frame->by)
             frame->transfer = frame->by->begin(std::move(get));
         else
@@ -123,7 +123,7 @@ SsRc DsInput::checkHeader(const Frame& frame) const
 {
     PvrBlock header;
     const bool isBlock = pvrReadBlock(frame.buffer.bytes.get(), header) && header.bytes == frame.length;
-    const bool isAnywhere = header.volume == 0 && header.number == 0; // older ones
+    const bool isAnywhere = header.volume == 0 && header.number == 0; // older blocks have no place
     if (isBlock && (isAnywhere || (header.volume == volume->id && header.number == frame.blocks.front()))) return ssOk;
     outDiagf(HERE, "Block %u of volume %s does not hold what was written there.", frame.blocks.front(),
              volume->name.c_str());

@@ -1,4 +1,4 @@
-// Segments as the database knows them: their blocks, in the order of the data.
+// Segments in the database: their blocks, in the order of the data.
 #include <algorithm>
 
 #include "messages/storage.h"
@@ -39,7 +39,7 @@ SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRang
         ranges.push_back({row.start, row.blocks});
     if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
     if (ranges.size() == segment.furtherRanges + std::size_t{1}) return ssOk;
-    DiskSegment again = segment; // who only reads has no lock on it
+    DiskSegment again = segment; // the caller may hold no lock: the segment may be gone
     if (const SsRc gone = ssFetch(txn, diskSegments, again, ssSegmentMoved)) return gone;
     outDiagf(HERE, "Segment %u of volume %u has %zu ranges, but should have %u.", segment.start, segment.volume,
              ranges.size() - 1, segment.furtherRanges);
@@ -56,7 +56,7 @@ SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
     if (const SsRc rc = dsMapRc(HERE, bvOpen(txn, dsBitVectorName(segment.volume), map), segment.volume)) return rc;
     for (const BvRange& range : ranges)
         if (const SsRc rc = dsMapRc(HERE, bvDealloc(*map, range), segment.volume)) return rc;
-    if (const SsRc rc = ssRemove(txn, diskSegments, segment)) return rc; // first: a reader never finds it without them
+    if (const SsRc rc = ssRemove(txn, diskSegments, segment)) return rc; // first: readers never find it incomplete
     for (std::uint32_t number = 0; number + 1 < ranges.size(); number++)
         if (const SsRc rc = ssRemove(txn, diskRanges, {segment.volume, segment.start, number})) return rc;
     return ssOk;
@@ -64,7 +64,7 @@ SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
 
 // ---- The map -------------------------------------------------------------------------------------------------------
 
-// In pieces, since each block is told.
+// Allocates all blocks of the map, in portions, since bvAlloc lists each block.
 static SsRc takeAll(bvHandle& map, std::uint32_t volume, std::uint32_t blocks)
 {
     static constexpr std::uint32_t mostAtOnce = 1 << 20;
@@ -88,7 +88,7 @@ static SsRc findTaken(tmTxnDesc* txn, std::uint32_t volume, std::vector<BvRange>
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
 }
 
-// All blocks are taken first, and those that belong to nothing given back, so that memory knows the same as the map.
+// Allocates all blocks and then frees those that belong to no segment.
 static SsRc fillMap(tmTxnDesc* txn, bvHandle& map, const DiskVolume& volume)
 {
     std::vector<BvRange> taken;

@@ -1,5 +1,5 @@
-// Shredding: what deleted data has left on disk volumes is overwritten before its blocks are given to anybody else.
-// Only the headers of its frames stay, with a mark for whoever still reads it.
+// Shredding: overwrites deleted data on disk volumes before its blocks are allocated again. The headers of its frames
+// remain, with a mark for sessions that still read them.
 #include <cerrno>
 #include <cstring>
 #include <set>
@@ -20,7 +20,7 @@ public:
 private:
     int writeFrame(blkDisk& disk);
 
-    SsBuffer random, old; // the second one for a frame's first page
+    SsBuffer random, old; // `old`: a frame's first page
     std::vector<blkDiskElement> pages;
 };
 } // namespace
@@ -87,7 +87,7 @@ static SsRc findPlace(tmTxnDesc* txn, const SsSegment& segment, DsPlace& place)
     return ssUnavailable;
 }
 
-// Nobody will ever overwrite what is there, nor read it.
+// Whether the volume is gone or destroyed, so that its data can neither be overwritten nor read.
 static bool isDestroyed(tmTxnDesc* txn, std::uint32_t volume)
 {
     DiskVolume row{volume};

@@ -1,4 +1,4 @@
-// Reads or writes the blocks of a transfer at once.
+// Reads or writes all blocks of a transfer with one request.
 #include "output/outmsg.h"
 #include "storage/disk/ds_private.h"
 

@@ -1,24 +1,24 @@
-// Stores that do not come to their end, in pools that shred. An abort overwrites what was written. After a power
-// failure nobody remembers that: so each region of a volume is noted before anybody writes there, and at the start what
-// is free in these regions is overwritten, before somebody gets it.
+// Aborted stores in shredding pools. An abort overwrites what the transaction has written. For the case of a power
+// failure each region of a volume is recorded in the database before a transaction writes there; at the start the free
+// blocks of recorded regions are overwritten before they can be allocated.
 #include <algorithm>
 
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
-static constexpr std::size_t mostIdle = 16; // regions; fewer would be noted again and again
+static constexpr std::size_t mostIdle = 16; // regions that stay recorded without a writer, to save commits
 
 namespace
 {
 struct NotedRegion {
-    std::uint64_t group = 0; // the key, up to the region; always 0, as the next
+    std::uint64_t group = 0; // always 0, like the next one; the key, up to the region
     std::uint32_t segment = 0;
     std::uint32_t volume = 0, region = 0;
     std::uint32_t start = 0, blocks = 0;
 };
 struct Use {
     int writers = 0;
-    bool isNoted = false; // its row has committed
+    bool isNoted = false; // its row is committed
 };
 } // namespace
 static const Table<NotedRegion> notedRegions{"DS.InFlight.Segments",
@@ -30,7 +30,7 @@ static const Table<NotedRegion> notedRegions{"DS.InFlight.Segments",
 static pkMutex mutex("unfinished disk regions");
 static std::map<DsRegion, Use> uses GUARDED_BY(mutex);
 
-// Who notes a region and who forgets it wait for each other.
+// Serializes the recording and the deletion of a region's row.
 static SsRc lockRegion(tmTxnDesc* txn, const DsRegion& region)
 {
     return ssLockSegment(txn, region.first, region.second, UINT32_MAX);
@@ -115,7 +115,7 @@ SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& fr
     return ssOk;
 }
 
-// A volume that is offline is looked at when it is online at a later start.
+// If the volume is offline, the row stays until a start at which it is online.
 static SsRc shred(const NotedRegion& row)
 {
     tmTxn txn(HERE);

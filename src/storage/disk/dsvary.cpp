@@ -1,5 +1,5 @@
-// Disk volumes come online and go offline. Opening one can take as long as its disk takes to answer, so nothing is
-// locked meanwhile. One goes offline when its last user has left it, unless it is wanted again before.
+// Varying disk volumes online and offline. A slow disk may delay the opening, so no lock is held meanwhile. A volume
+// goes offline when its last user has left it, unless it is varied online before.
 #include "kernel/pkthread.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
@@ -47,7 +47,7 @@ std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool)
     return found;
 }
 
-// Its row is changed in a transaction of its own: the one that met the error is going to be aborted.
+// Commits the change in a transaction of its own, since the caller's is going to be aborted.
 void dsStopWriting(const DsVolumePointer& volume)
 {
     {
@@ -62,7 +62,7 @@ void dsStopWriting(const DsVolumePointer& volume)
         outDiagf(HERE, "That %s may only be read could not be kept.", volume->name.c_str());
 }
 
-// To whoever waits for it, else to the server's log.
+// Writes to the waiting administrator, or else to the server's log.
 static void tell(outStreamDesc* out, Message<Text> message, const std::string& volume)
 {
     if (out)
@@ -120,7 +120,7 @@ static SsRc run(const char* name, outStreamDesc* waits, std::function<int()> wor
     return waits ? static_cast<SsRc>(pkJoinThread(thread)) : ssOk;
 }
 
-// True: it is online already, or stays so because it was still on its way out.
+// True: the volume is online. `stays`: it was going offline, which has been cancelled.
 static bool isOnline(std::uint32_t volume, bool& stays)
 {
     const Locked lock(dsMutex);
@@ -192,7 +192,7 @@ static void startVolume(const DiskVolume& row)
     default:
         break;
     }
-    (void)bringOnline(row, nullptr); // has told it
+    (void)bringOnline(row, nullptr); // errors have been reported
 }
 
 static SsRc readVolumes(std::vector<DiskVolume>& rows)
@@ -207,7 +207,7 @@ static SsRc readVolumes(std::vector<DiskVolume>& rows)
 std::vector<std::string> dsVolumeNames()
 {
     std::vector<DiskVolume> rows;
-    (void)readVolumes(rows); // has told it
+    (void)readVolumes(rows); // errors have been reported
     std::vector<std::string> names;
     for (const DiskVolume& row : rows) names.push_back(row.name);
     return names;
@@ -229,7 +229,7 @@ int dsStart()
 void dsHalt()
 {
     dsForgetIdleRegions(0);
-    std::map<std::uint32_t, DsVolumePointer> closed; // their files close outside the mutex
+    std::map<std::uint32_t, DsVolumePointer> closed; // closes the files without the mutex
     const Locked lock(dsMutex);
     halts = true;
     dsOnline.swap(closed);

@@ -1,5 +1,5 @@
-// Disk volumes as they are defined, changed and deleted. A file becomes a volume only when nothing is in its first
-// page: it could be somebody else's. What comes online or goes offline by a change does so when that has committed.
+// Defines, changes and deletes disk volumes. A file must have an empty first page to become a volume, since it could be
+// in use otherwise. Volumes go online or offline after the commit.
 #include <cerrno>
 #include <cstdio>
 
@@ -90,7 +90,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     part->atEnd([made](bool aborts) {
-        if (aborts) return void(dsClearLabel(made->disk)); // else the file could not be defined again
+        if (aborts) return void(dsClearLabel(made->disk)); // so that the file can be defined again
         if (made->access == VolumeAccess::unavailable) return;
         const Locked lock(dsMutex);
         dsOnline[made->id] = made;
@@ -110,7 +110,7 @@ bool dsIsUsed(std::uint32_t volume)
     return online && online->users > 0;
 }
 
-// The file keeps its content, but for the label, and can become a volume again.
+// Clears the label, so that the file can become a volume again. Its content remains.
 static void forget(const DiskVolume& row)
 {
     DsVolumePointer online;
@@ -122,7 +122,7 @@ static void forget(const DiskVolume& row)
     blkDisk disk;
     const bool isOpen = online || !blkDiskOpen(row.name, BlkCache::use, disk);
     blkDisk& open = online ? online->disk : disk;
-    if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open); // it may be lost as well
+    if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open); // the label may be damaged, too
     if (online) outMsgf(SS_VARYOFF_COMPLETE, row.name);
 }
 
@@ -178,7 +178,7 @@ SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume)
 {
     DiskVolume row{volume.id};
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
-    if (row.access != VolumeAccess::destroyed) // that tells the shredder that nothing can be overwritten there
+    if (row.access != VolumeAccess::destroyed) // the shredder must know that the volume cannot be written
         if (const SsRc rc = update(txn, volume, VolumeAccess::readOnly)) return rc;
     row.awaitsShredding = 1;
     return ssTableRc(HERE, diskVolumes.update(txn, row, &DiskVolume::awaitsShredding), DIAG_TB_UPDATE, diskVolumes);
@@ -211,7 +211,7 @@ static SsRc describePool(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
     for (const DiskVolume& row : diskVolumes.scan(txn, rc)) {
         if (row.pool != pool) continue;
         BvStatus map{};
-        if (mapOf(txn, row.id, map)) continue; // gone meanwhile
+        if (mapOf(txn, row.id, map)) continue; // just deleted
         const double taken = 1.0 + map.allocated + map.reserved;
         pages += row.pages;
         if (map.allocated) used += taken;

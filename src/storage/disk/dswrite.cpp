@@ -1,5 +1,5 @@
-// Storing on disk volumes. Blocks are reserved for what is announced, taken frame by frame, and given back when nothing
-// comes for them. A frame never lies on two volumes. What a transaction has written is on the disks before it commits.
+// Storing on disk volumes. Blocks are reserved for the announced size, allocated frame by frame, and the rest is
+// released. A frame never spans two volumes. All data is on the disks before the transaction commits.
 #include <algorithm>
 #include <array>
 #include <set>
@@ -31,21 +31,21 @@ struct DsTxn final : SsStrategyTxn {
     }
     void beginForce() override;
     bool prepare() override;
-    void stop() override; // its blocks may be somebody else's a moment later
+    void stop() override; // the blocks may be allocated to others afterwards
     std::byte* buffer();  // for one frame
     bool write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame);
-    std::uint32_t shredCount = 0; // of the pools to which it writes, the highest one
+    std::uint32_t shredCount = 0; // the highest of the pools to which it writes
 
-    std::uint32_t replenished = 0; // so often more came than was announced
-    std::uint64_t extraBlocks = 0; // reserved for that
+    std::uint32_t replenished = 0; // how often more data came than was announced
+    std::uint64_t extraBlocks = 0; // reserved on these occasions
 
 private:
-    // Disks take large pieces faster, so frames gather before they go there.
+    // Frames are collected, since large transfers are faster.
     struct Run {
         std::vector<SsBuffer> frames{};
-        MemPiece whole{}; // instead of these for the longest ones, which go to the disk faster from large pages
-        std::size_t length = 0, filled = 0; // it takes so many; so many are there
-        DsTransfer next{};                  // what has not begun yet
+        MemPiece whole{};                   // one piece for the longest runs, in large pages, instead of single frames
+        std::size_t length = 0, filled = 0; // capacity and number of frames
+        DsTransfer next{};                  // not yet started
         DsTransfers* by = nullptr;
         std::vector<std::pair<DsVolumePointer, std::uint64_t>> begun{};
     };
@@ -56,14 +56,14 @@ private:
     bool record(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks);
 
     std::vector<DsVolumePointer> written; // held until the transaction ends
-    std::array<Run, dsAtOnce + 1> runs;   // used in turns
+    std::array<Run, dsAtOnce + 1> runs;   // used in turn
     std::size_t turn = 0, runCount = 0, frameCount = 0;
     bool hasFailed = false;
-    std::vector<DsPlace> unfinished; // what is to be shredded if the transaction aborts
-    std::set<DsRegion> regions;      // where that is
+    std::vector<DsPlace> unfinished; // must be shredded if the transaction aborts
+    std::set<DsRegion> regions;      // their regions
     DsTransfers transfers[dsAtOnce];
     SsBackground forcing;
-    std::size_t framesForced = 0; // so many were there when it began
+    std::size_t framesForced = 0; // frameCount when `forcing` began
 };
 
 class DsOutput final : public SsOutput
@@ -79,10 +79,10 @@ public:
     SsRc finish(std::vector<SsSegment>& segments) override;
 
 private:
-    struct Use { // of a volume
+    struct Use { // of one volume
         DsVolumePointer volume;
         bvHandle* map;
-        std::uint32_t left; // blocks reserved there
+        std::uint32_t left; // reserved and not yet used
     };
     SsRc reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted);
     SsRc reserveFree(std::uint32_t& wanted);
@@ -92,7 +92,7 @@ private:
     tmTxnDesc* const txn;
     DsTxn& part;
     const std::int32_t pool;
-    std::vector<Use> uses; // the first one takes the data
+    std::vector<Use> uses; // data is written to the first one
 
     std::vector<BvRange> ranges; // of the segment that is being written
     std::uint64_t size = 0;
@@ -140,7 +140,7 @@ bool DsTxn::record(const DsVolumePointer& volume, const std::vector<std::uint32_
     return true;
 }
 
-// As long as all before it: whoever stores little needs little memory.
+// A run is as long as all earlier ones together, up to a limit: small stores need little memory.
 void DsTxn::beginRun()
 {
     static constexpr std::size_t longest = 8;
@@ -162,7 +162,7 @@ std::byte* DsTxn::buffer()
     return run.frames[run.filled].bytes.get();
 }
 
-// What fails is told at a later call, or at the end.
+// A failure is reported by a later call, or at the end of the transaction.
 bool DsTxn::write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame)
 {
     if (std::find(written.begin(), written.end(), volume) == written.end()) written.push_back(volume);
@@ -201,7 +201,7 @@ void DsTxn::beginForce()
     });
 }
 
-// Nothing has come since then, and all went well.
+// Whether beginForce() has succeeded and nothing was written since.
 bool DsTxn::isForced() { return forcing.last() && forcing.await(forcing.last()) == 0 && framesForced == frameCount; }
 
 bool DsTxn::prepare()
@@ -239,7 +239,7 @@ SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish
     disk.shredCount = std::max(disk.shredCount, row.shredCount);
     auto made = std::make_unique<DsOutput>(txn, disk, pool);
     if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(together))) return rc;
-    if (together > blocks && !made->leaves(together)) { // others need their room more than this one what may come
+    if (together > blocks && !made->leaves(together)) { // does not reserve for later objects what others need
         made.reset();
         made = std::make_unique<DsOutput>(txn, disk, pool);
         if (const SsRc rc = made->reserve(static_cast<std::uint32_t>(blocks))) return rc;
@@ -255,7 +255,7 @@ DsOutput::~DsOutput()
     for (const Use& use : uses) bvUnreserve(*use.map);
 }
 
-// So many blocks, for others.
+// Whether the volumes have so many free blocks left for other transactions.
 bool DsOutput::leaves(std::uint64_t blocks) const
 {
     std::uint64_t free = 0;
@@ -266,7 +266,7 @@ bool DsOutput::leaves(std::uint64_t blocks) const
     return free >= blocks;
 }
 
-// What it has there already is extended.
+// Extends an existing reservation on the volume.
 SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted)
 {
     const auto isThis = [&](const Use& use) { return use.volume->id == volume->id; };
@@ -287,7 +287,7 @@ SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uin
     return ssOk;
 }
 
-// Large objects go to volumes where little is being written, when there are such.
+// Large objects prefer volumes where little space is reserved by others.
 SsRc DsOutput::reserveFree(std::uint32_t& wanted)
 {
     const std::vector<DsVolumePointer> volumes = dsHoldWritable(pool);
@@ -316,7 +316,7 @@ SsRc DsOutput::expect(std::uint64_t bytes)
     return left < blocks ? reserve(static_cast<std::uint32_t>(blocks - left)) : ssOk;
 }
 
-// More came than was announced: the more often, the more is reserved for the next time.
+// Called when more data comes than was announced. The amount that is reserved grows with the number of such calls.
 SsRc DsOutput::makeRoom(std::uint32_t needed)
 {
     while (!uses.empty() && uses.front().left < needed) {

@@ -1,5 +1,5 @@
-// Sequential volumes: they are written from their beginning to their end, by one transaction at a time. Room that
-// becomes free on one is used again when nothing on it is left.
+// Sequential volumes: written from beginning to end, by one transaction at a time. Freed space on a volume is only used
+// again when the whole volume is empty.
 #pragma once
 
 #include <functional>
@@ -11,22 +11,22 @@
 #include "storage/ssaudit.h"
 #include "storage/sstransfer.h"
 
-int asStart(); // 0, or not after a message
+int asStart(); // not 0 after a message
 void asHalt();
 
-// What a pool keeps together, so that few volumes have it. `isOn` says whether a volume has some of it; without that
-// the pool keeps nothing together.
+// Data that a pool keeps together on few volumes. `isOn`: whether a volume has some of it; null: the pool does not
+// collocate.
 struct AsCluster {
-    std::uint64_t id = 0;         // equal for all that belongs together
-    std::uint32_t lastVolume = 0; // where it has stopped; 0: nowhere yet
+    std::uint64_t id = 0;         // equal for all data that is kept together
+    std::uint32_t lastVolume = 0; // the last volume written for it; 0: none
     std::function<bool(std::uint32_t volume)> isOn = nullptr;
 };
-// Whose data the transaction stores in the pool from now on.
+// From now on the transaction stores data of this cluster in the pool.
 void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster);
-// To which it writes only when there are no others.
+// The transaction only writes to these volumes if there are no others.
 void asAvoid(tmTxnDesc* txn, std::set<std::uint32_t> volumes);
 
-struct AsUse { // a volume that somebody uses; for writing until his transaction ends
+struct AsUse { // a volume in use; written volumes are in use until the transaction ends
     std::uint32_t volume = 0;
     std::string name{};
     std::int32_t pool = 0;
@@ -35,28 +35,28 @@ struct AsUse { // a volume that somebody uses; for writing until his transaction
     ThreadContext user{};
 };
 std::vector<AsUse> asListUses();
-std::set<std::uint32_t> asListOutputs(); // volumes to which somebody writes
+std::set<std::uint32_t> asListOutputs(); // volumes that are being written
 bool asIsUsed(std::uint32_t volume);
-bool asForgetUses(std::uint32_t volume); // takes it off these lists; false: it was on none
+bool asForgetUses(std::uint32_t volume); // removes the volume from these lists; false: it was not in use
 int asSidesOf(std::uint32_t volume);
-bool asHasKey(std::uint32_t volume); // of its own, by which its data are encrypted
-// What its row tells of how it was recorded; whether that was something else.
+bool asHasKey(std::uint32_t volume); // an encryption key of its own
+// Sets the recording format in the volume's row. Answers whether it was another one.
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format);
 
-// Tests that sessions which wait for each other's volumes are found: two of them, then three and four, of which each
-// has one of the volumes and wants the next one.
+// SHOW VOLDEADLOCK: tests the detection of deadlocks between sessions, with two, three and four sessions that each hold
+// one volume and want the next one.
 void asShowVolDeadlock(outStreamDesc* out, std::span<const std::uint32_t> volumes);
 
-struct AsVolumeContent { // what the volume must have
+struct AsVolumeContent { // what a volume should contain
     std::uint32_t id = 0;
-    std::string name{}, position{}; // where the next block goes
+    std::string name{}, position{}; // the place of the next block
     std::uint64_t written = 0;      // bytes
-    bool isUsed = false;            // somebody writes there: all this is about to change
+    bool isUsed = false;            // being written, so the rest is about to change
     Date lastWrite{};
 };
 [[nodiscard]] SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes);
 
-struct AsErrors { // write errors of a scratch volume since the server's start
+struct AsErrors { // write errors of a scratch volume since the start
     std::uint32_t volume = 0;
     std::string name{};
     std::uint32_t count = 0;
@@ -64,24 +64,27 @@ struct AsErrors { // write errors of a scratch volume since the server's start
 std::vector<AsErrors> asListErrors();
 bool asForgetErrors(std::uint32_t volume); // false: there were none
 
-// How much of a volume is still wanted: deleted files in aggregates take room, but nobody will read it again.
+// Changes how many bytes of a volume are wanted, not counting deleted files in aggregates.
 [[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
-VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // of one that is gone: destroyed
-// What it takes to read it: it is a file, lies in a drive, comes by itself, or somebody has to bring it.
+VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // destroyed, if the volume no longer exists
+// How a volume becomes readable: it is a file, is in a drive, is mounted from a library, or must be brought by an
+// operator.
 enum class AsDistance { file, drive, library, outside };
 AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 
-// Of a volume without objects. ssVolHasData: its rows say something else. With `fixes` they are right now.
+// Checks the rows of a volume on which no objects are known. ssVolHasData: they were wrong, and are corrected with
+// `fixes`.
 [[nodiscard]] SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
-// Makes the rows of a volume fit to its segments, when nobody uses it.
+// Corrects the rows of a volume according to its segments, unless the volume is in use.
 [[nodiscard]] SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired);
 
 // ---- The audit of the database -------------------------------------------------------------------------------------
 
-// Volumes as the catalogue and the sequential pools know them: each is made from the other where it is lost.
+// Checks the volumes in the catalogue and in the table of sequential volumes. Missing rows are restored from each
+// other.
 void asAuditVolumes(AuditControl& control, AuditTables& tables);
-std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // as its volumes tell
-// False: nobody knows any more where on its volume the segment is.
+std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // found by the pool's volumes
+// False: the segment's place on its volume is unknown.
 bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment);
 bool asFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);
 void asAdoptSegments(AuditControl& control, AuditTables& tables, const std::vector<SsSegment>& lost,

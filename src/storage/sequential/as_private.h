@@ -1,7 +1,7 @@
 // The rows of sequential volumes and what a transaction does to them.
 //
-// Whoever writes to a volume has its claim until his transaction ends, and begins behind what is committed there. The
-// volume's row, with its place of the next block, changes only at the end: what an aborted transaction has written is
+// A transaction that writes to a volume holds the claim on it until it ends, and appends to the committed data. The
+// volume's row, with the place of the next block, changes only at the end, so data of an aborted transaction is
 // overwritten by the next one.
 #pragma once
 
@@ -24,30 +24,30 @@ struct SequentialVolume {
     std::string name{};
     std::int32_t pool = 0;
     std::uint32_t classId = 0;
-    std::uint64_t written = 0; // since it was last empty; 0: it is
+    std::uint64_t written = 0; // since the volume was last empty; 0: empty
     std::uint64_t occupancy = 0;
     AsStatus status = AsStatus::filling;
     std::uint16_t hasErrors = 0;
     VolumeAccess access = VolumeAccess::readWrite;
     std::optional<std::string> position{}; // of the next block; null: the beginning
     std::uint32_t nextSegment = 1, lastOfSideA = UINT32_MAX;
-    std::uint64_t capacity = 0; // 0: as its device class says
+    std::uint64_t capacity = 0; // 0: the device class's estimate
     std::optional<std::string> attributes{};
-    std::uint32_t timesBegun = 0; // written from its beginning
+    std::uint32_t timesBegun = 0; // how often it was written from its beginning
     std::uint16_t isScratch = 0;
     std::optional<std::uint16_t> isTwoSided{};
     std::optional<Date> lastWrite{}, lastRead{};
     std::uint32_t timesMounted = 0, writeErrors = 0, readErrors = 0;
     std::optional<Date> pendingSince{};
     std::uint64_t logicalOccupancy = 0;
-    std::optional<std::string> location{}; // in the words of whoever keeps it
-    std::optional<Date> mediaDate{};       // out of the building and back, with the next one
+    std::optional<std::string> location{}; // as given by the administrator
+    std::optional<Date> mediaDate{};       // when the volume left the building or came back, with its state
     std::optional<std::uint16_t> mediaState{};
-    std::optional<Date> beginReclaim{}, endReclaim{}; // of a volume under retention, with the next one: its last day
+    std::optional<Date> beginReclaim{}, endReclaim{}; // only under retention; endReclaim: the last day
 };
 extern const Table<SequentialVolume> sequentialVolumes;
 
-struct VolumeAssignment { // the volumes of a pool by status and by what is on them; all of it is the key
+struct VolumeAssignment { // a pool's volumes by status and fill level; all fields are the key
     std::int32_t pool = 0;
     AsStatus status = AsStatus::filling;
     std::uint64_t written = 0;
@@ -57,35 +57,35 @@ struct VolumeAssignment { // the volumes of a pool by status and by what is on t
 extern const Table<VolumeAssignment> volumeAssignments;
 VolumeAssignment asAssignmentOf(const SequentialVolume& volume);
 
-struct SequentialSegment {                           // a part of an object
-    std::uint32_t volume = 0, start = 0, offset = 0; // the key: its number on the volume; the offset is always 0
+struct SequentialSegment {                           // the part of an object on one volume
+    std::uint32_t volume = 0, start = 0, offset = 0; // the key; `start`: its number; offset: always 0
     std::string position{};
     std::uint64_t size = 0;
 };
 extern const Table<SequentialSegment> sequentialSegments;
 
-// Both rows of a volume. The caller has locked it.
+// Inserts both rows of a volume. The caller has locked it.
 [[nodiscard]] SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume);
 [[nodiscard]] SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume);
-// What using a volume changes. Its own row is there all the time, for those who read it without a lock.
+// Updates both rows of a volume. The volume's own row is never missing for readers without a lock.
 [[nodiscard]] SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed);
-[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // its row, of which nothing is left
+[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // the volume has no data left
 
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
-struct AsExtent {            // in bytes
-    std::uint64_t used = 0;  // of its capacity
-    std::uint64_t holes = 0; // its file reaches so much further
+struct AsExtent {            // bytes of a volume's file
+    std::uint64_t used = 0;  // counted as used capacity
+    std::uint64_t holes = 0; // length of the file beyond that
 };
 AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass);
-std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass); // for frames, in bytes
-bool asIsTape(const DevClass& devClass); // whose volumes end where they end, whatever was expected
+std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass); // bytes of frames that still fit
+bool asIsTape(const DevClass& devClass); // its volumes' real capacity is unknown until their end
 bool asIsWritable(const SequentialVolume& volume);
 SsRc asMapRc(PvrRc rc);
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
-// Volumes under retention by the dates that their rows tell.
-struct ReclaimPeriod { // the first three are the key, as in the next one
+// Volumes under retention, by the dates in their rows.
+struct ReclaimPeriod { // the first three are the key, also of ReclaimDelete
     std::int32_t pool = 0;
     Date begin{};
     std::uint32_t volume = 0;
@@ -104,30 +104,30 @@ extern const Table<ReclaimDelete> reclaimDeletes;
 bool asHasDates(const SequentialVolume& volume);
 ReclaimPeriod asPeriodOf(const SequentialVolume& volume);
 ReclaimDelete asDeleteOf(const SequentialVolume& volume);
-[[nodiscard]] SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume); // if it has any
+[[nodiscard]] SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume); // nothing to do without dates
 [[nodiscard]] SsRc asRemoveDates(tmTxnDesc* txn, const SequentialVolume& volume);
 
-void asKeepVolume(SequentialVolume& volume, int days); // at least so long, and its period of reclamation after that
-bool asIsKept(const SequentialVolume& volume);         // it must not go
-bool asCanReclaim(const SequentialVolume& volume);     // nothing speaks against it, or its period has come
-void asProtectVolume(const SequentialVolume& volume);  // the file of one that is full, if it is under retention
-// After an error nothing more goes there, so it counts as full.
+void asKeepVolume(SequentialVolume& volume, int days); // the retention, after which comes the period of reclamation
+bool asIsKept(const SequentialVolume& volume);         // under retention, so it must not be deleted
+bool asCanReclaim(const SequentialVolume& volume);     // not under retention, or its reclamation period has begun
+void asProtectVolume(const SequentialVolume& volume);  // write-protects a full volume's file, if under retention
+// Treats a volume under retention as full after a write error.
 [[nodiscard]] SsRc asEndWormVolume(tmTxnDesc* txn, SequentialVolume& volume);
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
 void asRegisterLocks();
-// The row of a volume, locked until the transaction ends. Those that want several take them in the order of their ids.
+// Locks and reads a volume's row until the transaction ends. Several volumes must be locked by ascending id.
 [[nodiscard]] SsRc asLockVolume(tmTxnDesc* txn, SequentialVolume& volume, LockMode mode); // ssNoVol
-// What is committed of it, without a lock that stays.
+// Reads the committed row, and keeps no lock.
 [[nodiscard]] SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume);
 
-// The right to write to a volume, or to use one that only one can use, until the transaction ends or it is given back.
-// ssVolInUse: others have it, or with `waits`, both would wait for each other; ssCancelled.
+// The exclusive right to write to a volume, or to use a tape, until asUnclaim or the end of the transaction.
+// ssVolInUse: another transaction has the claim or, with `waits`, waiting would be a deadlock. ssCancelled.
 [[nodiscard]] SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits);
 void asUnclaim(tmTxnDesc* txn, std::uint32_t volume);
 
-// It stands in the list of volumes in use as long as this lives.
+// A volume is in the list of volumes in use as long as this object exists.
 class AsUsed
 {
 public:
@@ -140,23 +140,25 @@ private:
     const AsUse* use;
     MediaNote note;
 };
-// For the calling thread, which has it open. Of a library: since somebody has counted it last; else for its session or
-// process.
+// Whether the calling thread's use of an open volume counts as a new mount: the first use of each mount in a library,
+// else the first one of the session or process.
 bool asIsMountedAnew(const SequentialVolume& volume);
-void asCountMounts(SequentialVolume& row, std::uint32_t count); // it is in its library then, wherever it was before
-// Claims it as soon as its user is done: who reads may end him. ssVolInUse: both would wait for each other.
+void asCountMounts(SequentialVolume& row, std::uint32_t count); // a mounted volume is in its library again
+// Waits for a volume in use and claims it. Reading may cancel other users of lower rank. ssVolInUse: waiting would be a
+// deadlock.
 [[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
-void asCountError(std::uint32_t volume, const std::string& name); // of a scratch volume
+void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
 // ---- Volumes to write to -------------------------------------------------------------------------------------------
 
-// Claims the one of the pool that is to be written next, a new one when there is none. ssNoSpace; ssVolInUse: others
-// write to all of them, such as to `busy`. A storage agent mounts a new volume itself, which has no name before that.
+// Chooses and claims the volume of the pool that is written next, or a new one. ssNoSpace. ssVolInUse: others are
+// writing to all suitable volumes, `busy` is one of these. A new volume for a storage agent has no name until the agent
+// has mounted it.
 [[nodiscard]] SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy, bool isForAgent = false);
 struct SESSDESC;
-// A node may use only so many mount points: one is counted for each pool into which a transaction stores.
+// The mount point that a transaction uses per pool, counted against the limit of the client's node.
 class AsMountCount
 {
 public:
@@ -164,57 +166,59 @@ public:
     ~AsMountCount();
     AsMountCount(const AsMountCount&) = delete;
     AsMountCount& operator=(const AsMountCount&) = delete;
-    [[nodiscard]] bool take(); // also when it has it already
+    [[nodiscard]] bool take(); // true also when it is counted already
 
 private:
     std::shared_ptr<SESSDESC> session{};
 };
 
-// The volumes that a transaction has chosen.
+// The volumes chosen by a transaction.
 struct AsChosen {
-    std::map<std::int32_t, AsCluster> clusters{}; // by pool: whose data is being stored
+    std::map<std::int32_t, AsCluster> clusters{}; // whose data is being stored, by pool
     struct Volume {
-        std::uint64_t cluster = 0; // whose data goes there
+        std::uint64_t cluster = 0; // the cluster that is written there
         std::unique_ptr<AsUsed> use{};
     };
     std::map<std::uint32_t, Volume> volumes{};
-    std::set<std::uint32_t> avoided{}; // as long as there are others
+    std::set<std::uint32_t> avoided{}; // only used if there are no others
     AsMountCount mountPoint{};
 };
-// Whether what is stored now belongs on the volume that the transaction has chosen last.
+// Whether the data stored now may be written to the volume chosen last.
 bool asGoesOn(tmTxnDesc* txn, const SequentialVolume& volume);
-void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume); // for the displays
-// A new volume of the device class, for this transaction; it is part of the pool already, if it has a name. ssNoSpace.
+void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume); // for displays
+// Makes a new scratch volume. It belongs to the pool at once if it has a name. ssNoSpace.
 [[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                  SequentialVolume& volume, bool isForAgent);
-// It has got its name, and becomes part of its pool.
+// Adds a scratch volume to its pool after the mount has shown its name.
 [[nodiscard]] SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
-bool asHasScratch(const DevClass& devClass);            // its library, as far as is known
-bool asCountsAsScratch(const SequentialVolume& volume); // not when it is destroyed: another one can replace it
+bool asHasScratch(const DevClass& devClass);            // in its library; false if it had none within the last minute
+bool asCountsAsScratch(const SequentialVolume& volume); // false if destroyed: it can be replaced
 void asNoteScratch(std::int32_t pool, int change);
-// Where an empty scratch volume is away, it stays in its pool, else nobody would learn that it is free: ssVolOffsite,
+// Whether an empty scratch volume may be deleted from its pool. An absent one must stay listed: ssVolOffsite,
 // ssVolOutside.
 [[nodiscard]] SsRc asMayLeave(const SequentialVolume& volume);
-// Looks soon whether it is empty: then a scratch volume leaves its pool, and another one can be written again.
+// Lets a thread check the volume soon: an empty scratch volume is deleted, so that the pool can have another one.
 void asCheckEmpty(std::uint32_t volume);
-void asAwaitCheck(); // before there is no room: volumes that have just become empty make some
-// Nothing more goes there; in a transaction of its own. `errors`: which ones are counted.
+void asAwaitCheck(); // waits until recently emptied volumes have been checked
+// Records an error, so that nothing more is written to the volume; commits at once. `errors`: the counter.
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
-void asNoteRead(const SequentialVolume& volume); // each mount, and the day
-// Its end has been reached: also when the transaction that has seen it is undone, the next one knows what still fits.
+void asNoteRead(const SequentialVolume& volume); // counts mounts and keeps the date
+// Records the real capacity of a volume at its end; commits at once, so that it is known even if the transaction
+// aborts.
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
-// An empty volume that held data before is about to be written: databases of yesterday still know that data. In a
-// transaction of its own.
+// Records in the volume history that an emptied volume is written again, since older database backups still refer to
+// its data. Commits at once.
 [[nodiscard]] SsRc asNoteReuse(const SequentialVolume& volume);
 enum class VolHistType : std::uint16_t;
 [[nodiscard]] SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume);
 
-// What new volumes could still take, and scratch volumes that have so much room left.
+// Bytes that new volumes and existing scratch volumes can still take: at most the free space of the file systems.
+// `onVolumes`: bytes left on existing ones.
 std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std::uint64_t onVolumes);
 
-// What an object that is being stored needs besides the volumes that its transaction has.
+// Space reserved for an object that is being stored, beyond the volumes that its transaction has already.
 class AsRoomClaim
 {
 public:
@@ -222,26 +226,27 @@ public:
     ~AsRoomClaim() { end(); }
     AsRoomClaim(const AsRoomClaim&) = delete;
     AsRoomClaim& operator=(const AsRoomClaim&) = delete;
-    // False: others need what there is. Each of them can take a whole volume more than its bytes. In place of what it
-    // had before. `gotBefore`: when the room was reckoned up; what others have got since then is not there any more.
+    // Replaces the earlier reservation. False: other transactions need the space; each of them may take a whole
+    // `volume` more than it has reserved. `gotBefore`: gotFrom() before `room` was calculated; volumes taken since are
+    // subtracted.
     [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
                             std::uint64_t gotBefore);
-    void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has a volume with so much
-    static std::uint64_t gotFrom(std::int32_t pool);      // by all transactions so far
+    void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has got a volume with so much space
+    static std::uint64_t gotFrom(std::int32_t pool);      // space on volumes taken by all transactions so far
     void end();
 };
 
 // ---- The part of a transaction -------------------------------------------------------------------------------------
 
 struct AsWritten {
-    SequentialVolume row{};               // as it will be
+    SequentialVolume row{};               // as it will be after the commit
     std::uint64_t added = 0, flushed = 0; // bytes
     int claims = 0;
-    std::uint32_t mounts = 0; // for this transaction, and not for the one before
+    std::uint32_t mounts = 0; // mounts for this transaction
 };
 
 class AsRoom;
-// Copy pools can be written together with another pool: what belongs to each of them is a part of its own.
+// A transaction's use of sequential volumes. Each copy pool that is written simultaneously has an AsTxn of its own.
 class AsTxn final : public SsStrategyTxn
 {
 public:
@@ -250,34 +255,34 @@ public:
     bool prepare() override;
     AsTxn& partOf(std::int32_t pool);
 
-    // The volume that this transaction writes to: one of the pool is open afterwards.
+    // Opens the volume to which this transaction writes in the pool.
     [[nodiscard]] SsRc openOutput(std::int32_t pool);
-    [[nodiscard]] SsRc endOutput(); // it is full
-    // The transaction will not commit. Nothing more goes there, if it was the volume's fault.
+    [[nodiscard]] SsRc endOutput(); // the volume is full
+    // The transaction must not commit. `isVolumesFault`: nothing more is written to the volume.
     void failOutput(bool isVolumesFault);
     PvrVolume& output() { return *open; }
     std::unique_ptr<PvrVolume> takeOutput() { return std::move(open); }
     AsWritten& current() { return *written; }
-    std::uint64_t roomLeft() const; // on it, if one is open
+    std::uint64_t roomLeft() const; // on the open volume
 
-    // There is room for so much more of an object, which is kept free until endExpected(). ssNoSpace; ssVolInUse: only
-    // when others have ended. Who insists also tries media up to their end, wherever that is.
+    // Reserves space for the rest of an object until endExpected(). ssNoSpace. ssVolInUse: space only becomes free when
+    // other transactions end. `insists`: also uses tapes to their real end.
     [[nodiscard]] SsRc expect(std::int32_t pool, std::uint64_t bytes, bool insists = false);
     void endExpected() { claim.end(); }
-    [[nodiscard]] SsRc awaitRoom(std::int32_t pool); // after ssVolInUse, until one of them has ended
-    bool hasVolumes() const;                         // for which others may wait
+    [[nodiscard]] SsRc awaitRoom(std::int32_t pool); // after ssVolInUse, for one transaction to end
+    bool hasVolumes() const;                         // others may be waiting for them
 
-    // What has been written since the mark does not count, and no failure since then, either.
+    // undo() drops everything written since the mark, and errors that occurred since.
     using Mark = std::map<std::uint32_t, AsWritten>;
     Mark mark();
     void undo(Mark before);
 
-    // What a storage agent writes for the transaction is a part of its own. It gets one volume after the other.
+    // The volumes lent to a storage agent have an AsTxn of their own; the agent writes to one volume at a time.
     AsTxn& atAgent();
     [[nodiscard]] SsRc lendOutput(const StoragePool& pool, bool waits);
-    AsWritten* findLent(std::uint32_t volume); // null: it has not got that one
+    AsWritten* findLent(std::uint32_t volume); // null: not lent to the agent
     const AsWritten* lentNow() const { return written; }
-    void endLent(); // it writes no more to the one that it got last
+    void endLent(); // the agent has left its current volume
 
     void noteFreed(std::uint32_t volume, std::uint64_t bytes) { freed[volume].bytes += bytes; }
     void noteWanted(std::uint32_t volume, std::int64_t bytes) { freed[volume].wanted += bytes; }
@@ -306,30 +311,30 @@ private:
 
     tmTxnDesc* const txn;
     AsTxn* const whole;
-    std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // of the whole, by pool
+    std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // by copy pool; only in `whole`
     std::unique_ptr<PvrVolume> open;
-    PvrMountPoint kept;           // for the next volume
-    AsWritten* written = nullptr; // what is open
+    PvrMountPoint kept;           // kept for the next volume
+    AsWritten* written = nullptr; // belongs to `open`
     AsRoomClaim claim;
-    std::uint32_t inTheWay = 0;                               // the volume of somebody else on which there is room
-    std::map<std::uint32_t, AsWritten> volumes;               // all that it has written to
-    std::set<std::uint32_t> passedOver;                       // no longer for this transaction
-    std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // whose flush has not begun yet, by their ids
-    std::map<std::uint32_t, std::uint64_t> flushes;           // the others that it has left
-    std::uint64_t forced = 0;                                 // what is open, by this flush; 0: by none
+    std::uint32_t inTheWay = 0;                               // another transaction's volume with free space
+    std::map<std::uint32_t, AsWritten> volumes;               // all volumes written by the transaction
+    std::set<std::uint32_t> passedOver;                       // not used again by this transaction
+    std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // closed volumes to be flushed, by id
+    std::map<std::uint32_t, std::uint64_t> flushes;           // running flushes of closed volumes
+    std::uint64_t forced = 0;                                 // running flush of `open`; 0: none
     SsBackground flushing;
     struct Freed {
         std::uint64_t bytes = 0;
-        std::int64_t wanted = 0; // more of what stays there, or less
+        std::int64_t wanted = 0; // change of the wanted bytes
     };
     std::map<std::uint32_t, Freed> freed;
     bool hasFailed = false;
 };
-AsTxn* asGetTxn(tmTxnDesc* txn); // null: it cannot take part
+AsTxn* asGetTxn(tmTxnDesc* txn); // null: it cannot join the transaction
 
 [[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                            std::unique_ptr<SsOutput>& output);
 std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn);
-// Of a volume that keeps parts by themselves.
+// Deletes an object that a content-addressed device stores by itself.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position);
 [[nodiscard]] SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);

@@ -1,18 +1,18 @@
-// What is wrong with the rows of sequential volumes. Where on its volume a segment lies only its own row tells: without
-// that its data is lost.
+// The audit of the rows of sequential volumes. A segment's place on its volume is only recorded in its own row: if that
+// is lost, so is the data.
 #include "command/admadmin.h"
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
 #include "storage/ssrepair.h"
 
-// ---- A row and what lies on its volume -----------------------------------------------------------------------------
+// ---- A volume's row and its segments -------------------------------------------------------------------------------
 
 namespace
 {
 struct OnVolume {
     std::uint64_t bytes = 0;
-    std::uint32_t nextSegment = 1; // also that of an empty volume
+    std::uint32_t nextSegment = 1; // 1 for an empty volume
     void add(const SequentialSegment& segment)
     {
         bytes += segment.size;
@@ -21,7 +21,7 @@ struct OnVolume {
 };
 } // namespace
 
-// It can only be read until an administrator has looked at it.
+// A restored volume is read-only until an administrator has checked it.
 static SequentialVolume makeLostRow(const PoolVolume& volume, const StoragePool& pool, const OnVolume& found)
 {
     SequentialVolume row{volume.id, volume.name, volume.pool, pool.classId, found.bytes, found.bytes, AsStatus::full};
@@ -44,8 +44,7 @@ static bool isEmpty(const SequentialVolume& row)
     return row.status != AsStatus::full && stateOf(row) == stateOf(empty);
 }
 
-// As the row should be. One that has nothing on its volume any more can be written from its beginning, after the
-// pool's delay of reuse.
+// The correct row for these segments. A volume without segments becomes empty, after the pool's delay of reuse.
 static SequentialVolume correctRow(tmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found)
 {
     SequentialVolume right = row;
@@ -104,7 +103,7 @@ void VolumeAudit::addToCatalogue(const SequentialVolume& row)
     if (findPool(row.pool, pool)) {
         if (isWrong(row.name))
             tables.insert(poolVolumes, {row.name, row.id, row.pool, Strategy::sequential, LocalDate(),
-                                        row.isScratch ? "" : serverConsole}); // nobody has defined a scratch volume
+                                        row.isScratch ? "" : serverConsole}); // scratch volumes have no administrator
     } else if (hasSegments(row.id)) {
         control.found(SS_AUDIT_NO_POOLID, row.name);
     } else if (control.found(SS_AUDIT_EXTRA_REFERENCE, SS_AUDIT_EXTRA_REFERENCE_FIX)) {
@@ -122,8 +121,8 @@ bool VolumeAudit::correctName(SequentialVolume& row)
     return true;
 }
 
-// The one that the table of ids has with this name is right, or else the one that has segments. False: the row has
-// gone.
+// The volume's two rows have different ids: correct is the id whose name matches, or else the one with segments. False:
+// the row was removed.
 bool VolumeAudit::correctId(SequentialVolume& row, PoolVolume& volume)
 {
     const auto isNamed = [&](std::uint32_t id) {
@@ -253,7 +252,7 @@ bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment&
     return true;
 }
 
-// All but one of the three numbers by which it is found must be the same.
+// Two of the three key fields must be equal.
 static bool fits(const SequentialSegment& row, const SsSegment& lost)
 {
     const int same = (row.volume == lost.volume) + (row.start == lost.start) + (row.offset == lost.offset);
@@ -276,7 +275,8 @@ static std::int64_t blocksOf(std::uint64_t size)
     return static_cast<std::int64_t>((size + inBlock - 1) / inBlock);
 }
 
-// Segments lie one behind the other. What is read there is tested, so that a wrong place would be noticed.
+// The place of a lost segment, calculated from its neighbour, since segments follow each other without gaps. A wrong
+// place would be noticed when reading.
 static std::optional<std::string> findPosition(AuditTables& tables, const SsSegment& lost)
 {
     SequentialVolume volume{lost.volume};
@@ -340,7 +340,7 @@ int asAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
     return tables.end();
 }
 
-// ---- One volume, while others work ---------------------------------------------------------------------------------
+// ---- One volume, while the server is running -----------------------------------------------------------------------
 
 static SsRc dropAssignment(tmTxnDesc* txn, const SequentialVolume& row)
 {
@@ -355,7 +355,7 @@ static SsRc findSegments(tmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments);
 }
 
-// Nobody writes to it, and nobody can take back what he has done there.
+// No transaction writes to the volume, or could undo changes there.
 static bool isAtRest(tmTxnDesc* txn, std::uint32_t volume)
 {
     return !asClaim(txn, volume, false) && ssLockAllSegments(txn, volume);
@@ -400,13 +400,13 @@ SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired)
 {
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
-    if (!isAtRest(txn, volume.id)) return ssOk; // whoever writes there has found its rows in order
+    if (!isAtRest(txn, volume.id)) return ssOk; // a transaction that writes there needs correct rows
     SequentialVolume row{volume.id};
     OnVolume found;
     const SsRc missing = asLockVolume(txn, row, LockMode::exclusive);
     if (missing && missing != ssNoVol) return missing;
     PoolVolume known{volume.name};
-    const SsRc gone = ssFetch(txn, poolVolumes, known, ssNoVol); // since it was listed
+    const SsRc gone = ssFetch(txn, poolVolumes, known, ssNoVol); // deleted since it was listed
     if (gone || known.id != volume.id) return gone == ssNoVol ? ssOk : gone;
     if (const SsRc rc = findSegments(txn, volume.id, found)) return rc;
     isRepaired = missing;

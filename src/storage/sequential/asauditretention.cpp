@@ -1,5 +1,5 @@
-// What is wrong with the dates of volumes under retention. They stand in three tables, and each file has a date of its
-// own. An audit never makes a date an earlier one.
+// The audit of the dates of volumes under retention, which are in three tables and at each file. The audit never
+// shortens a retention.
 #include "db/audittables.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
@@ -42,7 +42,7 @@ bool RetentionAudit::isKept(std::int32_t id)
     return tables.find(storagePools, pool) && pool.reclamationType;
 }
 
-// Where a volume has lost its dates, those tell that lead to it.
+// Restores a volume's missing dates from the table of reclamation periods.
 void RetentionAudit::checkVolume(const SequentialVolume& row)
 {
     SequentialVolume right = row;

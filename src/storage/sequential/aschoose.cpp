@@ -1,7 +1,7 @@
-// Which volume is written next. Mostly the fullest one that nobody else writes to, so that volumes become full and few
-// are open; an empty one after that, then a new one. What a pool keeps together goes on where it has stopped, else on a
-// volume that is empty, and shares one with others only when there is no such volume any more. One that has just failed
-// is taken when there is no other, but before anybody waits.
+// Chooses the next volume to write to: the fullest one that no other transaction is writing to, so that few volumes are
+// partly filled; then an empty one, then a new one. Collocated data continues on its last volume, else gets an empty or
+// new one, and shares a volume with other data only as a last resort. A volume with recent errors is only used if there
+// is no other, but before waiting.
 #include "device/blame.h"
 #include "storage/sequential/as_private.h"
 
@@ -12,7 +12,7 @@ void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
     AsTxn* const part = asGetTxn(txn);
     if (!part) return;
     AsCluster& now = part->chosen.clusters[pool];
-    if (now.id != cluster.id) (void)ssFinishStores(txn); // may still need another volume; what fails ends at the commit
+    if (now.id != cluster.id) (void)ssFinishStores(txn); // may need another volume; errors are reported at the commit
     now = std::move(cluster);
 }
 
@@ -43,10 +43,10 @@ public:
     SsRc choose(const DevClass& devClass);
 
 private:
-    // Each answers ssNoVol when there is none.
+    // Each of these answers ssNoVol if there is no such volume.
     SsRc take(std::uint32_t id);
     SsRc takeLast();
-    SsRc takeFullest(); // of those that have some of the cluster already
+    SsRc takeFullest(); // with collocation: of those with data of the cluster
     SsRc takeLeastFilled(bool isEmpty);
     SsRc takeAny();
     SsRc claim(std::uint32_t id);
@@ -59,7 +59,7 @@ private:
     SequentialVolume& volume;
     std::uint32_t& busy;
     const bool isForAgent;
-    std::uint32_t doubtful = 0; // the first one that may be bad
+    std::uint32_t doubtful = 0; // the first volume with recent errors
 };
 } // namespace
 
@@ -91,7 +91,7 @@ SsRc Choice::take(std::uint32_t id)
     return ssNoVol;
 }
 
-// What this transaction has written itself nobody else knows yet.
+// The volumes that this transaction has written for the cluster are not in the tables yet.
 SsRc Choice::takeLast()
 {
     for (const auto& [id, one] : chosen.volumes)
@@ -111,7 +111,7 @@ SsRc Choice::takeFullest()
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
 }
 
-// One that this transaction has written to is no longer empty, whatever its row says.
+// A volume to which this transaction has written is not empty, even if its row says so.
 SsRc Choice::takeLeastFilled(bool isEmpty)
 {
     int rc;
@@ -123,7 +123,7 @@ SsRc Choice::takeLeastFilled(bool isEmpty)
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
 }
 
-// A scan misses the row that is being replaced just then.
+// Tries all volumes of the pool, since a scan of the assignments misses a row that is just being replaced.
 SsRc Choice::takeAny()
 {
     int rc;

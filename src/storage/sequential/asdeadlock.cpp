@@ -1,5 +1,5 @@
-// The test of SHOW VOLDEADLOCK. Everybody has his first volume before anybody waits for his second one, so that they
-// wait in a circle; one of them must be told.
+// SHOW VOLDEADLOCK: each user takes a first volume, and then all wait for the next one's. The deadlock must be detected
+// for one of them.
 #include <atomic>
 
 #include "output/stream.h"
@@ -13,7 +13,7 @@ struct Circle {
     void giveUp();
 
     const std::span<const std::uint32_t> volumes;
-    std::atomic<unsigned> detected{0}; // bits of the places
+    std::atomic<unsigned> detected{0}; // a bit for each user
 
 private:
     SsRc takeFirst(tmTxnDesc* txn, std::uint32_t volume);
@@ -21,7 +21,7 @@ private:
     pkMutex mutex{"circle of waiting users"};
     pkCondition changed;
     std::size_t ready GUARDED_BY(mutex) = 0;
-    bool isBroken GUARDED_BY(mutex) = false; // somebody else uses one of the volumes
+    bool isBroken GUARDED_BY(mutex) = false; // a volume is in use by others
 };
 } // namespace
 

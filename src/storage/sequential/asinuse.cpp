@@ -1,4 +1,4 @@
-// What memory knows of volumes: who writes or reads them at the moment, and which ones had errors.
+// Sequential volumes that are in use at the moment, and their recent errors. Both are kept in memory only.
 #include <algorithm>
 #include <array>
 #include <list>
@@ -12,8 +12,8 @@
 
 static pkMutex mutex("sequential volumes in use");
 static std::list<AsUse> uses GUARDED_BY(mutex);
-static std::list<AsUse> forgotten GUARDED_BY(mutex);   // taken off the list before their user was done
-static std::vector<AsErrors> errors GUARDED_BY(mutex); // in the order of their first one
+static std::list<AsUse> forgotten GUARDED_BY(mutex);   // removed from the list while still in use
+static std::vector<AsErrors> errors GUARDED_BY(mutex); // by time of the first error
 
 AsUsed::AsUsed(AsUse made)
     : note({made.isOutput ? MediaState::outputInUse : MediaState::inputInUse, made.poolName, made.name})

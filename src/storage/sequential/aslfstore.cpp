@@ -1,6 +1,5 @@
-// What an agent has written counts only with its report at the end of a bitfile. Each part must then lie right behind
-// what was on its volume before, so that nothing committed is overwritten, and nothing is taken for written that is
-// not.
+// Data written by a storage agent counts only when the agent reports the end of the bitfile. Each part must then begin
+// directly behind the volume's earlier data. So committed data is never overwritten, and missing data is noticed.
 #include "storage/sequential/aslfstore.h"
 
 #include "storage/sequential/as_private.h"
@@ -16,8 +15,8 @@ AsTxn& AsTxn::atAgent()
     return *part;
 }
 
-// The agent and this server never write to the same volume for one transaction: neither knows how far the other has
-// come.
+// Lends a volume to the agent. The agent and this server never write to the same volume for one transaction, since
+// neither knows the other's position.
 SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
 {
     written = nullptr;
@@ -32,7 +31,7 @@ SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
         awaited = busy;
         if (const SsRc failed = asAwaitVolume(txn, pool.id, busy, PvrMode::write)) return failed;
     }
-    if (awaited) asUnclaim(txn, awaited); // when it was chosen, it is claimed once more
+    if (awaited) asUnclaim(txn, awaited); // it was claimed again when it was chosen
     if (rc) return rc == ssVolInUse ? ssUnavailable : rc;
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     written = &volumes.try_emplace(row.id, AsWritten{row}).first->second;
@@ -63,8 +62,8 @@ AsAgentStore::AsAgentStore(tmTxnDesc* txn, const StoragePool& pool, std::uint64_
 }
 AsAgentStore::~AsAgentStore() = default;
 
-// To look at all volumes of the pool for each small object would take too long. What the agent has written of a bitfile
-// it reports at its end.
+// Reserves space in large steps, since examining all volumes of the pool for each small object would take too long.
+// `unreported`: bytes that the agent may have written since its last report.
 static SsRc findRoom(AsTxn& part, std::int32_t pool, std::uint64_t unreported, std::uint64_t size, std::uint64_t& room)
 {
     static constexpr std::uint64_t plenty = 64 << 20;
@@ -83,8 +82,8 @@ SsRc AsAgentStore::open(tmTxnDesc* txn, std::int32_t id, std::uint64_t bitfile, 
     std::uint64_t room = 0;
     if (const SsRc rc = ssFindWritablePool(txn, id, ssStoredSize(size), pool)) return rc;
     const SsRc rc = findRoom(whole->atAgent(), id, 0, ssStoredSize(size), room);
-    if (rc && (rc != ssVolInUse || whole->hasVolumes())) return rc; // else the agent waits for one
-    if (!whole->chosen.mountPoint.take()) return ssMountRefused;    // one is enough, even if the server stores, too
+    if (rc && (rc != ssVolInUse || whole->hasVolumes())) return rc; // else the agent waits for a volume
+    if (!whole->chosen.mountPoint.take()) return ssMountRefused;    // shared with this server's own writing
     store.reset(new AsAgentStore(txn, pool, bitfile));
     store->room = room - ssStoredSize(size);
     store->unreported = ssStoredSize(size);
@@ -109,7 +108,7 @@ static const PvrTypeRow* typeOf(const SequentialVolume& row)
     return devClass ? pvrTypeOf(*devClass) : nullptr;
 }
 
-// The agent takes all blocks that are there for whole ones.
+// Describes a volume for the agent. The capacity includes gaps, since the agent counts every block as a full one.
 static AgentVolume describe(const SequentialVolume& row, const StoragePool& pool)
 {
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
@@ -133,7 +132,7 @@ std::uint32_t AsAgentStore::current() const
     return now && now->row.pool == pool.id && asGoesOn(txn, now->row) ? now->row.id : 0;
 }
 
-// By what stands in its first block the agent knows a volume.
+// The volume's file gets its first block before it is lent, since the agent identifies the volume by it.
 SsRc AsAgentStore::lend(bool waits, AgentVolume& volume)
 {
     if (const SsRc rc = part.lendOutput(pool, waits)) return rc;
@@ -144,7 +143,7 @@ SsRc AsAgentStore::lend(bool waits, AgentVolume& volume)
     return ssOk;
 }
 
-// A scratch volume has got its name by its mount.
+// Takes over what the agent learned by mounting a new volume, such as a scratch volume's name.
 SsRc AsAgentStore::noteNew(const AgentVolume& told)
 {
     SequentialVolume& row = part.findLent(told.id)->row;
@@ -177,7 +176,8 @@ static bool canBePosition(std::string_view position)
     return !position.empty() && position.size() <= longest;
 }
 
-// Where the next block belongs, the agent tells only of devices of which nobody else can know it.
+// Sets the place of the next block. The agent's value is only used for devices whose places the server cannot
+// calculate.
 static bool takePosition(SequentialVolume& row, std::string_view position)
 {
     const PvrTypeRow* const type = typeOf(row);
@@ -205,7 +205,7 @@ void AsAgentStore::noteError()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// It must lie right behind what was on the volume before. How much fits there, only some devices know before.
+// Whether the part begins directly behind the volume's earlier data, and fits on the volume if its capacity is known.
 static bool fits(const AgentSegment& told, SequentialVolume& row)
 {
     static const std::uint32_t frameSize = ssGetFrameSize(SsFormat::blocks256K);
@@ -214,7 +214,7 @@ static bool fits(const AgentSegment& told, SequentialVolume& row)
         return false;
     if (!type->move) return true;
     const std::uint64_t capacity = asCapacityOf(row, *pvrFindDevClass(row.classId));
-    const bool isTape = type->readLabel; // only its end tells how much fits there, and its labels where data begins
+    const bool isTape = type->readLabel; // its capacity and first place are only known from the tape
     if (!isTape && told.size > capacity - std::min(capacity, row.written)) return false;
     if (isTape && !row.position) row.position = told.position;
     const std::string begin = type->move(row.position.value_or(""), 0);
@@ -248,7 +248,7 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     if (!last || ssStoredToDataSize(stored) != bytes) return ssInternal;
     if (!takePosition(part.findLent(last->row.id)->row, position)) return ssInternal;
     SsTxn* const joined = ssGetTxnDesc(txn);
-    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // then the pool shows it
+    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // the pool's status is up to date
     joined->openStores--;
     part.endExpected();
     return ssOk;

@@ -1,6 +1,6 @@
-// Bitfiles that storage agents write. The volumes remain this server's: it chooses them, and what an agent tells about
-// them changes nothing before it fits to what the server has given it. One that an agent writes to is in use like any
-// other, until the transaction ends; what was written for an aborted one is overwritten by the next.
+// Bitfiles written by storage agents. The server chooses the volumes and checks what an agent reports before it changes
+// any row. A lent volume is in use until the transaction ends; data of an aborted transaction is overwritten by the
+// next one.
 #pragma once
 
 #include <memory>
@@ -11,31 +11,32 @@
 #include "storage/ssactive.h"
 
 class AsTxn;
-class AsAgentStore // one bitfile
+class AsAgentStore // for one bitfile
 {
 public:
-    ~AsAgentStore(); // not closed: the transaction will not commit
+    ~AsAgentStore(); // without close() the transaction cannot commit
     AsAgentStore(const AsAgentStore&) = delete;
     AsAgentStore& operator=(const AsAgentStore&) = delete;
 
-    // With room for so many bytes of data. A refusal leaves the transaction as it was.
+    // Reserves space for `size` bytes of data. A refusal leaves the transaction unchanged.
     [[nodiscard]] static SsRc open(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, std::uint64_t size,
                                    std::unique_ptr<AsAgentStore>& store);
-    [[nodiscard]] SsRc expect(std::uint64_t size);           // so much more; ssNoSpace
-    void count(std::uint64_t bytes) { active.count(bytes); } // for the displays
+    [[nodiscard]] SsRc expect(std::uint64_t size);           // further bytes; ssNoSpace
+    void count(std::uint64_t bytes) { active.count(bytes); } // for displays
 
     const StoragePool& destination() const { return pool; }
 
-    // The volume on which the agent stands and can go on; 0: it needs one.
+    // The volume to which the agent can continue to write; 0: it needs another one.
     std::uint32_t current() const;
-    [[nodiscard]] SsRc lend(bool waits, AgentVolume& volume); // the next one
-    // Nobody else writes there from now on, or the agent cannot use it. ssVolInUse: it has not been lent. What is only
-    // known of a volume when it is in a drive, the agent tells.
+    [[nodiscard]] SsRc lend(bool waits, AgentVolume& volume); // the next volume
+    // The agent has opened the volume, or cannot use it. The agent reports properties that are only known from a
+    // mounted volume. ssVolInUse: the volume is not lent.
     [[nodiscard]] SsRc noteOpened(const AgentVolume& volume, bool isOpen);
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
-    void noteError(); // of the device, on the last volume: the next transaction gets another one
+    void noteError(); // a device error: later transactions use other volumes
 
-    // All of it is on the volumes, and the next block belongs at this position. ssInternal: that does not fit.
+    // The bitfile is complete on the volumes, and `position` is the place of the next block. ssInternal: the report is
+    // inconsistent.
     [[nodiscard]] SsRc close(std::span<const AgentSegment> parts, std::string_view position, std::uint64_t bytes,
                              SsStored& stored);
 
@@ -48,6 +49,6 @@ private:
     const StoragePool pool;
     AsTxn& part;
     SsActive active;
-    std::uint64_t room = 0;       // bytes that the pool has for more, as far as it was asked
-    std::uint64_t unreported = 0; // bytes that it has been asked for so far
+    std::uint64_t room = 0;       // reserved bytes that are still unused
+    std::uint64_t unreported = 0; // bytes written or announced since the last report
 };

@@ -1,4 +1,4 @@
-// How many mount points a node may use at the same time.
+// Counts the mount points that a node uses at the same time.
 #include "kernel/pkthread.h"
 #include "session/session.h"
 #include "session/smmounts.h"

@@ -1,5 +1,5 @@
-// Reading from sequential volumes. Several transactions can read one at the same time, also while another one writes
-// behind what they read. While somebody uses a block, the next ones of its segment are being read.
+// Reading from sequential volumes. File volumes can be read by several transactions at once, also while another one
+// appends to them. The next blocks of a segment are read ahead.
 #include <deque>
 
 #include "device/mms/mms.h"
@@ -11,7 +11,7 @@
 #include "storage/ssbackground.h"
 
 static constexpr std::size_t blocksAtOnce = 4;
-static constexpr std::uint64_t quickNs = 100'000; // a block from the system's memory: another thread only costs time
+static constexpr std::uint64_t quickNs = 100'000; // faster reads come from the system's cache: a thread would not pay
 
 namespace
 {
@@ -28,7 +28,7 @@ private:
     struct Block {
         SsBuffer buffer{};
         std::size_t size = 0;       // with its header
-        std::uint64_t transfer = 0; // 0: it has been read
+        std::uint64_t transfer = 0; // 0: read already
         int rc = pvrOk;
         Sum sum{};
 
@@ -44,18 +44,18 @@ private:
     tmTxnDesc* const txn;
     std::unique_ptr<PvrVolume> volume;
     std::uint32_t volumeId = 0;
-    bool isAlone = false; // nobody else can use the volume meanwhile
+    bool isAlone = false; // the transaction has claimed the volume
     std::optional<AsUsed> use;
-    SsSegment place{};        // the open one
-    std::uint64_t passed = 0; // frames of it that the caller has, or does not want
+    SsSegment place{};        // the open segment
+    std::uint64_t passed = 0; // frames of the segment that were delivered or skipped
     bool mayReadAgain = false;
-    std::uint64_t left = 0; // bytes of frames that are not being read yet
+    std::uint64_t left = 0; // bytes of frames whose reading has not begun
 
-    std::deque<Block> ahead;  // in their order
-    Block current{{nullptr}}; // whose data the caller has
-    std::size_t wanted = 1;   // at once: more, when one block after the other is read
-    bool isQuick = false;     // the last one was
-    SsBackground transfers;   // ends before the buffers do
+    std::deque<Block> ahead;  // by place
+    Block current{{nullptr}}; // its data is with the caller
+    std::size_t wanted = 1;   // blocks to read ahead; doubles while reading continues
+    bool isQuick = false;     // the last read was
+    SsBackground transfers;   // declared last: must end before the buffers are freed
 };
 } // namespace
 
@@ -90,7 +90,7 @@ static SsRc checkAccess(const SequentialVolume& row)
     return ssUnavailable;
 }
 
-// The date only to the day: one that changed with each object would cost a commit for each.
+// Updates the date only once a day, since each update costs a commit.
 void asNoteRead(const SequentialVolume& seen)
 {
     const Date now = LocalDate();
@@ -108,14 +108,15 @@ void asNoteRead(const SequentialVolume& seen)
         outDiagf(HERE, "That volume %s has been read could not be kept.", row.name.c_str());
 }
 
-// Tapes would wind back and forth between two readers.
+// A tape shared by two readers would be wound back and forth.
 static bool canBeShared(const DevClass& devClass)
 {
     const PvrTypeRow* const type = pvrTypeOf(devClass);
     return !type || !type->readLabel;
 }
 
-// Who waits for a mount point has not got the volume: somebody more important may need just that.
+// The claim on the volume is released while waiting for a mount point, since a session of a higher rank may need the
+// volume.
 SsRc AsInput::takeVolume(const SequentialVolume& row, const DevClassPointer& devClass, PvrMountPoint& mountPoint,
                          const std::string& pool)
 {
@@ -180,7 +181,7 @@ SsRc AsInput::skipFrames(std::uint64_t count, std::uint32_t size)
     return asMapRc(volume->skip(count));
 }
 
-// Only the volume itself is used behind the back of the transaction's thread.
+// The reading thread only uses the volume object, not the transaction.
 void AsInput::readAhead()
 {
     while (left > 0 && ahead.size() < wanted) {
@@ -198,14 +199,14 @@ void AsInput::readAhead()
             ahead.back().transfer = transfers.begin(get);
             continue;
         }
-        const std::uint64_t since = clockMonotonicNs(); // small objects need no other thread
+        const std::uint64_t since = clockMonotonicNs(); // a thread is only worthwhile for larger objects
         ahead.back().rc = get();
         isQuick = clockMonotonicNs() - since < quickNs;
     }
     if (!isQuick) wanted = std::min(wanted * 2, blocksAtOnce);
 }
 
-// After a failure of the drive the volume is mounted and read once more, in another drive if one can be had.
+// After a drive error the volume is mounted and read once more, preferably in another drive.
 SsRc AsInput::readAgain(std::span<const std::byte>& data)
 {
     const SsSegment from = place;

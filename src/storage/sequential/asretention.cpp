@@ -54,7 +54,7 @@ static Date today()
     return date;
 }
 
-// Write-once file systems can count in 32 bits. The date never becomes an earlier one.
+// Retention dates of write-once file systems may be limited to 32 bits. An existing date is never shortened.
 void asKeepVolume(SequentialVolume& volume, int days)
 {
     static constexpr Date latest{137, 10, 1, 0, 0, 0};
@@ -84,7 +84,7 @@ void asProtectVolume(const SequentialVolume& volume)
     Date held;
     if (!volume.endReclaim || volume.status == AsStatus::filling || !isHere(volume)) return;
     if (!asIsKept(volume) || pvrSetArchiveRetention(volume.name, *volume.endReclaim, held))
-        (void)pvrCommitWORM(volume.name); // has told it; there will be another try
+        (void)pvrCommitWORM(volume.name); // errors have been reported; it will be tried again
 }
 
 SsRc asEndWormVolume(tmTxnDesc* txn, SequentialVolume& volume)
@@ -114,8 +114,8 @@ static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimPeriods);
 }
 
-// A file system can have its own idea of the date. A later one counts; to an earlier one the server does not keep. The
-// file of an offsite volume is not to be had.
+// Extends the volume's retention. If the file system has a later date, that is used. The file of an offsite volume
+// cannot be changed.
 static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
 {
     SequentialVolume kept = volume;
@@ -130,7 +130,7 @@ static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
     return asReplaceVolume(txn, volume, kept);
 }
 
-// One that somebody uses is left for the next time.
+// A volume in use is skipped until the next run.
 static SsRc extendWhereWorth(std::uint32_t id, std::uint32_t threshold)
 {
     tmTxn txn(HERE);
@@ -171,7 +171,7 @@ static SsRc findOver(std::int32_t pool, outStreamDesc* out, std::vector<std::uin
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimDeletes);
 }
 
-// An older database that is restored can still know the data of an empty volume, as long as its delay of reuse says.
+// An empty volume is kept for the pool's delay of reuse, since a restored older database may still refer to its data.
 static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDesc* out, std::uint32_t& deleted)
 {
     const SsLease lease(id);
@@ -182,7 +182,7 @@ static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDes
     if (row.pendingSince && !admHavePassed(*row.pendingSince, pool.reuseDelayDays)) return ssOk;
     const SsRc rc = ssDeleteVolume(txn, row.name);
     if (rc == ssNoMemory || rc == ssNoLogSpace || rc == ssNoDbSpace || rc == ssInternal) return rc;
-    if (rc || txn.end() != tmOk) return ssOk; // somebody uses it
+    if (rc || txn.end() != tmOk) return ssOk; // the volume is in use
     outTextLogf(out, ADM_VOL_STORAGE_DELETED, row.name, pool.name);
     deleted++;
     return ssOk;

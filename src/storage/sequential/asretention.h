@@ -1,18 +1,18 @@
-// Volumes under retention: a pool with RECLAMATIONTYPE=SNAPLOCK keeps each volume to a date, from when it is full on
-// without a change, whatever is still wanted on it. In a period before that date it can be reclaimed. What is worth
-// more than that gets a later date, so that no archive lies on a volume that may go.
+// Volumes under retention: pools with RECLAMATIONTYPE=SNAPLOCK. From the moment a volume is full it cannot be changed
+// or deleted until a fixed date. It is reclaimed in a period before that date; a volume with too much valid data gets a
+// later date instead, so that no archive is on a volume that may be deleted.
 #pragma once
 
 #include "storage/ss.h"
 
 class outStreamDesc;
 
-// Of volumes whose period has come, those on which less than so many percent can be reclaimed get a later one.
+// Extends the retention of volumes in their reclamation period of which less than `threshold` percent can be reclaimed.
 [[nodiscard]] SsRc asExtendWormVols(std::int32_t pool, std::uint32_t threshold);
-// Those that are empty and whose time is over; the stream is told of each.
+// Deletes empty volumes whose retention has ended, and writes a line about each to the stream.
 [[nodiscard]] SsRc asDeleteEmptyWormVols(const StoragePool& pool, outStreamDesc* out, std::uint32_t& deleted);
 
 struct AuditControl;
-[[nodiscard]] int asAuditRetention(AuditControl& control); // of the database; 0, or why it could not go on
-// Whether the file of a volume is kept to the date that the server knows; the later one of the two is right.
+[[nodiscard]] int asAuditRetention(AuditControl& control); // in the database; 0, or the reason why it stopped
+// Compares the retention date of a volume's file with the database; the later date is correct.
 [[nodiscard]] SsRc asAuditVolRetention(const std::string& command, std::uint32_t volume, bool fixes);

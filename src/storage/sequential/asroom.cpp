@@ -1,11 +1,10 @@
-// How much more a transaction can store in a pool without waiting for others. What they have written is not in the rows
-// of their volumes yet, and they go on there until they end; so only volumes count that it has itself, or that nobody
-// writes to. What an object needs of the latter is kept free for it.
+// How much a transaction can store in a pool without waiting for others. Volumes that others are writing to do not
+// count: their rows do not have the new data yet. What an object needs on free volumes is reserved for it.
 #include "device/pvrblock.h"
 #include "device/pvropen.h"
 #include "storage/sequential/as_private.h"
 
-static constexpr std::uint32_t pauseMs = 50; // in which those who are taking a volume have got it
+static constexpr std::uint32_t pauseMs = 50; // enough for others to take the volumes they have chosen
 
 // ---- Room that is kept free ----------------------------------------------------------------------------------------
 
@@ -15,7 +14,7 @@ struct Claim {
     std::uint64_t bytes = 0;
 };
 static std::map<const AsRoomClaim*, Claim> claims GUARDED_BY(mutex);
-static std::map<std::int32_t, std::uint64_t> got GUARDED_BY(mutex); // bytes, by pool
+static std::map<std::int32_t, std::uint64_t> got GUARDED_BY(mutex); // bytes on volumes taken by transactions, by pool
 
 std::uint64_t AsRoomClaim::gotFrom(std::int32_t pool)
 {
@@ -62,7 +61,7 @@ bool asIsTape(const DevClass& devClass)
     return type && type->readLabel && !type->blocksBefore;
 }
 
-// The shortest block still takes a page of the disk.
+// Even the shortest block occupies a page of the disk.
 AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass)
 {
     static constexpr std::uint64_t page = 4096;
@@ -73,7 +72,7 @@ AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass)
     return {used, length - used};
 }
 
-// A tape warns before its end, and takes nothing from then on.
+// A tape announces its end early and takes no data from there on.
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass)
 {
     static constexpr std::uint64_t blockBytes = pvrBlockSize - pvrBlockHeader, leastWarning = 1 << 20, partOfTape = 50;
@@ -110,7 +109,7 @@ public:
         if (bytes > mostUsed) busy = row.id;
         mostUsed = std::max(mostUsed, bytes);
     }
-    std::uint32_t busiest() const { return busy; } // of the others', the one with most room
+    std::uint32_t busiest() const { return busy; } // the volume in use that has most space
     SsRc take(AsRoomClaim& claim, std::uint64_t bytes) const
     {
         const bool grows = insists || asHasScratch(devClass);
@@ -123,11 +122,11 @@ public:
 private:
     std::uint64_t on(const SequentialVolume& row) const
     {
-        static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50; // only the medium can tell
+        static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50; // only known at the end of the tape
         return isEndUnknown ? perhaps : asRoomOn(row, devClass);
     }
-    // Who needs another volume gets all of it. Where the disk is smaller than they could be, only what is written
-    // counts.
+    // How much space another transaction may take beyond its reservation: a whole volume. If the file systems have less
+    // space than the volumes could need, only written data counts.
     std::uint64_t mostOnOne(std::uint64_t growing) const
     {
         const std::uint32_t used = asScratchCount(pool.id);
@@ -147,10 +146,10 @@ private:
     const DevClass& devClass;
     const bool insists, isEndUnknown;
     const std::uint64_t gotBefore = AsRoomClaim::gotFrom(pool.id);
-    std::uint64_t left = 0;    // on volumes whose files have this room already
-    std::uint64_t growth = 0;  // on the others, when the disk has it
-    std::uint64_t own = 0;     // of both
-    std::uint64_t largest = 0; // on one that nobody has
+    std::uint64_t left = 0;    // within the existing length of files
+    std::uint64_t growth = 0;  // beyond it, if the file systems have the space
+    std::uint64_t own = 0;     // on the transaction's own volumes
+    std::uint64_t largest = 0; // the most on one free volume
     std::uint64_t ofOthers = 0, mostUsed = 0;
     std::uint32_t busy = 0;
 };
@@ -164,7 +163,8 @@ SsRc AsTxn::addRoom(std::uint32_t volume, const std::set<std::uint32_t>& used, A
     return rc == ssNoVol ? ssOk : rc;
 }
 
-// Mostly new volumes are enough, or those that are not full. A scan of these misses rows that are just being replaced.
+// Looks first at the transaction's own volumes and new ones, then at partly filled ones, and finally at all volumes of
+// the pool, since a scan of the assignments misses rows that are just being replaced.
 SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uint64_t bytes, bool insists)
 {
     AsRoom own(pool, devClass, insists);
@@ -191,7 +191,7 @@ SsRc AsTxn::awaitRoom(std::int32_t pool)
         asUnclaim(txn, inTheWay);
         return ssOk;
     }
-    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // who are taking what there is
+    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // they are about to take volumes
     return pkDelayThread(pauseMs) ? ssCancelled : ssOk;
 }
 

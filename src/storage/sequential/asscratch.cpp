@@ -1,5 +1,5 @@
-// Scratch volumes are made when a pool needs one and may have more, and leave it when nothing is left on them. A thread
-// sees to that, since whoever has emptied a volume still holds its locks then.
+// Scratch volumes are created when a pool needs one and may have more, and deleted when they are empty. That is done by
+// a thread, since the transaction that empties a volume still has it locked.
 #include <algorithm>
 
 #include "command/admdate.h"
@@ -15,8 +15,8 @@
 static pkMutex mutex("scratch volumes", LockRank::storage);
 static pkCondition wanted;
 static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex); // by pool
-static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes; since when
-static std::map<std::string, std::uint64_t> emptyUntilNs GUARDED_BY(mutex);   // libraries
+static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes to check, and since when
+static std::map<std::string, std::uint64_t> emptyUntilNs GUARDED_BY(mutex);   // libraries without scratch volumes
 static pkCondition checked;
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
@@ -35,7 +35,7 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// One that is gone may be a scratch volume of its library again.
+// Also forgets which libraries had none: the deleted volume may be a scratch volume of its library again.
 void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);
@@ -43,7 +43,7 @@ void asNoteScratch(std::int32_t pool, int change)
     emptyUntilNs.clear();
 }
 
-// A library that had none is asked again after a while: people bring new ones.
+// A library without scratch volumes is asked again after a minute, since operators add new ones.
 bool asHasScratch(const DevClass& devClass)
 {
     const Locked lock(mutex);
@@ -59,7 +59,7 @@ static void noteMissing(const StoragePool& pool, const DevClass& devClass, bool 
     if (isEmpty && !devClass.library.empty()) emptyUntilNs[devClass.library] = clockMonotonicNs() + minuteNs;
 }
 
-// Most are looked at within milliseconds. Others are in use for long.
+// Whether a volume was emptied within the last second. Most are checked within milliseconds; older ones are in use.
 static bool isAnyNew() REQUIRES(mutex)
 {
     const std::uint64_t secondNs = 1'000'000'000, old = clockMonotonicNs() - secondNs;
@@ -68,7 +68,7 @@ static bool isAnyNew() REQUIRES(mutex)
 
 void asAwaitCheck()
 {
-    static constexpr int mostLooks = 50; // others may empty volumes all the time
+    static constexpr int mostLooks = 50; // limits the wait while others keep emptying volumes
     const Locked lock(mutex);
     for (int i = 0; i < mostLooks && isAnyNew(); i++) (void)checked.waitFor(mutex, againMs);
 }
@@ -90,7 +90,7 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
     StoragePool pool{seen.name};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, volume.name)) return rc;
-    if (asIsSdVolume(volume.name)) return ssVolInUse; // somebody has named it while it was brought into its drive
+    if (asIsSdVolume(volume.name)) return ssVolInUse; // taken by a stream while it was mounted
     const PoolVolume named{volume.name, volume.id, pool.id, Strategy::sequential, LocalDate(), {}};
     if (const SsRc rc = ssAddVolume(txn, named)) return rc;
     if (const SsRc rc = asInsertVolume(txn, volume)) return rc;
@@ -98,7 +98,7 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Its id is claimed before anybody else can see the volume.
+// Claims the volume's id before its row can be seen by others.
 static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume,
                  bool isForAgent)
 {
@@ -108,9 +108,9 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
     const bool isMountedLater = isForAgent && type->readLabel;
-    PvrBegun begun; // until its row is there
+    PvrBegun begun; // protects the volume until its row is committed
     if (const PvrRc rc = isMountedLater ? pvrOk : type->makeScratch(devClass, volume.id, ".BFS", volume.name, begun))
-        return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // the library has none
+        return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // the library has no scratch volume
     volume.pool = pool.id;
     volume.classId = devClass.id;
     volume.isScratch = 1;
@@ -125,7 +125,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
 static void noteMade(SsTxn& part, const StoragePool& pool, const SequentialVolume& volume)
 {
     outMsgf(SS_SCRATCH_VOL_DEFINED, volume.name, pool.name);
-    part.atEnd([id = volume.id](bool) { asCheckEmpty(id); }); // it may not have been needed after all
+    part.atEnd([id = volume.id](bool) { asCheckEmpty(id); }); // it may have remained unused
 }
 
 SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)
@@ -152,7 +152,7 @@ SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devC
     return ssOk;
 }
 
-// ---- Empty ones ----------------------------------------------------------------------------------------------------
+// ---- Empty volumes -------------------------------------------------------------------------------------------------
 
 void asCheckEmpty(std::uint32_t volume)
 {
@@ -161,14 +161,14 @@ void asCheckEmpty(std::uint32_t volume)
     wanted.signal();
 }
 
-// A volume whose delay of reuse is over, or a scratch volume that has not been used after all.
+// Whether the volume's delay of reuse is over, or a scratch volume has remained unused.
 static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
 {
     goes = false;
     if (const SsRc rc = asReadVolume(txn, row)) return rc;
     const bool isPending = row.status == AsStatus::pending;
     if (row.written || !(isPending || (row.isScratch && !asMayLeave(row)))) return ssOk;
-    if (row.endReclaim && row.timesBegun) return ssOk; // the reclamation of its pool sees to it when its time is over
+    if (row.endReclaim && row.timesBegun) return ssOk; // under retention: deleted by the pool's reclamation
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, row.pool, pool)) return rc;
     goes = !isPending || !row.pendingSince || admHavePassed(*row.pendingSince, pool.reuseDelayDays);
@@ -184,8 +184,8 @@ static SsRc reuse(tmTxnDesc* txn, SequentialVolume& row)
     return asReplaceVolume(txn, row, changed);
 }
 
-// It is claimed only when it seems to be empty: whoever looks for a volume meanwhile would take another one. What was
-// seen before the claim can have changed. ssVolInUse, ssLockConflict: later.
+// The volume is first examined without a claim, which would make other transactions choose another one. After the claim
+// it is examined again. ssVolInUse, ssLockConflict: to be repeated later.
 static SsRc check(std::uint32_t id)
 {
     tmTxn txn(HERE);
@@ -202,8 +202,8 @@ static SsRc check(std::uint32_t id)
     return ssOk;
 }
 
-// Pending volumes and empty scratch volumes, and how many scratch volumes the pools have. After RESTORE DB a volume
-// that the database has never seen written can hold newer data: it stays in its pool, which writes to it next.
+// Finds pending volumes and empty scratch volumes, and counts the scratch volumes of each pool. A scratch volume that
+// was never written according to the database stays: after RESTORE DB it may have newer data.
 static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std::uint32_t>& counts)
 {
     tmTxn txn(HERE);
@@ -213,7 +213,7 @@ static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std
         const bool isEmptied = row.isScratch && !row.written && row.timesBegun;
         if (row.status == AsStatus::pending || isEmptied) found.insert(row.id);
         if (asCountsAsScratch(row)) counts[row.pool]++;
-        asProtectVolume(row); // if the server has ended before it could
+        asProtectVolume(row); // in case the server ended before
     }
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);
 }
@@ -232,7 +232,7 @@ static void checkAll() REQUIRES(mutex)
     checked.broadcast();
 }
 
-// A delay of reuse is counted in days, so it is enough to look at all of them every hour.
+// All volumes are examined every hour, which is enough for delays counted in days.
 static int watchEmpty()
 {
     static constexpr std::uint32_t idleMs = 600'000, laterMs = 200;
@@ -247,7 +247,7 @@ static int watchEmpty()
         std::set<std::uint32_t> found;
         std::map<std::int32_t, std::uint32_t> counts;
         const Unlocked unlocked(mutex);
-        (void)findEmpty(found, counts); // has told it
+        (void)findEmpty(found, counts); // errors have been reported
         for (const std::uint32_t id : found) asCheckEmpty(id);
     }
     return 0;

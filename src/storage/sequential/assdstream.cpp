@@ -1,5 +1,5 @@
-// Streams of bytes on volumes without a pool. A volume's first block holds its header alone; all others but the last
-// one of the stream are full.
+// Streams of bytes on volumes without a pool. The first block of a volume has only the header; all others are full,
+// except the last one of the stream.
 #include "storage/sequential/assdstream.h"
 
 #include <algorithm>
@@ -20,8 +20,8 @@ namespace
 {
 struct Stream {
     std::string deviceClass{};
-    std::vector<std::string> volumes{}; // that it has taken
-    std::list<PvrBegun> begun{};        // new ones, until somebody knows them
+    std::vector<std::string> volumes{}; // taken by the stream
+    std::list<PvrBegun> begun{};        // new volumes that are not in the volume history yet
 };
 } // namespace
 
@@ -71,15 +71,15 @@ AsSdOutput::~AsSdOutput()
         if (!type || areMedia != (type->readLabel != nullptr)) return;
         for (const std::string& name : failed) type->remove(*wanted.devClass, name, true);
     };
-    giveUp(false); // a file is gone before others can have its name
+    giveUp(false); // before other streams can use the file's name
     {
         const Locked lock(mutex);
         beingWritten.erase(this);
     }
-    giveUp(true); // libraries ask whether somebody still uses a medium
+    giveUp(true); // after it: libraries check whether a medium is in use
 }
 
-// The volume history has them now, and tells what becomes of them.
+// From now on the volume history is responsible for the volumes.
 void AsSdOutput::keep()
 {
     isKept = true;
@@ -87,8 +87,8 @@ void AsSdOutput::keep()
     beingWritten.erase(this);
 }
 
-// What is on a volume is never overwritten here: its file must be new, or empty. One that cannot be found now may still
-// hold something that the server counts on.
+// Whether the volume may be written: its file must not exist, or must be empty. An unreachable volume is refused, since
+// it may have data.
 static SsRc measure(const DevClass& devClass, const std::string& name)
 {
     std::uint64_t bytes = 0;
@@ -97,7 +97,7 @@ static SsRc measure(const DevClass& devClass, const std::string& name)
     return rc == pvrNoVolume || (!rc && !bytes) ? ssOk : ssVolInUse;
 }
 
-// The question and the entry are one step, since the name is locked: of several who want a volume one gets it.
+// Checks and registers the volume in one step, under the lock of its name, so that only one stream gets it.
 SsRc AsSdOutput::take(const std::string& name)
 {
     std::optional<tmTxn> txn;
@@ -115,7 +115,7 @@ SsRc AsSdOutput::assignId(std::uint32_t& id) const
     return ssOk;
 }
 
-// One that somebody has named, and that cannot be opened, stays as it is.
+// Opens a volume and writes its header. A volume named by the administrator stays unchanged if it cannot be opened.
 SsRc AsSdOutput::openVolume(const std::string& name, bool isNew)
 {
     std::uint32_t id = 0;
@@ -149,7 +149,7 @@ SsRc AsSdOutput::openNext()
         outMsgf(SS_VOL_IN_USE_SKIPPED, name);
     }
     if (!wanted.takesScratch) return ssNoSpace;
-    static constexpr int mostTries = 3; // others can take it while it is mounted; it or its drive can be bad
+    static constexpr int mostTries = 3; // another stream may take the volume first, or it or its drive may be bad
     SsRc opened = ssVolInUse;
     for (int i = 0; i < mostTries && (opened == ssVolInUse || opened == ssWriteFailed); i++) {
         std::string name;
@@ -157,7 +157,7 @@ SsRc AsSdOutput::openNext()
         if (const SsRc rc = assignId(seed)) return rc;
         PvrBegun begun;
         const PvrRc rc = type->makeScratch(*wanted.devClass, seed, wanted.ending, name, begun);
-        if (rc) return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // the library has no scratch one left
+        if (rc) return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // no scratch volume in the library
         {
             const Locked lock(mutex);
             beingWritten[this].begun.push_back(std::move(begun));
@@ -166,7 +166,7 @@ SsRc AsSdOutput::openNext()
         failed.push_back(std::move(written.back()));
         written.pop_back();
         leaveVolume();
-        if (!mountPoint) break; // lost with its last drive
+        if (!mountPoint) break; // the drive is no longer available
     }
     return opened;
 }
@@ -248,9 +248,9 @@ SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::s
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
-    if (ssCheckVolumeFree(txn, volume, false)) return ssOk; // another entry has it, or a pool
+    if (ssCheckVolumeFree(txn, volume, false)) return ssOk; // still used by another entry or a pool
     const DevClassPointer now = pvrFindDevClass(className);
-    const auto mark = now ? std::make_shared<const PvrBegun>(*now, volume) : nullptr; // for a kill after the commit
+    const auto mark = now ? std::make_shared<const PvrBegun>(*now, volume) : nullptr; // for a crash after the commit
     part->atEnd([className, volume, mark](bool aborts) {
         const DevClassPointer devClass = aborts ? nullptr : pvrFindDevClass(className);
         if (const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr)
@@ -259,7 +259,7 @@ SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::s
     return ssOk;
 }
 
-// Here and not with the volume history, since a lower floor knows nothing of devices.
+// Defined here, since the volume history has no access to devices.
 int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object, std::string& deviceClass)
 {
     static constexpr int noDatabaseRoom = 1, noLogRoom = 2, failed = 6, noClass = 19, noVolumes = 26;
@@ -296,7 +296,7 @@ AsSdInput::~AsSdInput()
     if (volume) outMsgf(SS_IMPORT_VOL_CLOSE, volume->name);
 }
 
-// All but one piece are given away, so that the one that was used last is always the next to give.
+// Requests all pieces but one: the last piece used is the next to be requested.
 void AsSdInput::startAhead()
 {
     static constexpr std::size_t pieces = 8;
@@ -409,10 +409,10 @@ AsSdPlace AsSdInput::place() const
     return {static_cast<std::uint32_t>(next - 1), position, static_cast<std::uint32_t>(left.data() - block.data())};
 }
 
-// The next block, be it on the next volume.
+// Reads the next block, if necessary from the next volume.
 SsRc AsSdInput::goOn()
 {
-    if (!volume) return ssUnavailable; // the last one that was wanted
+    if (!volume) return ssUnavailable;
     SsRc rc = readBlock();
     if (rc == ssPastEnd) {
         outMsgf(SS_IMPORT_VOL_CLOSE_END, names[next - 1]);
@@ -421,7 +421,7 @@ SsRc AsSdInput::goOn()
         volume = nullptr;
         use.reset();
         rc = openNext();
-        if (rc) volume = nullptr; // what lies there may be somebody else's
+        if (rc) volume = nullptr; // it belongs to another stream
     } else if (rc) {
         outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
         if (asIsSpot(rc) && !ahead && (volume->seek(position) || volume->skip(1))) volume = nullptr;

@@ -1,5 +1,5 @@
-// One long stream of bytes on volumes of a device class that belong to no storage pool, one after the other: backups of
-// the database, exports and the like.
+// One long stream of bytes on a series of volumes that belong to no storage pool: backups of the database, exports and
+// the like.
 //
 //     AsSdOutput output({devClass, names, true, ".DBB"}, header);
 //     if (SsRc rc = output.open()) return rc;
@@ -8,8 +8,8 @@
 //     ... the volume history names output.volumes(), which has lasted ...
 //     output.keep();
 //
-// Each volume begins with its number in the stream and the caller's header, by which the volumes of a stream know each
-// other: number (4), length of the header (4), both little-endian, then the header.
+// Each volume begins with its number in the stream and the caller's header, which identify the volumes of a stream:
+// number (4), length of the header (4), both little-endian, then the header.
 #pragma once
 
 #include <atomic>
@@ -26,20 +26,20 @@
 
 struct AsSdVolumes {
     DevClassPointer devClass;
-    std::vector<std::string> names{}; // to be used first, in this order
-    bool takesScratch = true;         // new ones when these are full
-    const char* ending = ".DBB";      // of the names of new ones
-    bool hasDatabase = true; // which gives volumes their numbers; false: start modes, which take empty ones only
+    std::vector<std::string> names{}; // used first, in this order
+    bool takesScratch = true;         // new volumes when these are full
+    const char* ending = ".DBB";      // of the names of new volumes
+    bool hasDatabase = true;          // for volume ids; false: start modes, which only accept empty volumes
 };
 
-// The volumes of streams that are being written: the volume history knows them only when they are kept.
+// The volumes of streams that are being written. They are in the volume history only after keep().
 std::vector<std::string> asListSdVolumes();
-bool asIsSdVolume(const std::string& name);       // one of these
-bool asIsSdClass(const std::string& deviceClass); // a stream is being written there, or waits for its first volume
+bool asIsSdVolume(const std::string& name);       // being written by a stream
+bool asIsSdClass(const std::string& deviceClass); // used by a stream that is being written
 
-struct AsSdPlace {            // in a stream
+struct AsSdPlace {            // a place in a stream
     std::uint32_t volume = 0; // from 0
-    std::string position{};   // of a block there; empty: the stream's begin
+    std::string position{};   // of the block; empty: the beginning of the stream
     std::uint32_t offset = 0; // in the block
 };
 
@@ -47,20 +47,21 @@ class AsSdOutput
 {
 public:
     AsSdOutput(AsSdVolumes wanted, std::span<const std::byte> header);
-    ~AsSdOutput(); // what is not kept is given up
+    ~AsSdOutput(); // deletes the volumes unless keep() was called
     AsSdOutput(const AsSdOutput&) = delete;
     AsSdOutput& operator=(const AsSdOutput&) = delete;
 
-    // After any failure the stream is of no use, but for one: ssNoMountPoint, ssNoSpace: no volume is left. Then
-    // close() keeps what the last endBlock() has made sure of.
-    [[nodiscard]] SsRc open(); // can wait for a mount point
+    // After an error the stream is useless, except after ssNoMountPoint and ssNoSpace, when no further volume was
+    // available: then close() keeps everything up to the last endBlock().
+    [[nodiscard]] SsRc open(); // may wait for a mount point
     [[nodiscard]] SsRc write(std::span<const std::byte> data);
-    // Of what is written next. It is filled in when that is on its volume: at the latest by endBlock() and close().
+    // Gives the place of the data that is written next. `place` is filled in when its block is written, at the latest
+    // by endBlock() or close().
     void tellPlace(AsSdPlace& place) { awaited.push_back({&place, filled}); }
     [[nodiscard]] SsRc endBlock();
     [[nodiscard]] SsRc close();
     const std::vector<std::string>& volumes() const { return written; }
-    bool awaitsVolume() const { return takesNext; } // the next one; any thread may ask
+    bool awaitsVolume() const { return takesNext; } // a mount of the next volume; callable by any thread
     void keep();
 
 private:
@@ -68,51 +69,51 @@ private:
     SsRc assignId(std::uint32_t& id) const;
     SsRc take(const std::string& name);
     SsRc openVolume(const std::string& name, bool isNew);
-    void leaveVolume(); // its mount point stays, for the next one
+    void leaveVolume(); // keeps its mount point
     SsRc endVolume();
     SsRc writeBlock();
 
     const AsSdVolumes wanted;
     const std::vector<std::byte> header;
     std::size_t nextName = 0;
-    std::vector<std::string> written; // and what was made for it
-    std::vector<std::string> failed;  // new ones that could not be begun
-    PvrMountPoint mountPoint;         // between two volumes
+    std::vector<std::string> written; // including new ones
+    std::vector<std::string> failed;  // new ones that could not be written
+    PvrMountPoint mountPoint;         // kept between two volumes
     std::unique_ptr<PvrVolume> volume;
-    std::optional<MediaNote> use; // of the open one
+    std::optional<MediaNote> use; // of the open volume
     std::vector<std::byte> block;
     std::size_t filled = pvrBlockHeader;
     struct Awaited {
         AsSdPlace* place;
         std::size_t offset;
     };
-    std::vector<Awaited> awaited; // in this block
+    std::vector<Awaited> awaited; // places in this block
     bool isKept = false;
     std::atomic<bool> takesNext{false};
 };
 
-// What is damaged there alone: who reads on comes to what lies behind it.
+// The damage is limited to one place: reading can continue behind it.
 inline bool asIsSpot(SsRc rc) { return rc == ssDamaged || rc == ssReadFailed; }
 
-class AsSdInput // works without the database, too
+class AsSdInput // also usable without the database
 {
 public:
-    // Who will read all of it has the next blocks read by threads.
+    // `readsAhead`: threads read the next blocks, for callers that read the whole stream.
     AsSdInput(DevClassPointer devClass, std::vector<std::string> names, bool readsAhead = false);
     ~AsSdInput();
 
-    // A volume that is missing, damaged or of another stream has been named. ssPastEnd: more would have to follow.
-    [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // volumes in front of it are not needed
-    AsSdPlace place() const;                             // of what is read next
+    // Reports a volume that is missing, damaged or part of another stream. ssPastEnd: the stream has no end.
+    [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // earlier volumes are not needed
+    AsSdPlace place() const;                             // of the next data
     std::span<const std::byte> header() const { return itsHeader; }
-    [[nodiscard]] SsRc read(std::span<std::byte> data); // all of it
-    // The same, piece by piece where it lies, for who needs no copy.
+    [[nodiscard]] SsRc read(std::span<std::byte> data); // all bytes or an error
+    // Passes the data to `use` in place, in one or more pieces, without a copy.
     [[nodiscard]] SsRc look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use);
-    [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // of the block; it is still to be read
+    [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // the rest of the block, without consuming it
 
-    // Who understands the stream says up to where it makes sense, and then that it does not.
+    // The data read so far was valid. tellDamaged() then names the volumes read since.
     void noteSound();
-    void tellDamaged() const; // names the volumes that were read from since
+    void tellDamaged() const; // after data that is not valid
 
 private:
     SsRc openNext();
@@ -124,31 +125,30 @@ private:
 
     const DevClassPointer devClass;
     const std::vector<std::string> names;
-    std::size_t next = 0;      // of the names
-    std::size_t soundUpTo = 0; // the volume that was open then
+    std::size_t next = 0;      // index in `names`
+    std::size_t soundUpTo = 0; // volume at the last noteSound()
     std::vector<std::byte> itsHeader;
     PvrMountPoint mountPoint;
     std::unique_ptr<PvrVolume> volume;
-    std::optional<MediaNote> use; // of the open one
+    std::optional<MediaNote> use; // of the open volume
     std::vector<std::byte> block;
     std::string position;            // of the block
-    std::span<const std::byte> left; // of it
+    std::span<const std::byte> left; // unread part of the block
 
     struct Ahead {
         std::vector<std::byte> block = std::vector<std::byte>(pvrBlockSize);
-        std::uint64_t number = 0; // from the first one on
+        std::uint64_t number = 0; // number of the block on its volume
         std::size_t size = 0;
         PvrRc rc = pvrOk;
     };
-    const bool readsAhead; // then nobody asks for places
+    const bool readsAhead; // places are not available then
     std::uint64_t nextAhead = 0;
-    std::unique_ptr<Pipeline<Ahead>> ahead; // of the open volume
+    std::unique_ptr<Pipeline<Ahead>> ahead; // for the open volume
 };
 
-// What one volume says of itself, whatever place it has in its stream.
+// Reads the header of a single volume, whatever its place in the stream.
 [[nodiscard]] SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, std::uint32_t& number,
                                   std::vector<std::byte>& header);
 
-// Somebody does not need a volume any more that the volume history has named: it is given up when the transaction that
-// takes its entry away has committed.
+// A volume is no longer needed by its entry in the volume history. It is deleted or returned after the commit.
 [[nodiscard]] SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::string& volume);

@@ -1,4 +1,4 @@
-// As for all objects, a frame never lies on two volumes: the one that a volume has no room for begins the next segment.
+// As always, a frame never spans two volumes: a frame that does not fit begins the next segment.
 #include "storage/sequential/asshared.h"
 
 #include "device/pvrclass.h"
@@ -13,7 +13,7 @@ class SharedOutput final : public SsOutput
 public:
     explicit SharedOutput(AsSharedOutput& to) : to(to) { to.written.clear(); }
     SsRc write(std::span<std::byte> block) override;
-    SsRc expect(std::uint64_t) override { return ssOk; } // the server has counted
+    SsRc expect(std::uint64_t) override { return ssOk; } // the server has reserved the space
     SsRc finish(std::vector<SsSegment>& segments) override;
 
 private:
@@ -62,7 +62,7 @@ SsRc SharedOutput::write(std::span<std::byte> block)
         if (rc != pvrEndOfVolume) return rc == pvrUnreachable ? ssUnavailable : ssWriteFailed;
         const bool isNew = to.row.isEmpty && to.row.nextSegment == 1 && !segment.size;
         if (const SsRc failed = endVolume()) return failed;
-        if (isNew) return ssNoSpace; // it takes nothing at all: others would not, either
+        if (isNew) return ssNoSpace; // an empty volume that takes nothing: others would not either
     }
     segment.size += block.size() - ssBlockHeader;
     return ssOk;
@@ -136,7 +136,7 @@ SsRc SharedInput::read(std::span<const std::byte>& data)
 std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegment> segments, SsFormat format,
                                        const SsGroup& group)
 {
-    struct Source { // as long as the reader
+    struct Source { // lives as long as the reader
         AsFindShared find;
         std::vector<AgentSegment> segments;
     };
@@ -150,7 +150,7 @@ std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegme
     return std::make_unique<SsReader>(makeInput, group, std::move(stored));
 }
 
-// ---- The server's part ---------------------------------------------------------------------------------------------
+// ---- The server's side ---------------------------------------------------------------------------------------------
 
 static SsRc describeVolume(tmTxnDesc* txn, std::uint32_t id, AgentVolume& volume)
 {

@@ -1,5 +1,5 @@
-// Sequential volumes without their rows: a storage agent writes and reads what its server has chosen for it, and the
-// server keeps the rows by what the agent tells.
+// Sequential volumes as used by a storage agent: the server chooses the volumes and keeps their rows according to the
+// agent's reports.
 //
 //     AsSharedOutput volumes{...};
 //     SsStore store;
@@ -15,21 +15,22 @@
 #include "session/agentmedia.h"
 #include "storage/sstransfer.h"
 
-struct AsSharedOutput { // one volume after the other; the last one stays open for the next object
+struct AsSharedOutput { // the open volume is kept for the next object
     std::function<SsRc(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)> openNext;
-    std::function<void(const AgentVolume& row)> noteFull; // with its last position
-    AgentVolume row{};                                    // of the open one, with the position of the next block
+    std::function<void(const AgentVolume& row)> noteFull; // with its last place
+    AgentVolume row{};                                    // the open volume, with the place of the next block
     std::unique_ptr<PvrVolume> volume{};
-    std::vector<AgentSegment> written{}; // of the last object that was closed; it is on its disk
+    std::vector<AgentSegment> written{}; // the last closed object, which is on its disk
 };
 void asStoreShared(SsStore& store, AsSharedOutput& volumes, std::int32_t pool, const SsGroup& group);
 
-// The volume is valid until the next call.
+// The volume remains valid until the next call.
 using AsFindShared = std::function<SsRc(std::uint32_t id, PvrVolume*& volume)>;
 std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegment> segments, SsFormat format,
                                        const SsGroup& group);
 
-// For the server, which has the rows: what an agent must know to read the object now. Any answer but ssOk: it cannot.
+// For the server: describes the volumes and segments that an agent needs to read the object now. Other answers than
+// ssOk: the agent cannot read it.
 [[nodiscard]] SsRc asDescribeShared(tmTxnDesc* txn, const SsStored& stored, std::vector<AgentSegment>& segments,
                                     std::vector<AgentVolume>& volumes);
-void asNoteReadError(std::uint32_t volume); // that somebody has met
+void asNoteReadError(std::uint32_t volume); // counts a read error

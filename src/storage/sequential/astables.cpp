@@ -39,7 +39,7 @@ const Table<SequentialVolume> sequentialVolumes{"AS.Volume.Status",
                                                  nullptr,
                                                  nullptr}};
 
-static const bool isHidden = sequentialVolumes.hide(&SequentialVolume::attributes); // the keys of encrypted tapes
+static const bool isHidden = sequentialVolumes.hide(&SequentialVolume::attributes); // it has keys of encrypted tapes
 
 const Table<VolumeAssignment> volumeAssignments{"AS.Volume.Assignment",
                                                 5,
@@ -122,7 +122,7 @@ SsRc asMapRc(PvrRc rc)
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-static constexpr std::uint32_t rowLock = 36002, claimLock = 36004; // fixed: storage agents ask for them
+static constexpr std::uint32_t rowLock = 36002, claimLock = 36004; // fixed: used by storage agents
 
 void asRegisterLocks()
 {

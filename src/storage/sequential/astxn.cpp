@@ -1,5 +1,5 @@
-// A transaction's volumes. At its end the data is on its disks first; then the rows of all volumes change that it has
-// written to or freed room on.
+// A transaction's sequential volumes. At its end all data is flushed to disk; then the rows of all volumes are changed
+// that were written or on which space was freed.
 #include <algorithm>
 
 #include "device/pvropen.h"
@@ -48,7 +48,7 @@ void AsTxn::beginForce()
     for (const auto& [pool, copy] : copies) copy->beginForce();
 }
 
-// Nobody else uses the volume meanwhile. What fails is told by the next flush.
+// Must be called before any other use of the volume. An error is reported by the next flush.
 void AsTxn::awaitForce()
 {
     if (forced && flushing.await(std::exchange(forced, 0)) == pvrOk) written->flushed = written->added;
@@ -67,9 +67,9 @@ SsRc AsTxn::flushOutput()
     return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
 }
 
-// The next volume is being written while this one goes to its disk. When that fails, so does the transaction: a copy
-// that it can do without has to fail before. The disk gets it only when the next one is open: a new volume is
-// committed, and that would have to wait.
+// Leaves the volume to be flushed in the background while the next one is written. Not for copy pools, since an error
+// must be known before the commit. The flush begins after the next volume was opened, since the commit of a new volume
+// would have to wait for it.
 void AsTxn::flushLater()
 {
     written->row.position = open->position();
@@ -141,15 +141,15 @@ SsRc AsTxn::openOutput(std::int32_t id)
     return rc;
 }
 
-// What was written behind the mark still lies on the volumes, but the next transaction writes over it, as over the data
-// of one that has aborted.
+// Data written since the mark remains on the volumes, but is overwritten by the next transaction, like the data of an
+// aborted one.
 AsTxn::Mark AsTxn::mark()
 {
     if (open && written->added) written->row.position = open->position();
     return volumes;
 }
 
-// What stood there before the mark has to be safe all the same, and nobody comes back to the volume.
+// Data written before the mark must be flushed, since the transaction does not return to the volume.
 bool AsTxn::keepWritten(const Mark& before)
 {
     for (const auto& [id, one] : before) {
@@ -175,7 +175,7 @@ void AsTxn::undo(Mark before)
     }
 }
 
-// Options can say so, to find out how fast all is but the disks.
+// Test options that discard all data, to measure everything except the disks.
 static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
 {
     if (options.nullFileDeviceClass) return true;
@@ -183,7 +183,7 @@ static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
     return !name.empty() && name == ssPoolName(txn, pool);
 }
 
-// What is known of a volume only when it is in a drive.
+// Takes over properties that are only known from a mounted volume.
 void AsTxn::noteNew(const PvrVolume& volume, SequentialVolume& row)
 {
     const std::uint64_t bytes = volume.capacity();
@@ -192,13 +192,13 @@ void AsTxn::noteNew(const PvrVolume& volume, SequentialVolume& row)
     row.isTwoSided = volume.isTwoSided();
 }
 
-// One that this transaction has written to before goes on where it has stopped.
+// Opens the volume. Writing continues where this transaction stopped, or behind the committed data.
 SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
 {
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     AsWritten& one = volumes.try_emplace(row.id, AsWritten{row}).first->second;
     one.claims++;
-    const bool isBack = left.contains(row.id) || flushes.contains(row.id); // only one can have it open
+    const bool isBack = left.contains(row.id) || flushes.contains(row.id); // must be closed before it is opened again
     if (isBack && !isFlushed()) {
         hasFailed = true;
         return ssWriteFailed;
@@ -206,7 +206,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     const std::optional<std::string>& position = one.row.position;
     const DevClassPointer devClass = mountPoint.devClassPointer();
     const std::uint64_t capacity = asCapacityOf(row, *devClass);
-    if (row.endReclaim && pvrIsCommittedWORM(row.name)) { // the database is an older one, of before it was full
+    if (row.endReclaim && pvrIsCommittedWORM(row.name)) { // filled after the state of this restored database
         passedOver.insert(row.id);
         asNoteError(row.id, VolumeAccess::readOnly);
         return ssUnavailable;
@@ -233,7 +233,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     return ssOk;
 }
 
-// They wait in the order in which they came; but who would be ended for somebody lets him go first.
+// Waits for the claim in order of arrival, but lets waiting users of a higher rank go first.
 static SsRc claimInTurn(tmTxnDesc* txn, const std::string& name, std::uint32_t volume, PvrMode mode)
 {
     for (;;) {
@@ -265,7 +265,7 @@ SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrM
     return claimInTurn(txn, name.name, volume, mode);
 }
 
-// Nobody waits for a volume while he has a mount point for it.
+// The mount point is released while waiting for a volume.
 SsRc AsTxn::openNext(const StoragePool& pool)
 {
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
@@ -278,7 +278,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
         SequentialVolume row;
         std::uint32_t busy = 0;
         SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy);
-        if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // when it was chosen, it is claimed once more
+        if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // it was claimed again when it was chosen
         if (rc == ssVolInUse) {
             mountPoint.release();
             if ((rc = asAwaitVolume(txn, pool.id, busy, PvrMode::write))) return rc;
@@ -288,13 +288,14 @@ SsRc AsTxn::openNext(const StoragePool& pool)
         if (rc) return rc;
         claim.noteGot(pool.id, asRoomOn(row, *devClass));
         rc = openChosen(std::move(mountPoint), row);
-        if (!rc || rc == ssCancelled) return rc; // else the next one
+        if (!rc || rc == ssCancelled) return rc; // else tries the next volume
     }
 }
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Whoever waits for the volume finds it closed, and whoever waits for the mount point finds the volume free.
+// First closes the volume, then releases its claim, and the mount point at the end: users that wait for one of them can
+// proceed at once.
 void AsTxn::release()
 {
     flushing.awaitAll();
@@ -303,12 +304,12 @@ void AsTxn::release()
     open.reset();
     for (const auto& [id, one] : volumes) {
         for (int i = 0; i < one.claims; i++) asUnclaim(txn, id);
-        if (one.row.name.empty()) asNoteScratch(one.row.pool, -1); // no storage agent has mounted it
+        if (one.row.name.empty()) asNoteScratch(one.row.pool, -1); // never mounted by the storage agent
     }
 }
 
-// Nothing is left on it. Others may still read what it held, or a database of yesterday may be restored: a pool can say
-// how long it is to be kept as it is.
+// The volume has no data left. It stays pending for the pool's delay of reuse, for sessions that are still reading and
+// for older databases that may be restored.
 SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
 {
     StoragePool pool;
@@ -361,9 +362,9 @@ SsRc AsTxn::apply(std::uint32_t id)
     if (volume && volume->added)
         add(*volume, row);
     else if (volume && row.written)
-        row.status = volume->row.status; // it had no room left
+        row.status = volume->row.status; // only found to be full
     if (volume && volume->added && row.endReclaim) asKeepVolume(row, ssGetTxnDesc(txn)->archiveDays);
-    if (const auto less = freed.find(id); less != freed.end()) { // perhaps of what it has just written
+    if (const auto less = freed.find(id); less != freed.end()) { // may include data written by this transaction
         const auto& [bytes, wanted] = less->second;
         const std::int64_t left = static_cast<std::int64_t>(row.logicalOccupancy - bytes) + wanted;
         row.occupancy -= std::min(row.occupancy, bytes);

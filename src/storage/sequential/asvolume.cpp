@@ -1,4 +1,4 @@
-// Sequential volumes as they are defined, deleted, changed and shown.
+// Defines, deletes, changes and shows sequential volumes.
 #include <algorithm>
 
 #include "db/icvolhist.h"
@@ -48,7 +48,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SequentialVolume row{volume.id, volume.name, pool.id, pool.classId};
     const PvrRc rc = type->measure(*devClass, volume.name, row.capacity);
     const bool isNew = rc == pvrNoVolume && type->isMadeByWriting;
-    if (rc == pvrFailed) return ssBadVolName; // not on volumes of this type
+    if (rc == pvrFailed) return ssBadVolName; // not a volume of this type
     if (rc && !isNew) return rc == pvrNoVolume || rc == pvrUnreachable ? ssVolNotAvailable : asMapRc(rc);
     if (row.capacity < pvrBlockSize && !isNew) return ssVolNoRoom;
     row.access = request.access;
@@ -58,16 +58,16 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     part->atEnd([type, devClass, name = row.name](bool aborts) {
-        // Else the file could not be defined again. A cartridge stays what it was: somebody may need what is on it.
+        // The new file is deleted, or it could not be defined again. A cartridge is left alone, since it may have data.
         if (aborts && !type->readLabel) type->remove(*devClass, name, false);
     });
     if (type->claim) type->claim(row.name, row.id);
     return asNoteHistory(txn, VolHistType::stgNew, row);
 }
 
-// The file of a scratch volume goes at once, so that nothing stays behind after a sudden end. If the volume is not
-// deleted after all, it is made again when somebody writes to it. Media are others' only when the deletion has lasted.
-// What can be written only once stays what it is in its library: nobody could use it as a scratch volume.
+// Deletes or returns the volume's medium. A scratch file is deleted before the commit, so that nothing is left after a
+// crash; if the transaction aborts, the file is created again when it is written. Other media are given up after the
+// commit. Written write-once media keep their state in the library, since they cannot become scratch volumes.
 static void giveUpData(const SequentialVolume& row, bool hasLasted)
 {
     DevClassPointer devClass;
@@ -75,7 +75,7 @@ static void giveUpData(const SequentialVolume& row, bool hasLasted)
     if (!type || (devClass->isWorm && row.timesBegun)) return;
     const bool goesAtOnce = row.isScratch && !type->readLabel;
     if (goesAtOnce == hasLasted) return;
-    if (type == &pvrFileType && !row.isScratch) pvrCutFile(row.name, row.capacity); // who defines it again measures it
+    if (type == &pvrFileType && !row.isScratch) pvrCutFile(row.name, row.capacity); // its length is the capacity again
     type->remove(*devClass, row.name, row.isScratch);
 }
 
@@ -92,7 +92,7 @@ static bool isOutside(const SequentialVolume& row)
     return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
 }
 
-// A library can have it back before anybody has mounted it there.
+// A library may have the volume again although it was not mounted since.
 SsRc asMayLeave(const SequentialVolume& row)
 {
     if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;
@@ -142,7 +142,7 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
 
 // ---- Access --------------------------------------------------------------------------------------------------------
 
-// Whether it was kept only because of what its access was, or would be kept for nothing now.
+// Whether the change of access leaves an empty volume without a reason to stay in its pool.
 static bool isToGo(const SequentialVolume& old, const SequentialVolume& now)
 {
     if (old.written || asIsKept(old)) return false;
@@ -165,7 +165,7 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     SequentialVolume row{volume.id};
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
-    const bool isElsewhere = devClass && devClass->type == DeviceType::server; // nobody carries it anywhere
+    const bool isElsewhere = devClass && devClass->type == DeviceType::server; // on another server: cannot be moved
     if (change.access == VolumeAccess::offsite && isElsewhere) return ssOffsiteNeedsCopy;
     const SequentialVolume old = row;
     row.access = change.access;
@@ -183,12 +183,12 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     const int more = int{asCountsAsScratch(row)} - int{asCountsAsScratch(old)};
     part->atEnd([row, goes, more](bool aborts) {
         if (more && !aborts) asNoteScratch(row.pool, more);
-        if (goes || row.timesBegun) asCheckEmpty(row.id); // it may have been kept for its access only
+        if (goes || row.timesBegun) asCheckEmpty(row.id); // it may have stayed only because of its access
     });
     return goes ? ssVolDeleted : ssOk;
 }
 
-// The transaction that has met the error is going to be aborted.
+// Commits at once, since the transaction with the error is going to be aborted.
 void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t SequentialVolume::*errors)
 {
     tmTxn txn(HERE);
@@ -205,7 +205,7 @@ void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t Sequen
     outMsgf(access == VolumeAccess::readOnly ? SS_VOL_NOW_READO_ERR : SS_VOL_IS_UNAV, row.name);
 }
 
-// In a transaction of its own.
+// Changes one column and commits at once.
 template <typename Value>
 static void note(std::uint32_t volume, Value SequentialVolume::*column, Value value, bool adds)
 {
@@ -247,7 +247,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
         ssFetch(txn, sequentialVolumes, row, ssNoVol) ? nullptr : pvrFindDevClass(row.classId);
     if (!devClass) return AsDistance::outside;
     if (devClass->type == DeviceType::file) return AsDistance::file;
-    if (devClass->library.empty()) return AsDistance::library; // another server has it, say
+    if (devClass->library.empty()) return AsDistance::library; // for example on another server
     const std::vector<DriveView> drives = MmsListDrives(devClass->library);
     if (std::any_of(drives.begin(), drives.end(), [&](const DriveView& one) { return one.volume == row.name; }))
         return AsDistance::drive;
@@ -255,7 +255,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
     return libVolumes.fetch(txn, listed) == tbOk ? AsDistance::library : AsDistance::outside;
 }
 
-// Who uses a volume is asked first: what he has written by then stands in its row.
+// The list of used volumes is read first: the rows then include what those users have committed by then.
 SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
 {
     const std::set<std::uint32_t> used = asListOutputs();
@@ -284,7 +284,7 @@ static VolumeState stateOf(const SequentialVolume& row)
     return row.written ? VolumeState::filling : VolumeState::empty;
 }
 
-// A full volume has room for what is on it; a pending one for nothing yet.
+// The capacity of a full or pending volume is what was written to it.
 static std::uint64_t capacityOf(const SequentialVolume& row)
 {
     if (row.status != AsStatus::filling) return row.written;
@@ -292,8 +292,8 @@ static std::uint64_t capacityOf(const SequentialVolume& row)
     return std::max(row.written, devClass ? asCapacityOf(row, *devClass) : row.capacity);
 }
 
-// On an offsite volume that is not full the room that was never written counts, too: it will not be. That holds as well
-// for one under retention, of which nothing can be reclaimed before its period.
+// The reclaimable part of a volume. The unused space of an offsite volume or one under retention counts, too, since it
+// will not be written any more.
 static double reclaimablePct(const SequentialVolume& row, double capacity, std::uint64_t wanted)
 {
     if (!asCanReclaim(row)) return 0;
@@ -363,9 +363,9 @@ namespace
 {
 struct Sums {
     std::uint64_t capacity = 0, occupancy = 0; // of all volumes
-    std::uint64_t whole = 0;                   // the same, with the room that scratch volumes may still take
-    std::uint64_t growth = 0;                  // of scratch volumes that can be written, when the disk has it
-    std::uint32_t used = 0, defined = 0;       // volumes with data; volumes that are no scratch volumes
+    std::uint64_t whole = 0;                   // with the possible growth of scratch volumes
+    std::uint64_t growth = 0;                  // of writable scratch volumes, if the file systems have the space
+    std::uint32_t used = 0, defined = 0;       // volumes with data; volumes that are not scratch
 };
 } // namespace
 
@@ -381,7 +381,7 @@ static void add(Sums& sums, const SequentialVolume& row)
         sums.growth += capacity - row.written;
 }
 
-// What tapes hold their class can only guess: those that are full tell it, in the mean. 0: there are none.
+// The average capacity of full tapes, which is more precise than the estimate of the class. 0: there are none.
 static SsRc measureTapes(tmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes)
 {
     int rc;
@@ -394,13 +394,13 @@ static SsRc measureTapes(tmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
 }
 
-// `each`: what a volume holds that is not full; 0: as it says itself.
+// `each`: the capacity of a volume that is not full; 0: the volume's own.
 static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& sums)
 {
     int rc;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool)) {
         SequentialVolume row{one.id};
-        if (ssFetch(txn, sequentialVolumes, row, ssNoVol)) continue; // it is gone meanwhile
+        if (ssFetch(txn, sequentialVolumes, row, ssNoVol)) continue; // just deleted
         if (each) row.capacity = each;
         add(sums, row);
     }

@@ -1,6 +1,6 @@
-// Objects go to the volume that their transaction writes to, one behind the other. A frame never lies on two volumes:
-// the one that a volume has no room for begins the next part of the object, on the next volume. While blocks are being
-// written, their owner gets the next ones.
+// Writing to sequential volumes: objects follow each other on the transaction's volume. A frame never spans two
+// volumes: if it does not fit, it begins the object's next segment on the next volume. Blocks are written in the
+// background while the next ones are filled.
 #include <deque>
 
 #include "device/mms/mmsmounted.h"
@@ -17,7 +17,7 @@ class AsOutput final : public SsOutput
 {
 public:
     AsOutput(tmTxnDesc* txn, AsTxn& part, std::int32_t pool) : txn(txn), part(part), pool(pool), before(part.mark()) {}
-    ~AsOutput() override; // not finished: nothing has been written
+    ~AsOutput() override; // drops the data unless finished
     std::byte* buffer() override { return next.bytes.get(); }
     SsRc write(std::span<std::byte> block) override;
     SsRc flush() override;
@@ -29,22 +29,22 @@ public:
     bool canUndo() const override { return !hasOthers; }
 
 private:
-    struct Block { // on its way to the volume
+    struct Block { // a block that is being written
         SsBuffer buffer;
-        std::size_t size = 0; // 0: what was written before is to be on its disk
+        std::size_t size = 0; // 0: a flush of the earlier blocks
         std::uint64_t transfer = 0;
-        std::string position{};                 // on the volume, when it is written
-        std::vector<SsSegment>* ended{nullptr}; // the object that it belongs to; null: more follows
-        bool endsPart = false;                  // instead of a block: all before it are kept as one
+        std::string position{};                 // its place on the volume
+        std::vector<SsSegment>* ended{nullptr}; // the object that ends here; null: none
+        bool endsPart = false;                  // no block: ends a part that the device stores by itself
     };
-    // To a volume. Its thread uses it to the end, though the output may have left it.
+    // The connection to a volume. Its thread uses it until the end, even if the output has been left.
     struct Way {
-        std::deque<Block> blocks{}; // in their order
-        int stopped = pvrOk;        // why those that are left were not written
+        std::deque<Block> blocks{}; // in order
+        int stopped = pvrOk;        // the error because of which the other blocks were not written
         std::unique_ptr<PvrVolume> volume{};
         SsBackground transfers;
     };
-    std::uint64_t onItsWay() const; // to the volume
+    std::uint64_t onItsWay() const; // bytes of blocks being written
     SsRc begin(Block& block);
     std::optional<int> await(std::uint64_t transfer);
     void leave();
@@ -61,11 +61,11 @@ private:
     AsTxn& part;
     const std::int32_t pool;
     AsTxn::Mark before;
-    SequentialSegment segment; // on a volume, as far as it is there; else none of it is
+    SequentialSegment segment; // on the current volume, as far as it is written
     std::vector<SequentialSegment> done;
     bool isFinished = false;
-    bool hasOthers = false;                                               // objects that the transaction counts on
-    const std::shared_ptr<bool> isWanted = std::make_shared<bool>(false); // for parts that have been written
+    bool hasOthers = false;                                               // earlier objects of the transaction
+    const std::shared_ptr<bool> isWanted = std::make_shared<bool>(false); // false: delete stored parts
 
     SsBuffer next;
     std::vector<SsBuffer> unused;
@@ -74,7 +74,8 @@ private:
 };
 } // namespace
 
-// Nobody waits for volumes while others may wait for his, if another pool can take the object.
+// Waits for volumes only if the transaction has none that others may be waiting for, or if no other pool can take the
+// object.
 SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
              std::unique_ptr<SsOutput>& output)
 {
@@ -104,7 +105,7 @@ std::uint64_t AsOutput::onItsWay() const
 {
     std::uint64_t bytes = 0;
     for (const Block& block : way->blocks)
-        if (block.size) bytes += pvrBlockSize - pvrBlockHeader; // as much as it can take on the volume
+        if (block.size) bytes += pvrBlockSize - pvrBlockHeader; // the most that it can take
     return bytes;
 }
 
@@ -115,8 +116,7 @@ AsOutput::~AsOutput()
     if (!isFinished) hasOthers ? part.failOutput(false) : part.undo(std::move(before));
 }
 
-// None: it takes too long. Without its primary copy nothing is stored at all, but others need not wait for a copy pool
-// any longer than for anything else.
+// Without an answer the time limit is exceeded. Only copy pools have one: the store can continue without them.
 std::optional<int> AsOutput::await(std::uint64_t transfer)
 {
     static constexpr std::uint64_t minuteNs = 60'000'000'000;
@@ -125,7 +125,7 @@ std::optional<int> AsOutput::await(std::uint64_t transfer)
     return way->transfers.awaitFor(transfer, clockMonotonicNs() + minutes * minuteNs);
 }
 
-// The volume stays open until then, and so nobody else can write to it.
+// Leaves a slow volume to a thread, which keeps it open until the end, so that it cannot be written by others.
 void AsOutput::leave()
 {
     way->volume = part.takeOutput();
@@ -138,7 +138,7 @@ void AsOutput::leave()
     way = std::make_shared<Way>();
 }
 
-// Only the volume itself is used behind the back of the transaction's thread.
+// The writing thread only uses the volume object, not the transaction.
 SsRc AsOutput::begin(Block& block)
 {
     if (const SsRc rc = part.openOutput(pool)) return rc;
@@ -152,7 +152,7 @@ SsRc AsOutput::begin(Block& block)
     return ssOk;
 }
 
-// The oldest block is on the volume, or all that are left go to the next one.
+// Waits for the oldest block. At the end of a volume or side, the remaining blocks are written to the next one.
 SsRc AsOutput::settle()
 {
     Block& oldest = way->blocks.front();
@@ -191,13 +191,13 @@ SsRc AsOutput::changeVolume()
 {
     const SequentialVolume& row = part.current().row;
     if (row.isScratch && !row.written)
-        return ssNoSpace; // a new one that takes nothing at all: others would not, either
+        return ssNoSpace; // a new volume that takes nothing at all: other volumes would not either
     endSegment();
     if (const SsRc rc = part.endOutput()) return rc;
     return beginAgain();
 }
 
-// No part of an object lies on both.
+// A segment never spans both sides.
 SsRc AsOutput::changeSide()
 {
     endSegment();
@@ -231,7 +231,7 @@ SsRc AsOutput::flush()
     return begin(way->blocks.back());
 }
 
-// What is kept as a part of its own goes, unless the transaction keeps the object.
+// Deletes the stored part at the end of the transaction unless the object is kept.
 void AsOutput::notePart()
 {
     ssGetTxnDesc(txn)->atEnd([devClass = part.output().devClass, volume = segment.volume, position = segment.position,
@@ -282,7 +282,7 @@ SsRc AsOutput::awaitObject(std::vector<SsSegment>& segments)
     }
     if (way->blocks.empty()) return endObject(segments);
     std::vector<SsSegment>*& ended = way->blocks.back().ended;
-    if (!ended) ended = &segments; // else nothing of this one was written, and the block belongs to the one before
+    if (!ended) ended = &segments; // else nothing of this object was written: the block belongs to the previous one
     return ssOk;
 }
 
@@ -301,7 +301,7 @@ bool AsOutput::goesOn(std::int32_t nextPool, std::uint64_t size) const
     return row.pool == pool && asGoesOn(txn, row);
 }
 
-// Not while the transaction ends: others wait for its locks.
+// Deleted later, since the ending transaction still holds locks.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position)
 {
     MmsDoLater([devClass, volume, position] {
@@ -310,7 +310,8 @@ void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const s
     });
 }
 
-// Places begin with a zero, names of parts do not: of the millions of files that are deleted, most need only this look.
+// For devices that store parts by themselves: deletes the part after the commit. Ordinary places begin with a zero
+// byte, so that no further reads are necessary.
 static SsRc forgetLater(tmTxnDesc* txn, const SequentialSegment& segment)
 {
     if (segment.position.empty() || segment.position.front() == '\0') return ssOk;

@@ -1,4 +1,4 @@
-// ACSLS libraries and their drives as they are defined, and what is done before the first work there.
+// The definition of ACSLS libraries and their drives, and what is done before the first work there.
 #include "device/mms/acsls/acslibrary.h"
 #include "device/mms/mms_private.h"
 #include "kernel/options.h"
@@ -88,7 +88,7 @@ static void showDrive(outStreamDesc* out, const Drive& drive)
 
 // ---- Before the first work -----------------------------------------------------------------------------------------
 
-// Only once in the life of a library: later there are no locks but those that somebody wants.
+// Clears all locks, only once in the life of a library: later locks are there on purpose.
 static MmsRc unlockVolumes(const std::string& library)
 {
     std::vector<LibVolume> rows;
@@ -112,7 +112,7 @@ static MmsRc prepare(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);
     if (const MmsRc rc = checkLibrary(*library)) return AcsLoad() ? mmsLibraryIoError : rc;
-    if (!mmsHasTables()) return mmsOk; // then nothing tells which volumes are its own
+    if (!mmsHasTables()) return mmsOk; // without tables it is unknown which volumes are the server's
     for (const DriveView& view : MmsListDrives(name)) {
         MmsDrive drive;
         if (!view.drive->isOnline || view.isInUse || drive.acquire(name, view.drive->name)) continue;

@@ -1,4 +1,4 @@
-// The drives of ACSLS libraries: their locks, and the way of volumes into them and back.
+// The drives of ACSLS libraries: locks, and moving volumes into drives and back.
 #include <cstdio>
 #include <cstring>
 #include <map>
@@ -65,7 +65,7 @@ static void tellLocked(const AcsDriveId& drive, int status)
             AcsStatusText(status));
 }
 
-// A lock of an earlier run of this server is taken over.
+// Locks a drive, or takes over the lock of an earlier run of this server.
 bool AcsLockDrive(const Drive& drive)
 {
     if (!platformOptions.acsLockDrive) return true;
@@ -126,7 +126,7 @@ public:
 
 std::unique_ptr<MmsRobot> AcsMakeRobot() { return std::make_unique<AcsRobot>(); }
 
-// What another system has put there is left alone, and so is all that this server cannot know without its database.
+// Empties a drive. A cartridge of another system is left alone, and without tables any cartridge is.
 MmsRc AcsRobot::prepare(MmsDrive& drive)
 {
     const Drive definition = drive.definition();
@@ -144,7 +144,7 @@ MmsRc AcsRobot::prepare(MmsDrive& drive)
     return AcsLockDrive(definition) ? mmsOk : mmsDriveIoError;
 }
 
-// Locks that others have left would keep the volume where it is.
+// Clears locks of other systems, which would keep the volume in its place.
 static void clearLock(const std::string& library, const std::string& volume)
 {
     const LibraryPointer found = MmsFindLibDesc(library);
@@ -182,13 +182,13 @@ MmsRc AcsRobot::unload(MmsDrive& drive, const std::string& volume)
                 return api.dismount(sequence, lock, AcsVolume(volume), id, 1);
             }))
             return mmsOk;
-        if (reply.status == acsBroken) break; // nobody answers, and that has taken its time
+        if (reply.status == acsBroken) break; // the system did not answer, which has taken long enough
         (void)pkDelayThread(pauseMs);
     }
     return mmsFailed;
 }
 
-// Of a crash, or where a dismount has failed.
+// Fetches a volume that a crash or a failed dismount has left in a drive.
 void AcsRobot::fetchBack(const LibVolume& row)
 {
     std::vector<AcsItem> found;

@@ -1,6 +1,6 @@
 // Libraries of the type ACSLS: an automated cartridge system that several machines share. Its own software knows where
-// every cartridge is and moves them; the server asks it by its client file and names a volume and a drive. Which
-// volumes are the server's, only the rows of the library say.
+// every cartridge is and moves them; the server names a volume and a drive, through the client file. Only the library's
+// rows tell which volumes belong to the server.
 #pragma once
 
 #include "device/acsls/acsrequest.h"
@@ -10,9 +10,10 @@
 
 std::optional<AcsDriveId> AcsParseDriveId(const std::string& text); // "0,1,10,2"
 AcsDriveId AcsDriveOf(const Drive& drive);
-// How the drive is now, and the volume in it. After a message when it cannot be told.
+// The present state of the drive, and the volume in it. False after a message.
 [[nodiscard]] bool AcsQueryDrive(const AcsDriveId& drive, AcsItem& item);
-// With ACSLOCKDRIVE other systems cannot use it until it is unlocked. False after a message: somebody else has it.
+// With ACSLOCKDRIVE other systems cannot use the drive until it is unlocked. False after a message: another system has
+// it.
 [[nodiscard]] bool AcsLockDrive(const Drive& drive);
 void AcsUnlockDrive(const Drive& drive);
 AcsLockId AcsLockOf(const Drive& drive); // 0: this server has none
@@ -21,12 +22,12 @@ std::unique_ptr<MmsRobot> AcsMakeRobot();
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// Those of these names, or all of the library's system; after a message when it fails.
+// Queries these volumes, or without names all of the library's system. False after a message.
 [[nodiscard]] bool AcsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes);
 [[nodiscard]] bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock); // after a message when it fails
-bool AcsIsIn(const Library& library, const AcsItem& volume);                     // in a cell or a drive of its system
+bool AcsIsIn(const Library& library, const AcsItem& volume);                     // in its system's cells or drives
 [[nodiscard]] bool AcsClearVolumeLocks(const std::vector<std::string>& names);
-// Rows of volumes that the system has no more are deleted, after a message.
+// Deletes the rows of volumes that the system no longer has, after a message for each.
 [[nodiscard]] MmsRc AcsDropMissing(const Library& library);
 
 [[nodiscard]] MmsRc AcsCheckin(MmsCheckin& request);

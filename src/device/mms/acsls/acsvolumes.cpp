@@ -126,7 +126,7 @@ MmsRc AcsManager::find(MmsManagedVolume& volume)
     return isLocked(volume.name) ? mmsTold : mmsOk;
 }
 
-// By any port near the first drive.
+// Takes in cartridges through any port near the first drive.
 void AcsManager::takeIn()
 {
     const std::vector<DriveView> drives = MmsListDrives(library->name);
@@ -153,16 +153,16 @@ MmsRc AcsLabelVolume(MmsLabel& request)
 
 namespace
 {
-struct Eject { // of volumes that leave together
+struct Eject { // of volumes that are ejected together
     std::string library;
     AcsPortId port;
     std::vector<std::string> names{};
-    std::vector<MmsVolReservation> reserved{}; // but the first one, which the caller has
+    std::vector<MmsVolReservation> reserved{}; // without the first one, which the caller has reserved
     std::map<std::string, MmsRc> outcomes{};
 };
 } // namespace
 
-// How many cartridges it takes at once; 0 after a message.
+// How many cartridges the port takes at once; 0 after a message.
 static std::size_t sizeOf(const AcsPortId& port)
 {
     AcsReply reply;
@@ -178,7 +178,7 @@ static std::size_t sizeOf(const AcsPortId& port)
     return 0;
 }
 
-// The volume, and those that its command takes out of this library after it.
+// Collects the volume, and those that the same command is still to take out of this library.
 static void gather(const MmsCheckout& request, std::size_t most, Eject& eject)
 {
     eject.names.push_back(request.volume);
@@ -200,7 +200,7 @@ static void ejectAll(Eject& eject)
     AcsReply reply;
     for (const std::string& name : eject.names) {
         outMountMsgf(ACS_REMOVE_VOLUME, name);
-        eject.outcomes[name] = mmsLibraryIoError; // until the answer names it
+        eject.outcomes[name] = mmsLibraryIoError; // until the answer reports the volume
     }
     const bool isDone = inBatches(eject.names, [&](const std::vector<AcsVolumeId>& batch) {
         return AcsAsk(AcsAction::eject, reply, [&](const AcsApi& api, AcsSequence sequence) {

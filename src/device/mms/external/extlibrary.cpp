@@ -1,5 +1,5 @@
-// Libraries of the type EXTERNAL. A manager of its own has the drives and knows the volumes; the server asks it for
-// one, and is told in which drive it is. The program runs for as long as the volume is there.
+// Libraries of the type EXTERNAL. A manager of their own has the drives and knows the volumes: the server asks it for a
+// volume, and is told the drive. The manager's program runs as long as the volume is in the drive.
 #include <map>
 
 #include "db/tmwaits.h"
@@ -34,8 +34,8 @@ static MmsRc completeLibrary(Library& library, const char*& keyword)
 namespace
 {
 struct Mounted {
-    std::unique_ptr<ExtManager> manager{}; // by which it was mounted
-    bool isGivenUp = false;                // nobody needs the volume after this
+    std::unique_ptr<ExtManager> manager{}; // the run of the manager that has mounted the volume
+    bool isGivenUp = false;                // the dismount gives the volume up
 };
 } // namespace
 
@@ -57,7 +57,7 @@ static Mounted takeBack(const Key& key)
     return one;
 }
 
-static bool ExtMarkForRelease(const Key& key) // false: it is in no drive
+static bool ExtMarkForRelease(const Key& key) // false: the volume is in no drive
 {
     const Locked lock(mutex);
     const auto at = mounted.find(key);
@@ -82,7 +82,7 @@ struct Mounting {
 };
 } // namespace
 
-// The manager answers as soon as the cartridge is in the drive.
+// Waits for the drive: the manager answers as soon as the cartridge is in it.
 static MmsRc awaitReady(const Mounting& one)
 {
     static constexpr std::uint64_t longestNs = 360'000'000'000;
@@ -112,7 +112,7 @@ static MmsRc adopt(const Mounting& one, const std::string& device)
     return mmsOk;
 }
 
-// What the server knows is no scratch volume, whatever its manager thinks.
+// Checks the mounted volume. One that the server uses is no scratch volume, whatever the manager says.
 static MmsRc checkVolume(const Mounting& one)
 {
     if (one.isScratch() && MmsIsVolumeUsed(one.volume)) {
@@ -123,7 +123,7 @@ static MmsRc checkVolume(const Mounting& one)
     return MmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch()});
 }
 
-// mmsTold: another scratch volume may do. The manager is not told that this one is free again, and gives another one.
+// mmsTold: another scratch volume may do. The manager is not told that this one is free again, so it gives another one.
 static MmsRc mountOne(Mounting& one)
 {
     std::string device;
@@ -188,18 +188,18 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
         outMountMsgf(MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
     MmsVolReservation::endKept(library, volume);
     one.manager.reset();
-    // Somebody may have defined it anew since.
+    // The volume may have been defined again since.
     if (one.isGivenUp && !MmsIsVolumeUsed(volume)) ExtReleaseScratchVolume(library, volume);
 }
 
 // ---- Volumes that nobody needs any more ----------------------------------------------------------------------------
 
-// Whoever gives one up is ending a transaction, and must not wait. It can still be in its drive.
+// The caller is ending a transaction, and must not wait. The volume can still be in a drive.
 static void deleteVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {
         if (ExtMarkForRelease({library, volume}))
-            (void)MmsDismountIdleVolume(library, volume); // else its user will
+            (void)MmsDismountIdleVolume(library, volume); // else its user dismounts it
         else
             ExtReleaseScratchVolume(library, volume);
     });
@@ -239,7 +239,7 @@ static MmsRc beginBatch(const std::string& library, std::unique_ptr<MmsBatch>& b
 static void start(const std::string& library)
 {
     std::unique_ptr<ExtManager> manager;
-    (void)ExtManager::start(library, manager); // what is wrong is better known before somebody needs a volume
+    (void)ExtManager::start(library, manager); // reports errors before a volume is needed
 }
 
 static bool ejects() { return !platformOptions.externalDismountSkipsEject; }

@@ -24,7 +24,7 @@ enum Code : int { // fixed: shown by traces
     isDone = 0,
     isNotSaid = 986,
     isNotAnswered = 987,
-    isNoAnswer = 990, // what it has said is none
+    isNoAnswer = 990, // the answer was not understood
 };
 struct Result {
     std::string_view word;
@@ -57,8 +57,9 @@ MmsRc ExtManager::answerOf(const char* request, int code) const
 
 // ---- Talking -------------------------------------------------------------------------------------------------------
 
-// Its own work takes some minutes; what people do, as long as the request allows them. Only then somebody may lose
-// interest: all other requests end what was begun. While the server halts, it waits some seconds for each.
+// Waits some minutes for work of the manager itself, and as long as the request allows for work of people. Only the
+// latter wait ends when the caller is cancelled: all other requests complete what was begun. During a halt of the
+// server each gets some seconds.
 int ExtManager::exchange(const std::string& request, std::string& told, std::uint32_t minutes)
 {
     static constexpr std::uint32_t lookAgainMs = 500, ownMinutes = 15;
@@ -86,7 +87,7 @@ int ExtManager::exchange(const std::string& request, std::string& told, std::uin
     return code;
 }
 
-// Lines are taken apart at their blanks.
+// Whether the text is one word: lines are divided at blanks.
 static bool isWord(const std::string& text)
 {
     return std::all_of(text.begin(), text.end(), [](unsigned char one) { return one > ' '; });
@@ -134,7 +135,7 @@ static bool isStarting GUARDED_BY(mutex);
 
 namespace
 {
-class Turn // managers need not expect that several begin at once
+class Turn // programs are started one at a time
 {
 public:
     Turn()
@@ -153,7 +154,7 @@ public:
     }
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
-    explicit operator bool() const { return isMine; } // false: nobody wants it any more
+    explicit operator bool() const { return isMine; } // false: the work was cancelled
 
 private:
     bool isMine = false;
@@ -212,7 +213,7 @@ MmsRc ExtManager::mount(const MmsMount& mount, std::string& volume, std::string&
     const std::string beginning = std::string(request) + " " + library + " ";
     volume = mount.volume;
     if (!isVolume(volume)) return mmsTold;
-    // What an old volume holds is its own, whatever the class says now.
+    // An old volume keeps its format, whatever the class says now.
     const std::uint32_t format = volume.empty() ? devClass.format : 0;
     const std::string media = ExtMediaTypeList(static_cast<std::uint32_t>(devClass.type), format, mount.writes);
     const std::string details = (mount.writes ? " READWRITE " : " READONLY ") + media + " " +

@@ -1,9 +1,9 @@
-// The program that manages the media of an EXTERNAL library. The server says a line and gets one in answer:
+// The program that manages the media of an EXTERNAL library. The server sends a line and gets one in answer:
 //
 //     MOUNT LIB VOL001 READWRITE LTO_ULTRIUM5,LTO_ULTRIUM4 60 korb 1
 //     MOUNT LIB VOL001 COMPLETE ON /dev/nst0, RESULT=SUCCESS
 //
-// docs/external.md tells them all, for who writes such a program.
+// docs/external.md describes all requests, for authors of such programs.
 #pragma once
 
 #include <memory>
@@ -17,18 +17,18 @@ class ExtManager // one run of the program, for one thread at a time
 {
 public:
     ~ExtManager();
-    // By the path to the library, and ready for its requests. After a message when it fails.
+    // Starts the program that the path to the library names, and waits until it is ready. Errors are reported.
     [[nodiscard]] static MmsRc start(const std::string& library, std::unique_ptr<ExtManager>& manager);
 
-    // Each returns after a message when it fails. mmsTold: this volume cannot be used; mmsCancelled, mmsFailed.
+    // All report their errors. mmsTold: this volume cannot be used; mmsCancelled, mmsFailed.
     //
-    // The volume, or any scratch one when the mount names none, into a drive that the manager chooses.
+    // Mounts the volume, or any scratch volume if the mount names none, in a drive that the manager chooses.
     [[nodiscard]] MmsRc mount(const MmsMount& mount, std::string& volume, std::string& device);
     [[nodiscard]] MmsRc dismount(const std::string& volume);
-    [[nodiscard]] MmsRc release(const std::string& volume); // it is a scratch one again
+    [[nodiscard]] MmsRc release(const std::string& volume); // makes it a scratch volume
     [[nodiscard]] MmsRc eject(const std::string& volume, const std::string& location);
     [[nodiscard]] MmsRc query(const std::string& volume, bool& isInLibrary);
-    [[nodiscard]] MmsRc beginBatch(); // what follows belongs together
+    [[nodiscard]] MmsRc beginBatch(); // for requests that belong together
     [[nodiscard]] MmsRc endBatch();
 
 private:
@@ -42,6 +42,6 @@ private:
     Program program{};
 };
 
-// The media of a device type, as managers call them, on which the format is read or written; 0: any format. Empty:
-// there are none.
+// The names by which managers know the media that drives of this type read or write in this format (0: in any). Empty:
+// there are no such media.
 std::string ExtMediaTypeList(std::uint32_t deviceType, std::uint32_t format, bool writes);

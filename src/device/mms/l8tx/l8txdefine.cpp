@@ -1,4 +1,4 @@
-// L8TX libraries as they are defined, and which category says what of a volume.
+// The definition of L8TX libraries, and the meaning of their categories.
 #include "device/mms/l8tx/l8txlibrary.h"
 #include "device/mms/mmsmounted.h"
 #include "messages/device.h"
@@ -23,7 +23,7 @@ static MmsRc completeLibrary(Library& library, const char*& keyword)
     return isSame || isWormSame ? mmsBadAttribute : mmsOk;
 }
 
-// Volumes would stay behind in the old ones.
+// Refuses new categories where volumes would stay behind in the old ones.
 static MmsRc checkUpdate(const Library& old, const Library& changed, const char*& keyword)
 {
     if (old.scratchCategory != changed.scratchCategory)
@@ -68,13 +68,13 @@ bool FlagIsOwn(const Library& library, std::uint16_t category)
                         category == library.wormScratchCategory);
 }
 
-// The next audit does what could not be done. Nothing is used by its category alone, and a volume that has come to the
-// category of another system stays there.
+// Sets the volume's category by its status; the next audit repeats what has failed. A volume in a category of another
+// system stays there.
 static void follow(LibVolume row)
 {
     static constexpr std::uint16_t worm = 103;
     const LibraryPointer library = MmsFindLibDesc(row.library);
-    if (!library || MmsFindLibVolume(row)) return; // it has left the library since
+    if (!library || MmsFindLibVolume(row)) return; // the volume has left the library since
     const std::uint16_t category = FlagCategoryOf(*library, row.status, row.mediaCode == worm);
     L8txVolume now{row.name};
     const bool isOthers =

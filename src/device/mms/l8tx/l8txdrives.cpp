@@ -1,5 +1,5 @@
-// The drives of L8TX libraries. What one holds, the manager tells; so a cartridge that a crash has left there is found
-// and put away before the drive is used again.
+// The drives of L8TX libraries. The manager tells what a drive holds, so a cartridge that a crash has left there is
+// found and put away before the drive is used again.
 #include "device/mms/l8tx/l8txlibrary.h"
 #include "device/mms/mms_private.h"
 #include "device/scsi/tapedrive.h"
@@ -21,7 +21,7 @@ public:
 
 private:
     MmsRc leaveToOthers();
-    const bool waits; // for drives that others use
+    const bool waits; // for drives that other systems use
     std::uint64_t waitsUntilNs = 0;
 };
 } // namespace
@@ -35,12 +35,12 @@ static MmsRc eject(const MmsDrive& drive, std::uint32_t number)
         const int error = TapeDrive::open(drive.device(), device);
         if (error) outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, drive.device(), error);
         if (error) return mmsDriveIoError;
-        (void)device->unload(); // when it fails, the manager cannot take the cartridge either
+        (void)device->unload(); // if this fails, so does the manager's demount
     }
     return FlagDemount(drive.definition().library, number);
 }
 
-// Where they use the drives by turns, it comes free again.
+// Waits for a drive that other systems use, if they take turns.
 MmsRc L8txRobot::leaveToOthers()
 {
     static constexpr std::uint64_t longestNs = 3600'000'000'000;
@@ -51,7 +51,8 @@ MmsRc L8txRobot::leaveToOthers()
     return now < waitsUntilNs && FlagWaitAWhile() ? mmsDriveAway : mmsDriveIoError;
 }
 
-// What another system has there is left alone. Some categories stand for cartridges that their own drive has taken in.
+// Empties a drive. A cartridge of another system is left alone. Some categories stand for cartridges that the drive has
+// taken in itself.
 MmsRc L8txRobot::prepare(MmsDrive& drive)
 {
     static constexpr std::uint16_t nobodys[] = {0xFFF4, 0xFFFD, 0xFFFE};
@@ -73,7 +74,7 @@ MmsRc L8txRobot::prepare(MmsDrive& drive)
                                                                                    : leaveToOthers();
 }
 
-// A dismount may have failed, or the server ended before it.
+// Fetches a volume that a failed dismount or a crash has left in another drive.
 static bool fetchFromOtherDrive(const std::string& library, const std::string& volume)
 {
     for (const DriveView& view : MmsListDrives(library)) {
@@ -106,7 +107,7 @@ MmsRc L8txRobot::load(MmsDrive& drive, const std::string& volume)
     rc = FlagMountVolume(name, number, volume);
     if (rc == mmsVolumeInUse && fetchFromOtherDrive(name, volume)) rc = FlagMountVolume(name, number, volume);
     if (!rc) return mmsOk;
-    (void)eject(drive, number); // it may be there all the same
+    (void)eject(drive, number); // the cartridge may be in the drive all the same
     if (rc != mmsNotInCategory) return mmsFailed;
     outMountMsgf(MMS_VOLUME_INACCESSIBLE, volume, name);
     return mmsTold;
@@ -131,7 +132,7 @@ MmsRc FlagInitializeLibrary(const std::string& library)
     L8txRobot robot(false);
     for (const DriveView& view : MmsListDrives(library)) {
         MmsDrive drive;
-        if (!view.drive->isOnline || view.isInUse) continue; // a client's stays
+        if (!view.drive->isOnline || view.isInUse) continue; // a client's cartridge stays
         if (drive.acquire(library, view.drive->name)) {
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
             continue;
@@ -139,12 +140,12 @@ MmsRc FlagInitializeLibrary(const std::string& library)
         drive.liftReservation();
         if (const MmsRc rc = robot.prepare(drive); rc && rc != mmsDriveAway) drive.giveUp();
     }
-    return mmsHasTables() ? FlagPerformAudit(library) : mmsOk; // else nobody knows whose the volumes are
+    return mmsHasTables() ? FlagPerformAudit(library) : mmsOk; // without tables it is unknown whose the volumes are
 }
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
-// One that somebody uses is not disturbed.
+// A drive in use is not opened.
 void FlagShowDrive(outStreamDesc* out, const Drive& drive)
 {
     DriveView now;

@@ -23,14 +23,14 @@ bool FlagWaitAWhile()
 
 namespace
 {
-struct SharedPath { // by all who ask the manager of the library just now
+struct SharedPath { // the path to a library's manager, for all present requests
     int users = 0;
     std::string device{};
     std::shared_ptr<void> held{};
 };
 } // namespace
 
-static pkMutex mutex("control points"); // nobody waits while he has it
+static pkMutex mutex("control points"); // never held during a wait
 static std::map<std::string, SharedPath> sharedPaths GUARDED_BY(mutex);
 
 bool L8txPath::take(std::string& device)
@@ -90,7 +90,7 @@ static bool isEmptyDrive(const L8txRecord& demount)
     return demount.sense(7) == 0x23 && (demount.sense(8) == 3 || demount.sense(8) == 4);
 }
 
-// What no other try changes; mmsOk: another one may.
+// The answer for errors that another try does not change; mmsOk: another try may succeed.
 MmsRc L8txLink::judge(const L8txRecord& record) const
 {
     const unsigned sense = record.sense(3);
@@ -132,7 +132,7 @@ void L8txLink::report(const L8txRecord& record, bool tells) const
     outMountMsgf(MMS_LIB_OPERATION_FAILED, library, function, text);
 }
 
-// Another cartridge is still in the drive, which has ejected it. True: now it is on its way.
+// Demounts another cartridge that is still in the drive, which has ejected it. True: it is on its way.
 bool L8txLink::emptyDrive(const L8txRecord& mount)
 {
     L8txRecord demount(managerDemount);
@@ -142,7 +142,7 @@ bool L8txLink::emptyDrive(const L8txRecord& mount)
 
 MmsRc L8txLink::execute(L8txRecord& record, unsigned how)
 {
-    static constexpr int longestBusy = 5760, tellsEvery = 40; // pauses: a day, and ten minutes
+    static constexpr int longestBusy = 5760, tellsEvery = 40; // in pauses of 15 seconds: a day, and ten minutes
     bool wasRetried = false, wasEmptied = false;
     const auto fail = [&](MmsRc rc) {
         report(record, !(how & l8txIsQuiet));
@@ -195,7 +195,7 @@ MmsRc L8txLink::await(const L8txRecord& request, std::uint32_t drive)
             outMountMsgf(MMS_LIB_NO_COMPLETION, library, request.requestId(), hex(request.kind.code, 8));
             return mmsLibraryIoError;
         }
-        if (waits++ % tellsEvery == usualWaits) outMountMsgf(MMS_LIB_INTERVENTION, library); // such as to empty a port
+        if (waits++ % tellsEvery == usualWaits) outMountMsgf(MMS_LIB_INTERVENTION, library); // perhaps to empty a port
         if (!FlagWaitAWhile()) return mmsCancelled;
     }
 }

@@ -1,5 +1,5 @@
-// Asking the manager of a library. Each request has a control point of its own, so that nobody waits for others. What
-// the manager does later, such as bringing a cartridge to a port, it is asked about until it is done.
+// Requests to the manager of a library. Each has a control point of its own, so that none waits for others. Work that
+// the manager does later, such as moving a cartridge to a port, is queried until it is done.
 //
 //     L8txLink manager(library);
 //     if (MmsRc rc = manager.open()) return rc;
@@ -14,7 +14,7 @@
 
 inline constexpr std::size_t l8txLongestName = 6; // of a volume
 
-class L8txRecord // of one request
+class L8txRecord // the record of a request
 {
 public:
     explicit L8txRecord(const ManagerRequest& kind) : kind(kind), bytes(kind.size()) {}
@@ -57,14 +57,14 @@ public:
     std::vector<std::byte> bytes;
 };
 
-class L8txPath // to the manager, shared by all who ask it just now
+class L8txPath // the path to the manager, shared by all present requests
 {
 public:
     explicit L8txPath(std::string library) : library(std::move(library)) {}
     ~L8txPath();
     L8txPath(const L8txPath&) = delete;
     L8txPath& operator=(const L8txPath&) = delete;
-    [[nodiscard]] bool take(std::string& device); // false: there is none that works
+    [[nodiscard]] bool take(std::string& device); // false: no path works
 
     const std::string library;
 
@@ -78,11 +78,11 @@ class L8txLink
 {
 public:
     explicit L8txLink(const std::string& name) : path(name) {}
-    [[nodiscard]] MmsRc open(); // after a message when it fails, as the next one
+    [[nodiscard]] MmsRc open(); // both report their errors
     [[nodiscard]] MmsRc open(const std::string& device);
-    // After a message when it fails, unless it is quiet. mmsVolumeIsNotThere, mmsVolumeInUse, mmsNotInCategory.
+    // Reports errors unless l8txIsQuiet is set. mmsVolumeIsNotThere, mmsVolumeInUse, mmsNotInCategory.
     [[nodiscard]] MmsRc execute(L8txRecord& record, unsigned how = l8txAsksOnce);
-    [[nodiscard]] MmsRc await(const L8txRecord& request, std::uint32_t drive); // until it is done
+    [[nodiscard]] MmsRc await(const L8txRecord& request, std::uint32_t drive); // waits until it is done
 
 private:
     MmsRc judge(const L8txRecord& record) const;

@@ -1,4 +1,4 @@
-// What the server asks of a library's manager. The places of the fields in a record are fixed.
+// Requests to a library's manager. The places of the fields in a record are fixed.
 #include <cerrno>
 
 #include "device/mms/l8tx/l8txlibrary.h"
@@ -37,7 +37,7 @@ static MmsRc queryCategory(L8txLink& manager, std::uint16_t category, bool withM
                            std::vector<L8txVolume>& volumes)
 {
     static constexpr std::size_t first = 98, rows = 100, row = 10;
-    static constexpr unsigned isAway = 0xF9, isMounted = 0x40; // any of the first: it cannot be mounted now
+    static constexpr unsigned isAway = 0xF9, isMounted = 0x40; // isAway: any of these bits: it cannot be mounted
     for (std::uint32_t sequence = 0;;) {
         L8txRecord query(managerQuery);
         query.ask(ManagerAsk::inventory).put(12, sequence).putCategory(20, category);
@@ -51,7 +51,7 @@ static MmsRc queryCategory(L8txLink& manager, std::uint16_t category, bool withM
             volumes.push_back(std::move(one));
         }
         const std::uint32_t next = be32(&query.bytes[first + rows * row]);
-        if (next == sequence) return mmsLibraryIoError; // it would never end
+        if (next == sequence) return mmsLibraryIoError; // the list would never end
         sequence = next;
     }
 }

@@ -1,5 +1,5 @@
-// Check-in, labelling, check-out and the audit of L8TX libraries. Cartridges come in through the manager; that they are
-// this server's, a row and their category say.
+// Check-in, labelling, check-out and the audit of L8TX libraries. Cartridges enter through the manager; a row and their
+// category make them this server's.
 #include <map>
 
 #include "device/mms/l8tx/l8txlibrary.h"
@@ -46,7 +46,7 @@ MmsRc L8txManager::find(L8txVolume& volume)
     return mmsTold;
 }
 
-// One with another label leaves, and people are asked for the right one.
+// Checks volumes in. One with a wrong label is ejected, and people are asked for the right one.
 MmsRc FlagCheckinVolumes(MmsCheckin& request)
 {
     for (;;) {
@@ -72,7 +72,7 @@ MmsRc FlagCheckoutVolume(MmsCheckout& request)
     MmsActivity activity;
     if (const MmsRc rc = activity.begin(request.library, MmsWork::checkout, request.isUnwanted)) return rc;
     if (const MmsRc rc = FlagSetVolumeCategory(request.library, request.volume, category)) {
-        FlagFollowStatus({request.library, request.volume}); // it stays, as what it was
+        FlagFollowStatus({request.library, request.volume}); // the volume stays, with its old status
         return rc;
     }
     const MmsRc rc = MmsDeleteInvEntry(request.library, request.volume);
@@ -92,7 +92,7 @@ static MmsRc reconcile(const Library& library, const LibVolume& row, const L8txV
     return found->category == category ? mmsOk : FlagSetVolumeCategory(library.name, row.name, category);
 }
 
-// Volumes that the server does not know are no scratch volumes: somebody may need what is on them.
+// Volumes that the server does not know are not made scratch volumes: their data may be needed.
 MmsRc FlagPerformAudit(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);

@@ -1,4 +1,4 @@
-// What the changer of a library warns of, when somebody wants to know it.
+// Reports the warnings of a library's changer, if they are wanted.
 #include <algorithm>
 
 #include "device/mms/scsi/scsilibrary.h"
@@ -27,7 +27,7 @@ static std::string textOf(std::size_t flag)
     return outGetMsgText(Message<>{static_cast<std::uint16_t>(LIB_TAPEALERT_1.number + flag - 1)});
 }
 
-// A parameter of five bytes for each flag, the last one of which is the flag.
+// The log page has a parameter of five bytes for each flag; its last byte is the flag.
 void ScsiReportTapeAlerts(Changer& changer, const std::string& device)
 {
     static constexpr std::size_t header = 4, parameter = 5, mostFlags = 64;

@@ -1,5 +1,5 @@
-// AUDIT LIBRARY: the rows of a SCSI library follow what its slots hold. Cartridges without a barcode are read, in all
-// drives at once. Nothing changes before every slot is known.
+// AUDIT LIBRARY: corrects the rows of a SCSI library by the contents of its slots. Cartridges without a barcode are
+// read, in all drives at once. No row changes before the contents of all slots are known.
 #include <map>
 
 #include "device/mms/mmsmanaged.h"
@@ -51,7 +51,8 @@ Found* Readers::next()
     return one;
 }
 
-// A cartridge without a label is no failure: it is no volume. When the drive fails, it is tried again in another one.
+// Reads a label. A cartridge without one is no volume, which is no failure. If the drive fails, another drive tries
+// again.
 MmsRc Readers::read(ScsiVisit& visit, Found& one, bool isAgain)
 {
     if (!request.checksLabels) outMsgf(MMS_SCSI_NO_BARCODE_READ, int{one.at.address}, request.library);
@@ -97,7 +98,7 @@ MmsRc Readers::run()
         if (!pkCreateThread(
                 "AuditWorkerThread",
                 [this, process = pkGetThreadContext().process] {
-                    pkSetThreadProcess(process); // a cancel ends them, too
+                    pkSetThreadProcess(process); // a cancel of the process ends the threads, too
                     return work();
                 },
                 &thread))

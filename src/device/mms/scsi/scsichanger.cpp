@@ -1,4 +1,4 @@
-// The changers of SCSI libraries: one request at a time, with what is tried before it counts as failed.
+// Sends requests to the changers of SCSI libraries, one at a time, with retries before a request counts as failed.
 #include <set>
 
 #include "db/tmwaits.h"
@@ -19,7 +19,7 @@ static std::set<std::pair<std::string, std::uint16_t>> slotsToFill GUARDED_BY(mu
 
 namespace
 {
-class ScsiChanger // for one at a time
+class ScsiChanger // a changer has one user at a time
 {
 public:
     explicit ScsiChanger(std::string library) : library(std::move(library)) {}
@@ -36,11 +36,11 @@ public:
     ScsiChanger& operator=(const ScsiChanger&) = delete;
 
     MmsRc open(); // after a message when it fails, or mmsCancelled
-    // Until it succeeds or nothing more can be tried; the completion code.
+    // Repeats the request until it succeeds or nothing more can be tried; returns the completion code.
     template <typename Request> int run(Request request);
     void report(const char* request, int code) const;
     void tellAlerts() { ScsiReportTapeAlerts(*changer, device); }
-    void openPorts(bool areToBe) { (void)changer->openPorts(areToBe); } // the next move tells what is wrong
+    void openPorts(bool areToBe) { (void)changer->openPorts(areToBe); } // the next move reports errors
 
     const std::string library;
 
@@ -57,7 +57,7 @@ private:
 };
 } // namespace
 
-// Who only asks can be sent away meanwhile, but not who moves a cartridge, or wants to know where to bring it back.
+// The wait of a cancelled request ends if it only reads, but not if it moves a cartridge or looks for its place.
 bool ScsiChanger::awaitTurn()
 {
     static constexpr std::uint32_t lookAgainMs = 500;
@@ -82,7 +82,7 @@ MmsRc ScsiChanger::open()
     return openDevice(std::string(device)); // it becomes the one that answers
 }
 
-// Where one device is away, the next one leads there, too.
+// Opens the first of the path's devices that answers.
 int ScsiChanger::openAny(std::string_view devices)
 {
     int error = 0;
@@ -110,7 +110,7 @@ MmsRc ScsiChanger::openDevice(const std::string& devices)
     return mmsLibraryIoError;
 }
 
-// Another library behind the same device has other cartridges.
+// False: the device leads to another library, with other cartridges.
 bool ScsiChanger::isDefinedOne() const
 {
     const LibraryPointer defined = MmsFindLibDesc(library);
@@ -120,7 +120,7 @@ bool ScsiChanger::isDefinedOne() const
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-// A person has to do something at the library, such as to close its door, and is told every ten minutes, for a day.
+// Asks people to do something at the library, such as to close its door: every ten minutes, for a day.
 bool ScsiChanger::callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) const
 {
     static constexpr std::uint64_t second = 1'000'000'000, again = 600 * second, longest = 86'400 * second;
@@ -195,7 +195,7 @@ MmsRc ScsiElements::read(const std::string& library, Anew barcodes)
     if (barcodes == Anew::all || code == compIllegalRequest)
         code = changer.run([](Changer& one) { return one.audit(); });
     if (code && tmCanLeave()) return mmsCancelled;
-    if (code) changer.report("AUDIT", code); // what it knows without that may do
+    if (code) changer.report("AUDIT", code); // what the changer knows already may be enough
     code = changer.run([this](Changer& one) { return one.elements(all); });
     if (code && tmCanLeave()) return mmsCancelled;
     if (code) changer.report("INVENTORY", code);
@@ -259,7 +259,7 @@ static void unload(const std::string& device)
     if (!MediumDrive::open(device, drive)) (void)drive->unload();
 }
 
-// A cartridge that did not get into a drive properly goes back: else nobody would look for it there.
+// Moves a cartridge back that did not get into a drive properly, since it would not be looked for there.
 static int retrieve(ScsiChanger& changer, std::uint16_t from, std::uint16_t to, const std::string& device, int code)
 {
     ScsiElements now;
@@ -313,7 +313,7 @@ MmsRc ScsiSlot::allocate(const std::string& ofLibrary)
     if (const MmsRc rc = elements.read(ofLibrary)) return rc;
     std::vector<LibVolume> volumes;
     if (const MmsRc rc = MmsListLibVolumes(ofLibrary, volumes)) return rc;
-    std::set<std::uint16_t> homes; // of volumes that may be in drives now
+    std::set<std::uint16_t> homes; // home slots of volumes that may be in drives now
     for (const LibVolume& volume : volumes) homes.insert(ScsiPlaceOf(volume).home);
     const Locked lock(mutex);
     for (const Element& one : elements.all) {

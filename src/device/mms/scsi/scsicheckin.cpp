@@ -1,5 +1,5 @@
-// Check-in: cartridges that nobody knows yet become volumes of the library. One that comes from a port is in its slot
-// before it has a row, so that a row never names a place where nothing is.
+// Check-in: unknown cartridges become volumes of the library. One from a port is moved to its slot before it gets a
+// row, so that a row never names an empty place.
 #include "device/mms/mmsshared.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/bytes.h"
@@ -28,7 +28,7 @@ struct Checkin {
 
 static bool isRightKind(const Checkin& work, const Element& at)
 {
-    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // then the administrator knows it
+    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // or unknown: the administrator decides
     if (ScsiIsCleaner(at)) outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, work.request.library);
     return !ScsiIsCleaner(at);
 }
@@ -66,7 +66,8 @@ static LibVolume rowOf(const Checkin& work, const std::string& name)
     return row;
 }
 
-// The cartridge is in its slot. What has no row there goes back to the port from which it came.
+// Adds a row for a cartridge that is in its slot. If that fails, the cartridge goes back to the port from which it
+// came.
 static MmsRc add(Checkin& work, const std::string& name, const Element& from, std::uint16_t home,
                  std::optional<std::uint16_t> mediaCode = {})
 {
@@ -97,7 +98,7 @@ static MmsRc takeByName(Checkin& work, const std::string& name, const Element& a
     return add(work, name, at, home);
 }
 
-// When the drive fails, it is tried again in another one.
+// If the drive fails, another drive tries again.
 static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const std::string& library = work.request.library;
@@ -114,7 +115,7 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, b
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
 }
 
-// mmsFailed: this one is not taken, after a message; the next one may be.
+// mmsFailed, after a message: this cartridge is not taken; the next one may be.
 static MmsRc take(Checkin& work, const Element& at, std::uint16_t home)
 {
     const std::string& library = work.request.library;
@@ -191,7 +192,7 @@ static MmsRc emptyPorts(Checkin& work)
     return mmsOk;
 }
 
-// A scratch volume, or the one that was used least, of those that nobody is using.
+// Chooses a scratch volume, or else the least used volume, that is not in use.
 static MmsRc chooseToLeave(const std::string& library, LibVolume& chosen, MmsVolReservation& reservation)
 {
     std::vector<LibVolume> all;
@@ -205,13 +206,13 @@ static MmsRc chooseToLeave(const std::string& library, LibVolume& chosen, MmsVol
     for (const LibVolume& one : all) {
         if (reservation.obtain(library, one.name, MmsVolumeUse::checkout)) continue;
         chosen = one;
-        return MmsFindLibVolume(chosen); // it may have come back from a drive now
+        return MmsFindLibVolume(chosen); // reads the row again: the volume may just have left a drive
     }
     return mmsLibraryFull;
 }
 
-// Another volume leaves a full library. Without time for people, the new one lies in a port by now, and another port is
-// free.
+// Takes another volume out of a full library. Without time for people, the new volume must lie in a port already, and
+// another port must be free.
 static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<Element>& leaving)
 {
     ScsiElements now;
@@ -227,7 +228,7 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
     outMountMsgf(MMS_WILL_TRY_SWAP, request.library);
     MmsCheckout checkout{{request.library, request.isUnwanted}, old.name};
     checkout.checksLabel = request.identifiedBy == MmsIdentity::label;
-    checkout.waitsForPort = !ports.empty(); // else somebody has to empty its slot first
+    checkout.waitsForPort = !ports.empty(); // else people have to empty its slot first
     checkout.waitMinutes = request.waitMinutes;
     checkout.failsWhenFull = !request.waitMinutes;
     const MmsRc rc = ScsiTakeOut(checkout);
@@ -239,7 +240,7 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
     return mmsOk;
 }
 
-// The new one has not come, and nobody has taken the old one.
+// Puts the old volume back if the new one has not come, and nobody has taken the old one.
 static void putBack(Checkin& work, const LibVolume& old, const Element& leaving)
 {
     const std::string& library = work.request.library;

@@ -1,5 +1,5 @@
-// Check-out: a volume leaves the library. Its row goes when its cartridge lies where it can be taken out, and comes
-// back when that could not be told to the database.
+// Check-out: a volume leaves the library. Its row is deleted when its cartridge lies where it can be taken out. If that
+// fails, the cartridge is moved back.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -17,7 +17,7 @@ struct Checkout {
 
 // ---- Its label -----------------------------------------------------------------------------------------------------
 
-// A volume whose label is another one's never leaves under a wrong name.
+// Checks the volume's label, so that no volume leaves under a wrong name.
 static MmsRc verify(const Checkout& work)
 {
     const MmsCheckout& request = work.request;
@@ -40,7 +40,7 @@ static MmsRc verify(const Checkout& work)
 
 // ---- Its way out ---------------------------------------------------------------------------------------------------
 
-// mmsPortsFull: it is still in its slot.
+// mmsPortsFull: the volume is still in its slot.
 static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)
 {
     const std::string& library = work.request.library;
@@ -105,7 +105,7 @@ static MmsRc forget(Checkout& work)
     return rc;
 }
 
-// With REMOVE=YES somebody takes it away, and says so, before the next one comes.
+// Tells people where the volume lies. With REMOVE=YES, waits until they reply that they have taken it.
 static void tellWhere(Checkout& work)
 {
     const MmsCheckout& request = work.request;

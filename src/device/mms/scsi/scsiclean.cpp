@@ -6,14 +6,14 @@
 #include "platform/clock.h"
 #include "platform/point.h"
 
-static constexpr std::size_t leftAt = 4; // in the use data
+static constexpr std::size_t leftAt = 4; // where the use data have the number of cleanings that are left
 
 static std::uint32_t cleaningsLeft(const LibVolume& row)
 {
     return row.useData.size() < leftAt + 4 ? 0 : le32(row.useData.data() + leftAt);
 }
 
-// As its row says, or else its cartridge.
+// Whether a cleaning cartridge fits the drive, by its row or by its medium type.
 static bool fits(const LibVolume& cleaner, const Drive& drive)
 {
     struct Kind {
@@ -32,7 +32,6 @@ static bool fits(const LibVolume& cleaner, const Drive& drive)
     return type == anyDevice || drive.deviceType == mmsUnknownDevice || type == drive.deviceType;
 }
 
-// The one with the fewest cleanings left.
 static bool findCleaner(const Drive& drive, LibVolume& cleaner, MmsVolReservation& reservation)
 {
     const std::string& library = drive.library;
@@ -84,7 +83,7 @@ static void tellNoCleaner(MmsDrive& drive, const LibVolume& cleaner, std::uint16
     const std::string& library = drive.definition().library;
     outMsgf(MMS_NOT_A_CLEANER, int{home}, library);
     if (ScsiMoveMedium(library, element, home, &drive)) ScsiReportStuckVolume(cleaner.name, element, home);
-    // Whoever wants it as something else can say so; until then nobody writes on it.
+    // It stays private, so that nothing is written on it, until an administrator says what it is.
     ScsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) { row.status = LibVolumeStatus::inPrivate; });
     outMsgf(MMS_LIB_AUDIT_NEEDED, library);
 }
@@ -130,7 +129,7 @@ MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked)
     return rc;
 }
 
-// At once, or before its next volume when somebody has it now.
+// Cleans the drive at once, or if it is in use before its next volume.
 MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& name)
 {
     MmsActivity activity;

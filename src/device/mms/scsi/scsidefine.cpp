@@ -1,4 +1,4 @@
-// SCSI libraries and their drives as they are defined. A drive belongs to one element of the changer, which is found by
+// The definition of SCSI libraries and their drives. A drive belongs to one element of the changer, which is found by
 // the drive's serial number if the library knows that.
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -31,7 +31,7 @@ static bool tellsSerials(const std::vector<MmsDriveElement>& drives)
     return std::any_of(drives.begin(), drives.end(), [](const MmsDriveElement& one) { return !one.serial.empty(); });
 }
 
-// Without an element it is the only one there is, or the path to the drive will tell.
+// A drive without an element must be the only one, or be identified by its path.
 static MmsRc checkDrive(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword)
 {
     const auto isGiven = [&drive](const MmsDriveElement& one) { return one.address == drive.element; };

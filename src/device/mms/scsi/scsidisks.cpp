@@ -4,7 +4,7 @@
 #include "device/optical/loadeddisk.h"
 #include "output/stream.h"
 
-// Each volume by itself, until the library fails.
+// Does the work on each volume, until the library fails.
 static void visitAll(outStreamDesc* out, const std::string& library, const std::vector<LibVolume>& volumes,
                      const std::function<void(ScsiVisit& visit, const std::string& volume)>& work)
 {

@@ -1,4 +1,4 @@
-// Repair of optical disks in libraries with a changer. What comes of each volume is written to the stream.
+// Repair of optical disks in libraries with a changer. The result for each volume is written to the stream.
 #pragma once
 
 #include <functional>
@@ -7,8 +7,8 @@
 
 class outStreamDesc;
 
-// Labels the other side where only one has the volume's label.
+// Labels the other side of disks that have the volume's label on only one side.
 void ScsiFixWormLabels(outStreamDesc* out, const std::string& library);
-// Tells the recording format of each of these volumes, as its disk has it.
+// Passes on the recording format of each of these volumes, as read from its disk.
 void ScsiFixOpticalInfo(outStreamDesc* out, const std::string& library, const std::vector<std::string>& volumes,
                         const std::function<void(const std::string& volume, std::uint32_t format)>& tell);

@@ -1,5 +1,5 @@
-// The drives of SCSI libraries, and which volume is in one. Before a cartridge leaves its slot, the volume's row says
-// where it goes; so what a crash has left in a drive is known when the library is used again.
+// The drives of SCSI libraries, and the volumes in them. A volume's row names the drive before the cartridge leaves its
+// slot, so that a cartridge left in a drive by a crash is known when the library is used again.
 #include <cerrno>
 
 #include "device/mms/scsi/scsilibrary.h"
@@ -79,7 +79,7 @@ bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element)
 
 // ---- Drives that hold what they should not -------------------------------------------------------------------------
 
-// Which volume it is: by its barcode, by the row of one that went there, or by its label.
+// Identifies the volume in the drive: by its barcode, by a row that names the drive, or by its label.
 static bool identify(const MmsDrive& drive, const Element& element, LibVolume& volume)
 {
     const std::string& library = drive.definition().library;
@@ -99,7 +99,7 @@ static bool identify(const MmsDrive& drive, const Element& element, LibVolume& v
     return isRead;
 }
 
-// To its home, or to another free slot when something else is there.
+// Moves the cartridge to its home, or to another free slot if the home is occupied.
 static bool putAway(const MmsDrive& drive, const Element& from, const std::string& name, std::uint16_t& home)
 {
     const std::string& library = drive.definition().library;
@@ -131,7 +131,7 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
     if (!element) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
     if (!element) return mmsNoElement;
     const LibraryPointer library = MmsFindLibDesc(definition.library);
-    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // who takes drives back
+    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // takes drives back itself
     if (element->isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
     if (element->isFull) {
         LibVolume volume;
@@ -155,7 +155,7 @@ ScsiVisit::~ScsiVisit()
     if (isLoaded) (void)end();
 }
 
-// The last one, if it takes this cartridge, too.
+// Keeps the last drive if it takes this cartridge, too.
 MmsRc ScsiVisit::findDrive(std::uint16_t from)
 {
     ScsiElements elements;
@@ -201,7 +201,7 @@ MmsRc ScsiVisit::end(std::uint16_t to)
 
 // ---- The start of a library ----------------------------------------------------------------------------------------
 
-// Rows that still name a drive after that have lost their cartridge to somebody who took it out.
+// Corrects rows that still name a drive after that: people have taken these cartridges out.
 static MmsRc endOldUses(const std::string& library)
 {
     ScsiElements elements;
@@ -219,7 +219,7 @@ static MmsRc endOldUses(const std::string& library)
     return mmsOk;
 }
 
-// A start mode does not know which drives the clients of a shared library have, and lifts no reservation there.
+// A start mode does not know which drives the clients of a shared library use, and lifts no reservation there.
 MmsRc ScsiPrepareLibrary(const std::string& library)
 {
     const LibraryPointer defined = MmsFindLibDesc(library);

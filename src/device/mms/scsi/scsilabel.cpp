@@ -1,5 +1,5 @@
-// LABEL LIBVOLUME: cartridges get their labels, and become volumes of the library if that is wanted. What the server
-// has written is never overwritten.
+// LABEL LIBVOLUME: labels cartridges, and checks them in if that is wanted. Volumes with data of this server are never
+// overwritten.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/strings.h"
@@ -17,10 +17,10 @@ struct Labelling {
     MmsLabel& request;
     ScsiPorts ports{request.library};
     ScsiVisit visit;
-    std::uint64_t nextName = 0; // of the list
+    std::uint64_t nextName = 0; // index in the request's list of names
     std::size_t withoutName = 0;
     bool hasFailed = false;
-    bool hasBarcodes = false; // some cartridge
+    bool hasBarcodes = false; // of any cartridge
 };
 } // namespace
 
@@ -53,7 +53,7 @@ static bool isFree(const Labelling& work, const std::string& name)
     return false;
 }
 
-// mmsFailed: it has none, and the next one may.
+// mmsFailed: the cartridge has no name; the next one may have one.
 static MmsRc findName(Labelling& work, const Element& at, std::string& name)
 {
     MmsLabel& request = work.request;
@@ -115,7 +115,7 @@ static void tellToRemove(const Labelling& work, const std::string& name, const E
         outMountMsgf(OPER_REMOVE_VOLUME_FROM_SLOT_NOWAIT, name, int{at.address}, work.request.library);
 }
 
-// `home`: where it goes when it is checked in. When the drive fails, it is tried again in another one.
+// `home`: its slot if it is checked in. If the drive fails, another drive tries again.
 static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const MmsLabel& request = work.request;
@@ -213,16 +213,16 @@ MmsRc ScsiLabelVolume(MmsLabel& request)
 
 // ---- RELABELSCRATCH ------------------------------------------------------------------------------------------------
 
-// A volume that was given up gets a new label, so that nothing of it can be read any more.
+// Labels a scratch volume again, so that none of its old data can be read any more.
 static MmsRc relabel(const std::string& library, const std::string& volume)
 {
     MmsVolReservation reservation;
-    if (const MmsRc rc = reservation.obtain(library, volume, MmsVolumeUse::checkout)) return rc; // also when it is idle
+    if (const MmsRc rc = reservation.obtain(library, volume, MmsVolumeUse::checkout)) return rc; // dismounts it if idle
     MmsActivity activity;
     if (const MmsRc rc = activity.begin(library, MmsWork::search)) return rc;
     LibVolume row{library, volume};
     if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
-    if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk; // somebody has taken it
+    if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk; // it is in use again
     ScsiVisit visit(library, true);
     std::string label;
     if (const MmsRc rc = visit.begin(ScsiPlaceOf(row).home, volume)) return rc;

@@ -1,6 +1,6 @@
-// Libraries of the type SCSI: a changer moves cartridges between slots, ports and drives. What an element holds, only
-// the changer knows, and it is asked each time; where a volume belongs, its row says. So a cartridge that somebody has
-// left in a drive, be it by a crash, is found there and put away.
+// Libraries of the type SCSI: a changer moves cartridges between slots, ports and drives. Only the changer knows what
+// an element holds, and it is asked each time; a volume's row names its home slot. So a cartridge that was left in a
+// drive, for example by a crash, is found there and put away.
 #pragma once
 
 #include <set>
@@ -11,15 +11,15 @@
 
 // ---- The changer ---------------------------------------------------------------------------------------------------
 
-class ScsiElements // as the changer has told them
+class ScsiElements // the elements, as the changer reports them
 {
 public:
     enum class Anew { nothing, ports, all }; // the barcodes of all elements can take minutes
-    // After a message when it fails.
+    // Reads the elements from the changer. Errors are reported.
     [[nodiscard]] MmsRc read(const std::string& library, Anew barcodes = Anew::nothing);
     const Element* at(std::uint16_t address) const; // null: there is none
     std::vector<Element> of(ElementKind kind) const;
-    // Of a drive, by its address, or its serial number when it has none; null: neither is known.
+    // The element of a drive, by its address, or without one by its serial number; null: neither is known.
     const Element* of(const Drive& drive) const;
 
     std::vector<Element> all{};
@@ -27,15 +27,15 @@ public:
 bool ScsiIsCleaner(const Element& element);
 bool ScsiIsWorm(const Element& element);
 
-// Unloads the drive when the cartridge comes from there. The answer is a completion code: compSourceEmpty,
-// compDestinationFull, compNotEjected, ... After a message when it fails, unless it is quiet.
+// Moves a cartridge; if it is in `drive`, that unloads it first. Returns a completion code: compSourceEmpty,
+// compDestinationFull, compNotEjected, ... Errors are reported unless isQuiet is set.
 [[nodiscard]] int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to,
                                  const MmsDrive* drive = nullptr, bool isQuiet = false, bool turns = false);
 void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to);
 
 void ScsiReportTapeAlerts(Changer& changer, const std::string& device);
 
-class ScsiPorts // which people reach, but for the time in which the robot goes there
+class ScsiPorts // open for people, except while the robot uses them
 {
 public:
     explicit ScsiPorts(std::string library) : library(std::move(library)) {}
@@ -54,7 +54,7 @@ private:
     std::optional<bool> areOpen{};
 };
 
-class ScsiSlot // a free one, for a cartridge that is on its way
+class ScsiSlot // a free slot, kept for a cartridge that is being moved
 {
 public:
     ScsiSlot() = default;
@@ -71,28 +71,29 @@ private:
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-struct ScsiPlace { // what a volume's row says: little-endian, 8 bytes
+struct ScsiPlace { // the place in a volume's row: little-endian, 8 bytes
     std::uint16_t home = 0, drive = 0;
     bool isInDrive = false;
 };
 ScsiPlace ScsiPlaceOf(const LibVolume& volume);
 void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place);
 
-// With a row, and no other place than the drive in which it is, or its home.
+// Record in the volume's row that it is in the drive, and that it is back in its home slot.
 [[nodiscard]] MmsRc ScsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
                                        const std::function<void(LibVolume&)>& change = {});
 void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
                       const std::function<void(LibVolume&)>& change = {});
-// False after a message: the library has it already.
+// Adds the volume's row. False after a message: the library has the volume already.
 [[nodiscard]] bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home);
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-// The address of the drive; false after a message.
+// Finds the element address of the drive. False after a message.
 [[nodiscard]] bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
-// Puts away what is in it. When it fails, the drive is not used for a while. mmsDriveAway: another system has it.
+// Puts away the cartridge in the drive. If that fails, the drive is not used for a while. mmsDriveAway: another system
+// has it.
 [[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
-[[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // when it has to be; else nothing happens
+[[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // only if it is due
 class ScsiVisit                                                    // a cartridge in a borrowed drive, for a look at it
 {
 public:
@@ -103,12 +104,12 @@ public:
     ~ScsiVisit();
     ScsiVisit(const ScsiVisit&) = delete;
     ScsiVisit& operator=(const ScsiVisit&) = delete;
-    // The drive stays for the next cartridge. mmsVolumeIsNotThere: the element is empty; else after a message.
+    // The drive is kept for the next cartridge. mmsVolumeIsNotThere: the element is empty; other errors are reported.
     [[nodiscard]] MmsRc begin(std::uint16_t from, const std::string& volume = {});
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
     [[nodiscard]] MmsRc end(std::uint16_t to); // after a message when it cannot be moved there
     MmsRc end() { return end(source); }
-    bool hasFailed() const { return drive && !drive.works(); } // the drive: the next cartridge comes into another one
+    bool hasFailed() const { return drive && !drive.works(); } // the next cartridge gets another drive
     const MmsDrive& where() const { return drive; }
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 
@@ -127,12 +128,12 @@ private:
 // ---- What the library type does ------------------------------------------------------------------------------------
 
 std::unique_ptr<MmsRobot> ScsiMakeRobot();
-[[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away what is in drives that nobody uses
+[[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away cartridges in unused drives
 [[nodiscard]] MmsRc ScsiCheckinVolumes(MmsCheckin& request);
 [[nodiscard]] MmsRc ScsiCheckoutVolume(MmsCheckout& request);
 [[nodiscard]] MmsRc ScsiTakeOut(MmsCheckout& request); // the same, within the caller's activity
 [[nodiscard]] MmsRc ScsiLabelVolume(MmsLabel& request);
-void ScsiRelabelScratch(const std::string& library, const std::string& volume); // as a process
+void ScsiRelabelScratch(const std::string& library, const std::string& volume); // starts a process
 [[nodiscard]] MmsRc ScsiAuditLibrary(MmsAudit& request);
 [[nodiscard]] MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& drive);
 
@@ -140,16 +141,16 @@ void ScsiRelabelScratch(const std::string& library, const std::string& volume); 
 
 bool ScsiHasPorts(const std::string& library);
 std::string ScsiMediaType(const std::string& library); // for requests to people; "ANY" when it has several
-// The homes of the library's volumes: what lies elsewhere, nobody knows yet.
+// The home slots of the library's volumes: cartridges in other places are unknown.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
-// A volume that somebody puts into the library when he is asked for it: into a port, or if there are none into `slot`.
-// mmsCancelled; mmsVolumeIsNotThere after a message. The ports are closed then, as after the next one. In the port
-// `leaving` lies another volume, which he is to take out for it.
+// Asks people to put a volume into a port, or if there are none into `slot`. mmsCancelled; mmsVolumeIsNotThere after a
+// message. The ports are closed afterwards, as after the next routine. `leaving`: a volume in a port that they are to
+// take out for it.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
                                           std::uint32_t minutes, std::uint16_t slot, Element& found,
                                           const std::optional<Element>& leaving = {});
-// Cartridges that nobody can fetch now, but for volumes at home: after a message for each, how many there are.
+// Reports cartridges that the robot cannot reach now, except volumes in their home slots; returns their number.
 int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);
-// The same for all ports at once.
+// The same for any number of cartridges, in all ports.
 [[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);

@@ -1,4 +1,4 @@
-// What people put into SCSI libraries when they are asked for it.
+// Cartridges that people are asked to put into SCSI libraries.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -30,13 +30,13 @@ int ScsiTellInaccessible(const std::string& library, const std::vector<Element>&
 
 // ---- One volume ----------------------------------------------------------------------------------------------------
 
-// Where nobody reads barcodes, only a reply tells that another cartridge lies there now.
+// Whether the volume that is to leave is still in the port. Without barcodes, only a reply tells that it was exchanged.
 static bool isStillThere(const Element& leaving, const Element& port, bool hasReplied)
 {
     return port.address == leaving.address && port.barcode == leaving.barcode && (!hasReplied || !port.barcode.empty());
 }
 
-// False: nothing is there.
+// Finds the cartridge that people have put in. False: there is none.
 static bool findPutIn(const std::string& library, std::uint16_t slot, const std::optional<Element>& leaving,
                       bool hasReplied, Element& found)
 {
@@ -69,7 +69,7 @@ std::string ScsiMediaType(const std::string& library)
     return type ? type->name : "ANY";
 }
 
-// Nobody's hand is in the ports any more when he has replied.
+// Waits for the operator. After a reply nobody reaches into the ports any more, and they are closed.
 static MmsRc await(OpRequest& request, const MmsRequest& of, ScsiPorts& ports)
 {
     if (of.isUnwanted()) return mmsCancelled;
@@ -108,7 +108,7 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
 
 // ---- All ports -----------------------------------------------------------------------------------------------------
 
-// Only whoever fills them knows when he is done, and tells it by a reply.
+// Only a reply tells that all ports are filled as wanted.
 MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes)
 {
     if (!ScsiHasPorts(request.library)) {

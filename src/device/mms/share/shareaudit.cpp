@@ -1,4 +1,4 @@
-// AUDIT LIBRARY of a library that another server has: both sides agree again on which of its volumes are this server's.
+// AUDIT LIBRARY for a library of another server: both sides agree again on which of its volumes are this server's.
 #include <set>
 
 #include "command/admsettings.h"
@@ -61,7 +61,7 @@ static void endAudit(const std::string& library)
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-// What is in a drive here may be so new that no pool has it yet.
+// A volume in a drive here may be so new that no pool has it yet.
 bool shareIsNeeded(const ShareVolumeKey& volume)
 {
     {

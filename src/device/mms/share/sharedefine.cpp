@@ -1,4 +1,4 @@
-// SHARED libraries as they are defined, and what commands can do with them: their manager does the work.
+// The definition of SHARED libraries, and commands for them, which their manager carries out.
 #include "command/admserver.h"
 #include "command/admsettings.h"
 #include "device/mms/share/sharelibrary.h"
@@ -17,7 +17,7 @@ static bool isDefined(const std::string& server)
     return true;
 }
 
-// It must exist there, too.
+// Checks that the library also exists at its manager.
 static MmsRc checkLibrary(const Library& library)
 {
     const std::string manager = library.primaryManager.value_or("");
@@ -42,7 +42,8 @@ static MmsRc checkLibrary(const Library& library)
 
 static MmsRc checkUpdate(const Library&, const Library& changed, const char*&) { return checkLibrary(changed); }
 
-// It is asked for each object that a client stores.
+// Whether a storage agent reaches the library. Answers are kept for a minute, since this is asked for each object that
+// a client stores.
 static bool isReachedBy(const Library& library, const std::string& agent)
 {
     static constexpr std::uint64_t validNs = 60'000'000'000;
@@ -70,7 +71,7 @@ static bool isReachedBy(const Library& library, const std::string& agent)
 
 // ---- Its volumes ---------------------------------------------------------------------------------------------------
 
-// One that is to be defined here must not be somebody else's.
+// Makes a volume that is being defined this server's, unless another server has it.
 static MmsRc acquire(const std::string& name, const std::string& volume)
 {
     const LibraryPointer library = MmsFindLibDesc(name);
@@ -82,7 +83,7 @@ static MmsRc acquire(const std::string& name, const std::string& volume)
     int rc = smReportSharedVolumeUsed(*manager, volume, isUsed);
     if (!rc && isUsed) rc = smQuerySharedLibVols(*manager, name, volume, true, known);
     if (rc) return mmsLibraryOffline;
-    const bool isMine = !known.empty() && known.front().owner == admGetServerName(); // left from before
+    const bool isMine = !known.empty() && known.front().owner == admGetServerName(); // it was this server's already
     if (isUsed && !isMine) return mmsVolumeInUse;
     const int taken = smAcquireSharedLibVol(*manager, name, volume);
     if (taken == libShareUnknown) outMsgf(SHARE_VOLUME_NOT_FOUND, volume);

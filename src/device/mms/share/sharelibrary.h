@@ -1,9 +1,9 @@
-// Libraries of the type SHARED: another server, the library manager, has the library. It says which drive a volume is
-// in, and this server reads and writes it there by itself. Nobody but the manager moves cartridges.
+// Libraries of the type SHARED: another server, the library manager, has the library. It tells in which drive a volume
+// is, and this server reads and writes the volume there itself. Only the manager moves cartridges.
 //
-// A volume that nobody uses here is told to be idle; then the manager can fetch it at any time, after a word to this
-// server, and before it is used again the manager is asked once more. Mount points that the manager does not hear of
-// for a while it takes back: what is open there must not be written any more.
+// This server tells the manager when a volume is idle. Then the manager can take it back at any time, after informing
+// this server, and is asked again before its next use. The manager also takes back mount points that are not confirmed
+// for a while: volumes that are open there must not be written any more.
 #pragma once
 
 #include <atomic>
@@ -18,10 +18,10 @@
 
 // ---- Sessions with managers ----------------------------------------------------------------------------------------
 
-class ShareManager // one that works, for as long as this lives; it stays open for others
+class ShareManager // a session with a manager that works; it stays open for the next request
 {
 public:
-    // With the first manager of the library that can be reached; none: after a message.
+    // Connects to the first manager of the library that can be reached; if there is none, after a message.
     explicit ShareManager(const Library& library);
     ~ShareManager();
     ShareManager(const ShareManager&) = delete;
@@ -29,7 +29,7 @@ public:
     explicit operator bool() const { return session != nullptr; }
     SmServSess& operator*() { return *session; }
 
-    // For a request that can take long: it ends when nobody wants the calling thread's work any more.
+    // For a request that can take long: ends it when the calling thread's work is cancelled.
     class Wait
     {
     public:
@@ -47,22 +47,22 @@ private:
     ServerSession session;
 };
 void shareEndIdleSessions();
-// Where a session has died, the manager may have begun anew, and must be told what this server has there.
+// Notices sessions that have died: the manager may have restarted, and must be told what this server has there.
 void shareNoticeRestarts();
-bool shareEndUnwantedWaits(); // false: nobody waits
-void shareWakePolling();      // somebody waits now
+bool shareEndUnwantedWaits(); // false: no thread waits
+void shareWakePolling();      // a thread begins to wait
 
 // ---- Whether both sides agree --------------------------------------------------------------------------------------
 
-// With the library's manager, about what this server has there. False: after a message, and it is tried again later.
+// Agrees with the library's manager on what this server has there. False after a message: it is tried again later.
 bool ShareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
-void shareLose(const std::string& library);       // the manager could not be reached
-void shareAgreeAgain(const std::string& library); // soon: he could, but an answer of his was lost
+void shareLose(const std::string& library);       // notes that the manager could not be reached
+void shareAgreeAgain(const std::string& library); // soon: the manager was reached, but an answer was lost
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
-struct ShareMountPoint { // that the manager has given this server; it gets it back at the end
+struct ShareMountPoint { // a mount point from the manager, which gets it back at the end
     ShareMountPoint(const Library& library, const DevClassPointer& devClass, const LibShareToken& token);
     ~ShareMountPoint();
     ShareMountPoint(const ShareMountPoint&) = delete;
@@ -72,15 +72,15 @@ struct ShareMountPoint { // that the manager has given this server; it gets it b
     const LibShareClass devClass;
     const LibShareToken token;
     const ThreadContext user = pkGetThreadContext();
-    std::atomic<bool> isLost{false};                            // the manager has taken it back
+    std::atomic<bool> isLost{false};                            // the manager has taken the mount point back
     std::atomic<std::uint64_t> confirmedNs{clockMonotonicNs()}; // when the manager last knew of it
 };
 using ShareMountPointer = std::shared_ptr<ShareMountPoint>;
 
-struct ShareVolume { // that is in a drive for this server
+struct ShareVolume { // a volume in a drive for this server
     std::string drive{}, device{};
     DeviceType type = DeviceType::none;
-    ShareMountPointer mountPoint{}; // null: the manager knows that nobody uses it here
+    ShareMountPointer mountPoint{}; // null: the manager knows that the volume is idle
     bool isTakenBack = false;       // by the manager
 };
 using ShareVolumeKey = std::pair<std::string, std::string>; // library and volume
@@ -89,11 +89,11 @@ extern pkMutex shareMutex;
 extern std::map<ShareVolumeKey, ShareVolume> shareVolumes GUARDED_BY(shareMutex);
 std::vector<ShareMountPointer> shareMountPoints(const std::string& library); // all that this server has
 
-void shareForgetIdleVolumes(const std::string& library); // they leave the drives here
-// What it holds cannot be counted on any more.
+void shareForgetIdleVolumes(const std::string& library); // dismounts them here
+// For a mount point that the manager has taken back, or will soon: its volume must not be used any more.
 void shareGiveUp(ShareMountPoint& mountPoint);
 
-class ShareMounting // while there is one, nobody compares what this server has with what its manager knows
+class ShareMounting // while one exists, no audit of the library begins
 {
 public:
     explicit ShareMounting(const std::string& library);
@@ -113,6 +113,6 @@ private:
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes);
 void ShareDismountVolume(MmsDrive& drive, const std::string& volume);
 void ShareDeleteVolume(const std::string& library, const std::string& volume);
-void shareReleaseLeft();                          // what could not be given up while the manager was away
-bool shareIsNeeded(const ShareVolumeKey& volume); // as MmsIsVolumeUsed, with what is in a drive here
+void shareReleaseLeft();                          // volumes that were given up while the manager was away
+bool shareIsNeeded(const ShareVolumeKey& volume); // as MmsIsVolumeUsed; also true for a volume in a drive here
 [[nodiscard]] MmsRc ShareAuditLibrary(MmsAudit& request);

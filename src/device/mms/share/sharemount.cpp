@@ -1,4 +1,4 @@
-// Mount points and mounted volumes of libraries that another server has.
+// Mount points and mounted volumes in libraries that another server manages.
 #include <cerrno>
 #include <set>
 
@@ -16,11 +16,11 @@
 #include "platform/clock.h"
 #include "platform/scsidevices.h"
 
-// No mount point ends with it held: its end asks the manager.
+// Never held when a mount point ends, since that asks the manager.
 pkMutex shareMutex("volumes in shared drives", LockRank::mounted);
 std::map<ShareVolumeKey, ShareVolume> shareVolumes;
 static std::vector<std::weak_ptr<ShareMountPoint>> mountPoints GUARDED_BY(shareMutex);
-static std::set<ShareVolumeKey> unreleased GUARDED_BY(shareMutex); // the manager was away when they were given up
+static std::set<ShareVolumeKey> unreleased GUARDED_BY(shareMutex); // given up while the manager was away
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
@@ -47,7 +47,7 @@ ShareMountPoint::ShareMountPoint(const Library& library, const DevClassPointer& 
 {
 }
 
-// When the manager cannot be reached, it notices that nobody confirms the mount point any more.
+// If the manager cannot be reached, it notices that the mount point is not confirmed any more.
 ShareMountPoint::~ShareMountPoint()
 {
     if (isLost || !shareIsReady(library.name)) return;
@@ -87,7 +87,7 @@ static bool isMine(const ShareMountPoint& mountPoint, const DevClass& devClass)
            mountPoint.devClass.name == devClass.name;
 }
 
-// Who has a new volume mounted before he has a mount point goes on with that of the volume.
+// For a new volume that was mounted before its user had reserved a mount point: the user gets that of the volume.
 static void takeUnreserved(const Library& library, const DevClass& devClass, std::size_t count,
                            std::vector<std::shared_ptr<void>>& reserved)
 {
@@ -121,7 +121,7 @@ MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint
 
 // ---- Where a volume comes ------------------------------------------------------------------------------------------
 
-// One that the calling thread's session or process has reserved. Who wants only one need not have done so.
+// Finds a mount point that the calling thread's session or process has reserved, or reserves one.
 static MmsRc findMountPoint(const Library& library, const DevClassPointer& devClass, ShareMountPointer& found)
 {
     for (ShareMountPointer& one : shareMountPoints(library.name)) {
@@ -144,7 +144,7 @@ static void closeDevice(const ShareVolume& volume)
     if (type && type->endUse) type->endUse(volume.device, false);
 }
 
-// Who has begun to ask for the volume again at this moment finds it taken.
+// Dismounts a volume that the manager wants back. A new request for it at this moment finds it taken.
 static void letGo(const std::string& library, const std::string& volume, const ShareVolume& one)
 {
     if (MmsDismountIdleVolume(library, volume) == mmsVolumeInUse && !one.mountPoint) closeDevice(one);
@@ -169,7 +169,8 @@ void shareForgetIdleVolumes(const std::string& library)
     forgetAll(library, [](const std::string&, const ShareVolume& one) { return !one.mountPoint; });
 }
 
-// What the manager has done with this volume or drive before without a word that came here.
+// Forgets volumes that the manager has moved without informing this server: the same volume, or another in the same
+// drive.
 static void forgetBefore(const std::string& library, const LibShareOpen& now)
 {
     forgetAll(library, [&now](const std::string& volume, const ShareVolume& one) {
@@ -193,7 +194,7 @@ struct Mounting {
 
 static const char* nameOf(const MmsMount& mount) { return mount.volume.empty() ? "*SCRATCH*" : mount.volume.c_str(); }
 
-// The manager may have taken a new mount point back when both sides agreed before anybody used it.
+// The manager may have taken back a new mount point, if both sides agreed before its first use.
 static MmsRc refuse(const Mounting& one, int result)
 {
     enum { noVolume = 3, unknown = 46, noMountPoint = 50 };
@@ -217,12 +218,12 @@ static MmsRc askForVolume(Mounting& one)
     int result = 0;
     const ShareManager::Wait wait(manager);
     const int rc = smOpenVol(*manager, one.mountPoint->devClass, one.mountPoint->token, one.open, result);
-    if (one.mount.devClass->type == DeviceType::file) // told is the directory in which this server finds it
+    if (one.mount.devClass->type == DeviceType::file) // the manager sends only its directory on this server
         one.open.device += one.open.volume.substr(std::min(one.open.volume.rfind('/'), one.open.volume.size()));
     return rc || result ? refuse(one, result) : mmsOk;
 }
 
-// With what the manager should know of his drive.
+// Closes a volume at the manager, and reports what the manager should know of its drive.
 static bool closeAtManager(const Library& library, const ShareMountPoint& mountPoint, const std::string& drive,
                            LibShareClose close)
 {
@@ -238,7 +239,7 @@ static bool closeAtManager(const Library& library, const ShareMountPoint& mountP
     return !smCloseVol(*manager, close, token);
 }
 
-// A manager who cannot be told takes the mount point to be in use with this volume, until both agree again.
+// If the manager cannot be told, it counts the mount point as in use with this volume until both sides agree again.
 static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, const std::string& drive,
                        const LibShareClose& how)
 {
@@ -249,7 +250,7 @@ static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, cons
     return false;
 }
 
-// Nobody uses what has come: it goes back, and is scratch again when it was.
+// Gives back a volume that cannot be used here; a scratch volume becomes scratch again.
 static void giveBack(const Mounting& one)
 {
     const LibShareClose close{.volume = one.open.volume, .dismounts = true, .waits = true};
@@ -257,7 +258,8 @@ static void giveBack(const Mounting& one)
     if (one.mount.volume.empty()) ShareDeleteVolume(one.library.name, one.open.volume);
 }
 
-// What has been connected anew can have another name here than the manager knows.
+// Finds the drive's device by its serial number: after a reconnection it can have another name here than the manager
+// knows.
 static MmsRc findDevice(Mounting& one)
 {
     const std::string& serial = one.open.serial;
@@ -278,7 +280,7 @@ static MmsRc findDevice(Mounting& one)
     return mmsFailed;
 }
 
-// The manager may still have the drive open for a moment.
+// Waits for the drive, which the manager may still have open for a moment.
 static MmsRc awaitLabel(const Mounting& one)
 {
     static constexpr std::uint64_t longestNs = 360'000'000'000;
@@ -305,7 +307,7 @@ static void note(const Mounting& one)
                                                          one.mountPoint};
 }
 
-// The one that is still open here, if the manager has left it where it was.
+// Whether the volume is still open here, in the same drive.
 static bool isStillThere(const Mounting& one)
 {
     const Locked lock(shareMutex);
@@ -320,7 +322,7 @@ static void forget(const Library& library, const std::string& volume)
     shareVolumes.erase({library.name, volume});
 }
 
-// mmsDriveAway: another one may do.
+// mmsDriveAway: another drive may work.
 static MmsRc takeDrive(Mounting& one)
 {
     if (isStillThere(one)) return mmsOk;
@@ -333,7 +335,7 @@ static MmsRc takeDrive(Mounting& one)
     drive.cleanFrequency = one.open.cleanFrequency;
     one.drive.adopt(std::move(drive), one.open.device);
     MmsRc rc = awaitLabel(one);
-    if (!rc && one.type.sides && one.type.sides->areTwo(one.drive.device())) { // nobody here can turn it over
+    if (!rc && one.type.sides && one.type.sides->areTwo(one.drive.device())) { // this server cannot turn it over
         outDiagf(HERE, "Libtype shared does not support two sided media.");
         rc = mmsFailed;
     }
@@ -349,14 +351,14 @@ static MmsRc mountOnce(Mounting& one)
 {
     one.open = {};
     if (const MmsRc rc = askForVolume(one)) {
-        forget(one.library, one.mount.volume); // who still has it open here closes it without a word
+        forget(one.library, one.mount.volume); // an open use here ends without telling the manager
         return rc;
     }
     const bool isIt = one.mount.volume.empty() || one.mount.volume == one.open.volume;
     const bool isThere = isIt && !one.open.device.empty() && !findDevice(one);
     const MmsRc rc = isThere ? takeDrive(one) : mmsFailed;
     if (rc) giveBack(one);
-    if (rc && isThere) one.drive.release(); // only now: it has told how the drive is
+    if (rc && isThere) one.drive.release(); // only now, since the manager was told the drive's state
     return rc;
 }
 
@@ -365,7 +367,7 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
     static constexpr int mostDrives = 5;
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
-    if (!shareIsReady(library.name)) drive.release(); // the manager fetches what lies idle here when both sides agree
+    if (!shareIsReady(library.name)) drive.release(); // the manager then takes back what is idle here
     if (!ShareInitializeSharedLibrary(library)) return mmsFailed;
     const ShareMounting mounting(library.name);
     Mounting one{library, mount, drive, *type};
@@ -385,7 +387,7 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
 
 // ---- When nobody uses it -------------------------------------------------------------------------------------------
 
-// False: the manager could not be told, and takes it to be in use.
+// False: the manager could not be told, and counts the volume as in use.
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes)
 {
     const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
@@ -435,7 +437,7 @@ void ShareDismountVolume(MmsDrive& drive, const std::string& volume)
         outMountMsgf(SHARE_DISMOUNT_LOST, volume, name);
 }
 
-// Whoever gives one up is ending a transaction, and must not wait.
+// The caller is ending a transaction, and must not wait.
 void ShareDeleteVolume(const std::string& name, const std::string& volume)
 {
     MmsDoLater([name, volume] {

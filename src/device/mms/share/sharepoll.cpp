@@ -1,5 +1,5 @@
-// Both sides know of the mount points that this server has: it confirms them every few minutes. One that the manager
-// has not heard of for longer than that belongs to somebody else soon, so that it is given up here before.
+// This server confirms its mount points to the manager every few minutes. The manager gives a mount point to others
+// when it is not confirmed for longer, so it is given up here before that.
 #include "device/mms/share/sharelibrary.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -10,7 +10,7 @@ namespace
 {
 struct ShareState {
     bool isReady = false, isBeginning = false;
-    bool isLost = false; // while it was beginning: what was closed then, the manager has not heard
+    bool isLost = false; // lost while it was beginning: the manager does not know what was closed then
 };
 } // namespace
 
@@ -52,14 +52,14 @@ static std::pair<std::string, std::string> inUse(const ShareMountPoint& mountPoi
     return {};
 }
 
-// The manager takes back what nobody has confirmed for 900 seconds.
+// The manager takes back a mount point that was not confirmed for 900 seconds.
 static void giveUpIfOld(ShareMountPoint& mountPoint)
 {
     static constexpr std::uint64_t longestNs = 750 * secondNs;
     if (!mountPoint.isLost && clockMonotonicNs() - mountPoint.confirmedNs > longestNs) shareGiveUp(mountPoint);
 }
 
-// False: the manager is lost.
+// False: the manager cannot be reached.
 static bool confirm(SmServSess& manager, ShareMountPoint& mountPoint)
 {
     const auto [drive, volume] = inUse(mountPoint);
@@ -80,7 +80,7 @@ static bool confirmAll(SmServSess& manager, const std::string& library)
 
 // ---- Agreeing ------------------------------------------------------------------------------------------------------
 
-// What the manager still holds for this server and nobody has confirmed is left from an earlier run, or nobody uses it.
+// Agrees with the manager: all that it still holds for this server unconfirmed is unused, or left from an earlier run.
 static bool agree(const Library& library)
 {
     ShareManager manager(library);
@@ -157,7 +157,7 @@ static bool isPollDue()
     return true;
 }
 
-// What there was to do, and when it has to be done again.
+// Does all work that is due, and returns when to look again.
 static std::uint64_t work()
 {
     static constexpr std::uint64_t soonNs = secondNs / 2, laterNs = 30 * secondNs;

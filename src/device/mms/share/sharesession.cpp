@@ -1,5 +1,5 @@
-// Sessions with library managers stay open: a volume needs several requests, and when the server halts, new sessions
-// cannot be begun any more while volumes are still given back.
+// Sessions with library managers stay open: a volume needs several requests, and during a halt of the server volumes
+// are still given back when no new sessions can be opened.
 #include <list>
 
 #include "device/mms/share/sharelibrary.h"
@@ -76,7 +76,7 @@ ShareManager::~ShareManager()
     static constexpr std::size_t most = 4;
     if (!session) return;
     const std::string manager = session->request.server;
-    const bool isCancelled = session->sess->termReason == TermReason::cancelled; // here
+    const bool isCancelled = session->sess->termReason == TermReason::cancelled; // on this server
     if (session->isLost) {
         isCancelled ? shareAgreeAgain(library) : loseManager(manager);
         return;
@@ -87,7 +87,7 @@ ShareManager::~ShareManager()
 
 void shareEndIdleSessions()
 {
-    std::multimap<std::string, ServerSession> ended; // without the mutex
+    std::multimap<std::string, ServerSession> ended; // closed without the mutex
     const Locked lock(mutex);
     ended.swap(idle);
 }
