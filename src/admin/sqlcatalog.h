@@ -305,8 +305,8 @@ private:
         {
             return reader->reset({bounds, isInclusive, last, limits});
         }
-        void endBehind(const SqlValue* value) override { last = value; }
-        void stayWithin(std::span<const SqlLimits> its) override { limits = its; }
+        void setScanEnd(const SqlValue* value) override { last = value; }
+        void setScanLimits(std::span<const SqlLimits> its) override { limits = its; }
         int fetch(std::span<SqlValue* const> values) override
         {
             if (!std::exchange(isTold, true)) tell(values);

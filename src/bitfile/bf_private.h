@@ -64,13 +64,13 @@ struct BfUsage { // of a cluster
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-class DfNewcomers // the bitfiles that a transaction adds to disk pools, for the pools' backups
+class DfAddedBitfiles // the bitfiles that a transaction adds to disk pools, for the pools' backups
 {
 public:
-    DfNewcomers() = default;
-    ~DfNewcomers();
-    DfNewcomers(const DfNewcomers&) = delete;
-    DfNewcomers& operator=(const DfNewcomers&) = delete;
+    DfAddedBitfiles() = default;
+    ~DfAddedBitfiles();
+    DfAddedBitfiles(const DfAddedBitfiles&) = delete;
+    DfAddedBitfiles& operator=(const DfAddedBitfiles&) = delete;
     void add(std::int32_t pool, std::uint64_t id);
 
 private:
@@ -113,7 +113,7 @@ public:
         std::uint32_t lastVolume = 0;
     };
     std::map<BfCluster, Change> clusters{};
-    DfNewcomers newOnDisk{};
+    DfAddedBitfiles newOnDisk{};
 };
 BfTxn* BfParticipate(tmTxnDesc* txn); // null, for bfNoMemory: the transaction is already ending
 
@@ -295,11 +295,12 @@ bool BfMarkDamaged(const BfCopy& copy);
 void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names); // reports the damaged object
 // The volumes that have this part of the copy; for a length of 0, of the whole copy.
 std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
-bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {}); // these volumes can be read now
-bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);                               // all of it; no if marked damaged
+bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy,
+                          const AggregatedFile& place = {}); // these volumes can be read now
+bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);      // all of it; no if marked damaged
 // Whether primary and copy pools have every object of a cached or active-data copy, so that it can be deleted. The
 // caller has locked the bitfile.
-[[nodiscard]] BfRc BfIsSpare(tmTxnDesc* txn, std::uint64_t id, bool& is);
+[[nodiscard]] BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is);
 
 // ---- Copies that come and go ---------------------------------------------------------------------------------------
 
@@ -331,7 +332,7 @@ bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // a lo
 [[nodiscard]] BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
 // Whether a restore may leave out this file: active-data pools have active versions only.
-bool BfMayStayBehind(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
+bool BfMayLeaveOut(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
 bool BfIsLost(const BfCopy& copy, const BfLost& lost);
 bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost); // on a lost volume
 // The pool's own copy, not a cached one; null: it has none.
@@ -347,7 +348,7 @@ void dfTellWatch(std::int32_t pool, std::uint64_t bytes);
 CachedBitfile dfCachedRowOf(const DiskBitfile& row);
 [[nodiscard]] BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row);
 [[nodiscard]] BfRc dfRankCached(tmTxnDesc* txn, const DiskBitfile& row);
-bool dfGiveWay(std::int32_t pool, std::uint64_t bytes); // see ssOnNoRoom
+bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes); // see ssSetFreeCachedSpace
 
 // ---- Shredding -----------------------------------------------------------------------------------------------------
 

@@ -170,14 +170,17 @@ BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
 }
 
 // Accepts a readable copy in a pool that does not delete copies by itself.
-static BfIsAsked staysAnyway(tmTxnDesc* txn)
+static BfIsAsked isLastingCopy(tmTxnDesc* txn)
 {
     return [txn](const BfCopy& copy) {
         return !copy.isCached && poolTypeOf(copy.cluster.pool) != PoolType::activeData && bfCanReadCopy(txn, copy);
     };
 }
 
-BfRc BfIsSpare(tmTxnDesc* txn, std::uint64_t id, bool& is) { return hasCopy(txn, id, staysAnyway(txn), false, is); }
+BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is)
+{
+    return hasCopy(txn, id, isLastingCopy(txn), false, is);
+}
 
 BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is)
 {
@@ -237,7 +240,7 @@ struct BfMover::State {
     BfRc isReplaced(std::uint64_t id, bool& is) const;
     bool maySplit(const Made& one, BfRc why) const;
     BfRc prepare(Made& one) const;
-    BfRc findBehind(const Made& one, std::vector<AggregatedFile>& behind) const;
+    BfRc findMissingFiles(const Made& one, std::vector<AggregatedFile>& behind) const;
     BfRc copy(std::uint64_t id);
     BfRc make(std::uint64_t id, Made& one);
     BfRc makeOfReadable(Made& one);
@@ -249,9 +252,9 @@ struct BfMover::State {
                 const std::vector<AggregatedFile>& behind) const;
     BfRc replaceAggregate(const Made& one, const Aggregate& old, const std::vector<AggregatedFile>& behind,
                           bool isLast) const;
-    BfRc leaveBehind(const std::vector<AggregatedFile>& behind, std::vector<AggregatedFile>& leaving) const;
-    BfRc leaveUnread(const Made& one, const BfCopy& old, const Aggregate& aggregate, bool isElsewhere,
-                     std::uint64_t& bitfile) const;
+    BfRc removeMissingFiles(const std::vector<AggregatedFile>& behind, std::vector<AggregatedFile>& leaving) const;
+    BfRc separateUnreadFiles(const Made& one, const BfCopy& old, const Aggregate& aggregate, bool isElsewhere,
+                             std::uint64_t& bitfile) const;
     BfRc giveBack(const BfCopy& copy) const;
 };
 
@@ -304,7 +307,7 @@ BfRc BfMover::State::dropInactive(std::vector<AggregatedFile>& files) const
     for (const AggregatedFile& file : files) {
         bool isSpare = !AfIsActive(txn, file.file);
         if (isSpare && isForActive)
-            if (const BfRc rc = hasFile(txn, file.file, staysAnyway(txn), isSpare)) return rc;
+            if (const BfRc rc = hasFile(txn, file.file, isLastingCopy(txn), isSpare)) return rc;
         if (!isSpare) wanted.push_back(file);
     }
     files = std::move(wanted);
@@ -404,7 +407,7 @@ BfRc BfMover::State::listFiles(Made& one, std::vector<AggregatedFile>& files) co
 // Whether a damaged copy can be deleted: primary and copy pools have good copies of all its files elsewhere.
 BfRc BfMover::State::isReplaced(std::uint64_t id, bool& is) const
 {
-    const auto isOther = [this, id, stays = staysAnyway(txn)](const BfCopy& copy) {
+    const auto isOther = [this, id, stays = isLastingCopy(txn)](const BfCopy& copy) {
         return (copy.id != id || copy.cluster.pool != order.from) && stays(copy);
     };
     return hasCopy(txn, id, isOther, false, is);
@@ -420,7 +423,7 @@ BfRc BfMover::State::findReadable(Made& one) const
         const BfRc rc = isReplaced(one.from.id, one.isUnwanted);
         return rc || one.isUnwanted ? rc : bfDamaged;
     }
-    BfTrial trial(session, txn, [this](const BfCopy& copy) {
+    BfReadTest trial(session, txn, [this](const BfCopy& copy) {
         const bool isOwn = copy.cluster.pool == order.from || copy.isCached;
         return order.lost ? BfIsSource(txn, copy, *order.lost) || (isOwn && !BfLiesOnLost(copy, *order.lost)) : isOwn;
     });
@@ -431,7 +434,7 @@ BfRc BfMover::State::findReadable(Made& one) const
         const BfRc rc = BfMeansDamage(found) ? bfDamaged : found; // the next file may be readable
         if (rc == bfCancelled || rc == bfLockConflict) return rc;
         if (rc == bfNotFound && !order.lost) return bfLockConflict; // the file was moved or deleted
-        if (rc == bfNotFound && BfMayStayBehind(txn, one.from, *order.lost, file)) continue;
+        if (rc == bfNotFound && BfMayLeaveOut(txn, one.from, *order.lost, file)) continue;
         if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
         if (rc) {
             one.unread.push_back(file);
@@ -568,7 +571,7 @@ BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssG
 
 // The files that the old aggregate has and the new one does not. bfNotFound: files were added or deleted since it was
 // copied. Only files that the target pool does not need may be missing.
-BfRc BfMover::State::findBehind(const Made& one, std::vector<AggregatedFile>& behind) const
+BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFile>& behind) const
 {
     std::vector<AggregatedFile> now;
     if (const BfRc rc = bfReadAggregate(txn, one.from.id, now)) return rc;
@@ -607,14 +610,15 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     }
     if (!isLast) return bfOk;
     files = one.files;
-    if (const BfRc rc = leaveBehind(behind, files)) return rc;
+    if (const BfRc rc = removeMissingFiles(behind, files)) return rc;
     part->deletedFrom.erase(old.id);
     return bfForgetAggregate(txn, old, files);
 }
 
 // Removes the files that were not copied from the old aggregate. During a restore from active-data pools a version
 // without any other copy is deleted.
-BfRc BfMover::State::leaveBehind(const std::vector<AggregatedFile>& behind, std::vector<AggregatedFile>& leaving) const
+BfRc BfMover::State::removeMissingFiles(const std::vector<AggregatedFile>& behind,
+                                        std::vector<AggregatedFile>& leaving) const
 {
     const bool isRestore = order.lost && order.lost->isInActivePools;
     for (const AggregatedFile& file : behind) {
@@ -654,8 +658,8 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
 // Leaves the files that no copy gives in their place. The other files are removed from the aggregate. But if other
 // pools have copies of the aggregate, it remains complete for them, and what is left in this pool becomes an aggregate
 // of its own.
-BfRc BfMover::State::leaveUnread(const Made& one, const BfCopy& old, const Aggregate& aggregate, bool isElsewhere,
-                                 std::uint64_t& bitfile) const
+BfRc BfMover::State::separateUnreadFiles(const Made& one, const BfCopy& old, const Aggregate& aggregate,
+                                         bool isElsewhere, std::uint64_t& bitfile) const
 {
     if (!isElsewhere) {
         for (const AggregatedFile& file : one.files) {
@@ -700,11 +704,11 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     const bool takesAll = !order.lost && poolTypeOf(order.to) != PoolType::activeData;
     const bool hasAll = takesAll && row.files == one.files.size(); // sufficient: aggregates never get new files
     if (one.isRebuilt() && (found || !hasAll))
-        if (const BfRc rc = found ? found : findBehind(one, behind)) return rc;
+        if (const BfRc rc = found ? found : findMissingFiles(one, behind)) return rc;
 
     std::uint64_t unreadIn = id;
     BfRc rc = change(one, copies, found ? nullptr : &row, behind);
-    if (!rc && !one.unread.empty() && !mayStay()) rc = leaveUnread(one, *old, row, copies.size() > 1, unreadIn);
+    if (!rc && !one.unread.empty() && !mayStay()) rc = separateUnreadFiles(one, *old, row, copies.size() > 1, unreadIn);
     if (rc) return rc == bfNotFound || rc == bfLockConflict ? bfInternal : rc; // some rows have been changed
     for (const AggregatedFile& file : one.unread) moved.unread.push_back({file.file, unreadIn, file.length});
     moved.bitfiles++;

@@ -18,7 +18,7 @@ BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, boo
                                    [pool](const BfCopy& one) { return one.isCached && one.cluster.pool == pool; });
     bool goes = isOrdered;
     if (copy == copies.end()) return bfNotFound;
-    if (const BfRc rc = goes ? bfOk : BfIsSpare(txn, id, goes)) return rc;
+    if (const BfRc rc = goes ? bfOk : BfHasLastingCopies(txn, id, goes)) return rc;
     return goes ? bfLayerOf(copy->cluster.strategy)->erase(txn, *copy, false) : bfInUse;
 }
 

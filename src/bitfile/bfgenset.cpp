@@ -292,7 +292,7 @@ SsRc BfSetInput::findVerb()
     std::span<const std::byte> block;
     for (int unread = 0; unread < mostBlocks;) {
         const SsRc rc = stream.peek(block);
-        if (rc && !asIsSpot(rc)) return rc;
+        if (rc && !asIsLocalDamage(rc)) return rc;
         unread = rc ? unread + 1 : 0;
         if (rc) continue;
         std::size_t at = 0;
@@ -340,17 +340,17 @@ static SsRc give(VerbBuilder&& from, std::vector<std::byte>& verb)
     return ssOk;
 }
 
-SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetSpot& spot)
+SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot)
 {
-    for (spot = BfSetSpot::none;;) {
+    for (spot = BfSetDamage::none;;) {
         const SsRc rc = next(verb);
-        if (rc && !asIsSpot(rc)) return rc;
+        if (rc && !asIsLocalDamage(rc)) return rc;
         const Verb read(isLost ? std::span<std::byte>() : std::span(verb));
         const bool isEnd = read.code() == VB_EndFramedData, isOfObject = isEnd || read.code() == VB_FramedData;
         if (rc) {
             mayLack |= !isOfObject;
             if (!object) continue;
-            spot = BfSetSpot::inObject;
+            spot = BfSetDamage::inObject;
             return give(endOf(*std::exchange(object, {}), bfSetObjectCut), verb);
         }
         if (isOfObject && !object) continue; // the rest of an object that was already ended
@@ -358,7 +358,7 @@ SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetSpot& spot)
         if (isOfObject) return ssOk;
         const bool isObject = read.code() == VB_ObjectInsNorm && read[vb::ObjectInsNorm::node] == node;
         const std::uint64_t before = std::exchange(number, isObject ? read[vb::ObjectInsNorm::sequence] : 0);
-        if (std::exchange(mayLack, false) && number != before + 1) spot = BfSetSpot::ofObjects;
+        if (std::exchange(mayLack, false) && number != before + 1) spot = BfSetDamage::ofObjects;
         if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // also if the part's own end was lost
         object = read[vb::ObjectInsNorm::objId];
         return ssOk;

@@ -61,7 +61,7 @@ private:
     SsRc failed = ssOk;
 };
 
-enum class BfSetSpot { none, inObject, ofObjects }; // damage; ofObjects: objects are missing in front of the verb
+enum class BfSetDamage { none, inObject, ofObjects }; // damage; ofObjects: objects are missing in front of the verb
 
 class BfSetInput
 {
@@ -78,7 +78,7 @@ public:
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
     // The next verb of that part. Damaged parts are skipped; an object with damaged data ends with the status of an
     // incomplete object.
-    [[nodiscard]] SsRc nextOfPart(std::vector<std::byte>& verb, BfSetSpot& spot);
+    [[nodiscard]] SsRc nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot);
 
 private:
     SsRc refuse();

@@ -34,7 +34,7 @@ std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& pl
     return volumes;
 }
 
-bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
+bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
 {
     StoragePool pool;
     if (ssFindPool(txn, copy.cluster.pool, pool) || pool.access == VolumeAccess::unavailable) return false;
@@ -42,21 +42,21 @@ bool BfIsThere(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
     return std::all_of(volumes.begin(), volumes.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); });
 }
 
-bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy) { return !copy.isDamaged && BfIsThere(txn, copy); }
+bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy) { return !copy.isDamaged && BfAreVolumesReadable(txn, copy); }
 
 // ---- By reading the data --------------------------------------------------------------------------------------------
 
-BfTrial::BfTrial(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks)
+BfReadTest::BfReadTest(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks)
     : session(session), txn(txn), isAsked(std::move(isAsked)), marks(marks)
 {
 }
-BfTrial::~BfTrial() = default;
+BfReadTest::~BfReadTest() = default;
 
-BfRc BfTrial::read(const BfCandidate& one, std::uint64_t& done)
+BfRc BfReadTest::read(const BfCandidate& one, std::uint64_t& done)
 {
     const BfCopy& copy = one.copy;
     const std::pair now(copy.cluster.pool, copy.id);
-    if (!BfIsThere(txn, copy, one.place)) return bfUnavailable;
+    if (!BfAreVolumesReadable(txn, copy, one.place)) return bfUnavailable;
     if (!reader || open != now) {
         for (const std::uint32_t id : BfVolumesOf(copy))
             if (VolumeName volume{id}; !volumeNames.fetch(txn, volume)) fileForgetCached(volume.name);
@@ -74,7 +74,7 @@ BfRc BfTrial::read(const BfCandidate& one, std::uint64_t& done)
     return result;
 }
 
-BfRc BfTrial::find(std::uint64_t object, BfCandidate& good)
+BfRc BfReadTest::find(std::uint64_t object, BfCandidate& good)
 {
     const bool joins = !isAsked;
     std::vector<AggregatedFile> places;
@@ -98,7 +98,7 @@ BfRc BfTrial::find(std::uint64_t object, BfCandidate& good)
     return answer;
 }
 
-BfRc BfTrial::find(std::uint64_t object)
+BfRc BfReadTest::find(std::uint64_t object)
 {
     BfCandidate good;
     return find(object, good);

@@ -13,15 +13,15 @@ struct BfCandidate;
 struct BfCopy;
 using BfIsAsked = std::function<bool(const BfCopy& copy)>;
 
-class BfTrial // reads objects and discards the data; objects side by side are read only once
+class BfReadTest // reads objects and discards the data; objects side by side are read only once
 {
 public:
     // Reads from copies accepted by `isAsked`, each by itself. Without `isAsked` an object is read as for clients: when
     // one copy fails, the next one continues. With `marks`, copies found to be damaged are marked.
-    BfTrial(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks = true);
-    ~BfTrial();
-    BfTrial(const BfTrial&) = delete;
-    BfTrial& operator=(const BfTrial&) = delete;
+    BfReadTest(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks = true);
+    ~BfReadTest();
+    BfReadTest(const BfReadTest&) = delete;
+    BfReadTest& operator=(const BfReadTest&) = delete;
 
     // bfOk: `good` is a readable copy. bfNotFound, bfDamaged: there is none. Another answer: a copy exists, but cannot
     // be read now. Never waits for a lock.

@@ -25,7 +25,7 @@ bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
 {
     const std::int32_t pool = copy.cluster.pool;
     const PoolType type = lost.isInActivePools ? PoolType::activeData : PoolType::copy;
-    if (lost.isOffsite) return BfIsThere(txn, copy);
+    if (lost.isOffsite) return BfAreVolumesReadable(txn, copy);
     if (lost.otherFormats.count(pool)) return false;
     if (copy.isCached) return !lost.copyPool && !lost.isInActivePools && !BfLiesOnLost(copy, lost);
     return lost.copyPool ? pool == lost.copyPool : poolTypeOf(pool) == type;
@@ -44,7 +44,7 @@ BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfU
     return bfNotFound;
 }
 
-bool BfMayStayBehind(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
+bool BfMayLeaveOut(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
 {
     return lost.isInActivePools && BfLiesOnLost(copy, lost) && !AfIsActive(txn, file.file);
 }
@@ -68,7 +68,7 @@ static BfRc describeSource(tmTxnDesc* txn, const std::vector<AggregatedFile>& pl
     if (const BfRc rc = bfFindCandidates(txn, places, candidates, false)) return rc;
     for (const BfCandidate& one : candidates) {
         if (!BfIsSource(txn, one.copy, lost)) continue;
-        if (BfIsThere(txn, one.copy, one.place)) {
+        if (BfAreVolumesReadable(txn, one.copy, one.place)) {
             addSource(one, found);
             files++;
             return bfOk;

@@ -12,7 +12,7 @@ int bfInitVars()
                                          {47001, "df disk storage pool"}, {47002, "df  migratable cluster"},
                                          {48001, "af storage pool"},      {48002, "af logical cluster"}};
     tmRegisterLockTypes(locks);
-    ssOnNoRoom(dfGiveWay);
+    ssSetFreeCachedSpace(dfFreeCachedSpace);
     if (const BfRc rc = dfStart()) return rc;
     return dfStartLastRtrv();
 }
@@ -20,7 +20,7 @@ int bfInitVars()
 void bfHalt()
 {
     dfHaltLastRtrv();
-    ssOnNoRoom(nullptr);
+    ssSetFreeCachedSpace(nullptr);
 }
 
 // ---- The transaction -----------------------------------------------------------------------------------------------

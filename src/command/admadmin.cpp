@@ -112,7 +112,7 @@ static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, Wrong
 }
 
 // Slows down guessing at the password of the last administrator, who is never locked. Few threads pause at a time.
-static void pauseGuesser()
+static void delayWrongPassword()
 {
     constexpr std::uint32_t pauseMs = 5000;
     constexpr int mostAtOnce = 50;
@@ -127,7 +127,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
     const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) { return countWrongPassword(txn, name, wrong); });
     if (admNoted(answer)) return answer;
     if (wrong.locksNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, wrong.count);
-    if (wrong.isLast) pauseGuesser();
+    if (wrong.isLast) delayWrongPassword();
     return admOk;
 }
 

@@ -59,7 +59,7 @@ static AdmAnswer addMembers(tmTxnDesc* txn, const std::vector<std::string>& item
     return admOk;
 }
 
-void admPassOver(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name)
+void admReportUnknownName(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name)
 {
     outTextf(cmd.out, message, cmd.name, name);
     if (cmd.out) outNoteError(*cmd.out);
@@ -85,7 +85,7 @@ AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& i
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
     for (const std::string& name : wanted.names)
-        if (!nodeDirectory.find(name)) admPassOver(cmd, ADM_NODE_NOT_PROCESSED, name);
+        if (!nodeDirectory.find(name)) admReportUnknownName(cmd, ADM_NODE_NOT_PROCESSED, name);
     admForEach(nodeDirectory, wanted, [&found](const Node& node) {
         found.push_back(node.name);
         return true;

@@ -23,7 +23,7 @@ AdmNames admNames(const std::string& item);
 
 // Reports a name for which there is no object. The command goes on with the others, but scripts and schedules see that
 // it has failed.
-void admPassOver(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name);
+void admReportUnknownName(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name);
 
 // Calls the work for each fitting entry, by name, until it answers false. No latch is held meanwhile.
 template <typename Entry, typename Work>

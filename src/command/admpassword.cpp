@@ -241,7 +241,7 @@ template <typename Entry> void PasswordCount::add(const Directory<Entry>& direct
 
 // Puts the key that opens this server's passwords first, so that new ones get it. Device configuration files in the
 // folder can have brought keys of other servers.
-static void leaveStrangeKeys(std::size_t first)
+static void preferOwnKeys(std::size_t first)
 {
     std::vector<std::string> keys = secretOptions.passwordKeys.get();
     std::rotate(keys.begin(), keys.begin() + static_cast<std::ptrdiff_t>(first), keys.end());
@@ -256,7 +256,7 @@ bool admCheckPasswordKeys()
     count.add(nodeDirectory);
     count.add(serverDirectory);
     const bool isGiven = !secretOptions.passwordKey.get().empty();
-    if (!isGiven) leaveStrangeKeys(count.firstKey);
+    if (!isGiven) preferOwnKeys(count.firstKey);
     const bool canStart = !count.lost || count.readable || isGiven;
     if (!canStart)
         outMsgf(PASSWORD_KEY_LOST, psInInstance(passwordKeyFile));

@@ -71,7 +71,7 @@ int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object)
     return rc == tbNotFound && object.hasLeft() ? int{tbOk} : rc;
 }
 
-int ccNoteLeft(tmTxnDesc* txn, ProfileObject object)
+int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object)
 {
     object.version = ProfileObject::left;
     return profileObjects.insert(txn, object);

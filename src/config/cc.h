@@ -32,7 +32,7 @@ struct CcRole {
 [[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound
 // Notes an object that its profile has lost, but that is still in use here. It is managed no longer, and each refresh
 // tries again to delete it.
-[[nodiscard]] int ccNoteLeft(tmTxnDesc* txn, ProfileObject object);
+[[nodiscard]] int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 

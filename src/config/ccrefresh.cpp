@@ -154,7 +154,7 @@ CcRefreshPause::~CcRefreshPause()
     wanted.broadcast();
 }
 
-bool ccIsRefreshOvertaken() { return isOvertaken; }
+bool ccWasRefreshPaused() { return isOvertaken; }
 
 void CcDoNotify(const std::vector<std::string>& servers)
 {

@@ -20,6 +20,6 @@ public:
     CcRefreshPause(const CcRefreshPause&) = delete;
     CcRefreshPause& operator=(const CcRefreshPause&) = delete;
 };
-bool ccIsRefreshOvertaken(); // there was such a pause since it began
+bool ccWasRefreshPaused(); // there was such a pause since it began
 
 void CcDoNotify(const std::vector<std::string>& servers); // calls them to refresh

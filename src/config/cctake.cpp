@@ -37,7 +37,7 @@ private:
     int store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken);
     bool needs(tmTxnDesc* txn, const Profile& profile) const;
     int apply(Profile profile, bool isWanted, bool isWhole);
-    int dropGone(const Profile& profile);
+    int deleteRemovedObjects(const Profile& profile);
     int noteLocked(Profile profile);
     int confirm(const Profile& profile, bool isWanted, bool isApplied);
     int finish(const Verb& end);
@@ -146,7 +146,7 @@ int Refresh::store(const Profile& profile, CcType type, const std::string& name,
 bool Refresh::needs(tmTxnDesc* txn, const Profile& profile) const
 {
     Subscription mine{manager, ccLocalServer, profile.name};
-    return !ccIsRefreshOvertaken() && subscriptions.fetch(txn, mine) == tbOk && mine.version <= profile.version;
+    return !ccWasRefreshPaused() && subscriptions.fetch(txn, mine) == tbOk && mine.version <= profile.version;
 }
 
 int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
@@ -165,7 +165,7 @@ int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
 
 // Deletes the objects that the profile has lost, unless another profile has them. Those that are still in use here are
 // noted in `left`.
-int Refresh::dropGone(const Profile& profile)
+int Refresh::deleteRemovedObjects(const Profile& profile)
 {
     std::vector<ProfileObject> known;
     {
@@ -190,7 +190,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     CcRole role;
     if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
     if (role.manager != manager) return servOk; // its last subscription has been deleted meanwhile
-    if (ccIsRefreshOvertaken()) return servOk;  // the next refresh takes the profile
+    if (ccWasRefreshPaused()) return servOk;    // the next refresh takes the profile
     Subscription mine{manager, ccLocalServer, profile.name};
     int rc = isWanted ? subscriptions.fetch(txn, mine) : int{tbNotFound};
     if (rc && rc != tbNotFound) return servFailed;
@@ -201,7 +201,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     for (const auto& [type, name] : objects)
         if (!rc) rc = ccAddObject(txn, {manager, profile.name, type, name});
     for (const ProfileObject& object : left)
-        if (!rc) rc = ccNoteLeft(txn, object);
+        if (!rc) rc = ccNoteUndeletedObject(txn, object);
     if (!rc && isWanted && !hasFailed)
         rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, LocalDate()});
     return rc || txn.end() != tmOk ? servFailed : servOk;
@@ -260,10 +260,10 @@ int Refresh::takeProfile(const Verb& offer)
         isWhole = isWhole && isTaken;
     }
     if (!verb || verb.code() != VB_EndProfileObject) return breakOff(verb);
-    int rc = isSent && isWanted ? dropGone(profile) : int{servOk};
+    int rc = isSent && isWanted ? deleteRemovedObjects(profile) : int{servOk};
     if (isSent && !rc) rc = apply(profile, isWanted, isWhole);
     if (rc) return rc;
-    return confirm(profile, isWanted, isSent && !hasFailed && !ccIsRefreshOvertaken());
+    return confirm(profile, isWanted, isSent && !hasFailed && !ccWasRefreshPaused());
 }
 
 int Refresh::finish(const Verb& end)

@@ -340,7 +340,7 @@ logLsn bufMinRecLsn()
 // ---- Pages that are no longer needed -------------------------------------------------------------------------------
 
 // Whether a temporary page still has logged changes from its time before, which must be written.
-static bool isOwedToLog(const bufDesc& desc) { return desc.isTemporary && desc.recLsn != 0; }
+static bool hasUnwrittenLoggedChanges(const bufDesc& desc) { return desc.isTemporary && desc.recLsn != 0; }
 
 // Discards a page. Null: done; otherwise the page is being written and must stay until then.
 static bufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
@@ -348,7 +348,7 @@ static bufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
     bufDesc* const desc = bufLatchIfInPool(page);
     if (!desc) return nullptr;
     bufSettle(*desc);
-    const bool isKept = isOwedToLog(*desc), isUnderway = desc->copy == BufCopy::underway;
+    const bool isKept = hasUnwrittenLoggedChanges(*desc), isUnderway = desc->copy == BufCopy::underway;
     if (!isKept) {
         if (desc->isDirty.exchange(false)) BUFV->dirtyPages--;
         bufSettle(*desc);

@@ -219,14 +219,14 @@ std::string dbVolumesOf(PageAddr page)
     return text;
 }
 
-void dbTellNeeded(PageAddr page) { outMsgf(DB_PAGE_NEEDED, page, dbVolumesOf(page)); }
+void dbReportNeededPage(PageAddr page) { outMsgf(DB_PAGE_NEEDED, page, dbVolumesOf(page)); }
 
 static int openWhole(const std::function<bool()>& restore)
 {
     try {
         return open(restore);
     } catch (const DbPageLost& lost) {
-        dbTellNeeded(lost.page);
+        dbReportNeededPage(lost.page);
     } catch (const LogLost&) { // reported already
     } catch (const LogicError& error) {
         outMsgf(DB_START_CHECK_FAILED, error.identifier);

@@ -513,8 +513,8 @@ template <typename Step> void dbRecover(const Step& step)
     dbRecover(step, [] {});
 }
 
-void dbRestartRecovery();         // before any other use of the database; throws DbPageLost and LogLost
-void dbTellNeeded(PageAddr page); // reports that the database cannot start without the page
+void dbRestartRecovery();               // before any other use of the database; throws DbPageLost and LogLost
+void dbReportNeededPage(PageAddr page); // reports that the database cannot start without the page
 std::string dbVolumesOf(PageAddr page);
 // Whether the record has the page's whole new content, so that the old one need not be read.
 inline bool dbIsWholePage(const DbLogRecord& record)

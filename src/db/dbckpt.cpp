@@ -83,7 +83,7 @@ static logLsn oldestNeeded() { return std::min({bufMinRecLsn(), dbMinTxnLsn(), i
 
 // Whether to take a checkpoint in a full log. It lists all changed pages, which takes log space, so these are written
 // first. It is skipped if it would not allow any truncation.
-static bool isWorthItsRoom()
+static bool wouldAllowTruncation()
 {
     if (logCanSpare(0)) return true;
     bufFullFlush();
@@ -93,7 +93,7 @@ static bool isWorthItsRoom()
 static void takeCheckpoint()
 {
     nextAt = logGetHeadLsn() + bytesBetween();
-    if (!isWorthItsRoom()) return;
+    if (!wouldAllowTruncation()) return;
     const logLsn keep = oldestNeeded();
     const logLsn begin = writeMark(recBeginCkpt);
     bufCheckpoint();

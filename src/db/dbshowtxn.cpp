@@ -170,7 +170,7 @@ static LogPin condemn(const TxnFigures& pinning)
         answer = tmEvict(*txn.tid) && !txn.commitLogged ? pinCancelStarted : pinCancelPending;
     });
     if (answer != logNotPinned) tmLockAbort(pinning.tsn);
-    if (answer == pinCancelStarted) tmUsers.hurryOwnersOut();
+    if (answer == pinCancelStarted) tmUsers.endBlockingOwners();
     return answer;
 }
 

@@ -95,7 +95,7 @@ static std::uint32_t neededMegabytes(const Kind& kind, const SpcTrigger& trigger
 
 // ---- Checking the triggers -----------------------------------------------------------------------------------------
 
-static Held whatHolds(const Kind& kind, const SpcTrigger& trigger)
+static Held reasonNotToGrow(const Kind& kind, const SpcTrigger& trigger)
 {
     const std::uint32_t pages = lvmGetAllocatedPages(kind.volume);
     if (trigger.maxMegabytes > 0 && pages / pagesPerMB >= trigger.maxMegabytes) return Held::byMaximum;
@@ -117,7 +117,7 @@ static bool mustGrow(const Kind& kind)
 {
     const SpcTrigger trigger = triggerOf(kind.volume);
     const bool isHit = isActive(trigger) && kind.fullness() >= trigger.fullPct;
-    const Held held = isHit ? whatHolds(kind, trigger) : Held::no;
+    const Held held = isHit ? reasonNotToGrow(kind, trigger) : Held::no;
     tellHeld(kind, held);
     if (!isHit || held != Held::no) return false;
     outMsgf(kind.triggerHit, neededMegabytes(kind, trigger));

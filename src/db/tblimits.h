@@ -10,4 +10,4 @@ struct tbLimits { // null: no limit
 };
 // Call it after tbSearchBounds. The scan may still return some rows outside of these limits; on a storage agent it
 // returns all.
-void tbStayWithin(tbHandle& table, std::span<const tbLimits> limits);
+void tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits);

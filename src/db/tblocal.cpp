@@ -62,7 +62,7 @@ protected:
     const std::shared_ptr<dbObjDesc> table;
 
 private:
-    friend void ::tbStayWithin(tbHandle& table, std::span<const tbLimits> limits);
+    friend void ::tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits);
     TbRc changed(TbTreeRc rc, tbColumns key, int column = tbWholeRow) const // also calls the table's follower
     {
         if (rc == treeOk && follower) follower(txn->tid, key, column);
@@ -133,7 +133,7 @@ static Buffer encodedLimit(const tbColValue& limit)
     return bytes;
 }
 
-void tbStayWithin(tbHandle& table, std::span<const tbLimits> limits)
+void tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits)
 {
     auto* const local = dynamic_cast<LocalTable*>(&table);
     for (const tbLimits& its : limits)

@@ -30,7 +30,7 @@ public:
     Tree(dbTxnDesc* txn, dbObjDesc& table) : txn(txn), table(table) {}
 
     // Latches the nodes from this level down exclusively, each with its right neighbour. The nodes above are only read.
-    Level& wayTo(TbBytes key, int fromLevel);
+    Level& latchPath(TbBytes key, int fromLevel);
     [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more levels are needed
     bool join(Level& leaf);                                                      // false: nothing can be joined
 
@@ -66,7 +66,7 @@ Level& Tree::latched(PageAddr address, Level* above)
 
 // ---- Single steps --------------------------------------------------------------------------------------------------
 
-Level& Tree::wayTo(TbBytes key, int fromLevel)
+Level& Tree::latchPath(TbBytes key, int fromLevel)
 {
     bufPage page = bufLatchPage(table.home, BufMode::shared);
     while (TbNode(page.data()).level() > fromLevel + 1) {
@@ -392,7 +392,7 @@ TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t d
     const ObjectShared latch(table);
     for (const int fromLevel : {1, 255}) { // usually the leaf's parent has room for one more entry
         Tree tree(txn, table);
-        Level& leaf = tree.wayTo(key, fromLevel);
+        Level& leaf = tree.latchPath(key, fromLevel);
         std::optional<DbNestedAction> action;
         if (txn) action.emplace(*txn);
         if (tree.makeRoom(leaf, key, dataSize)) break;
@@ -496,7 +496,7 @@ TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
     if (!dbIsSettled(table, txn.tsn)) return TbJoined::none;
     Tree tree(&txn, table);
     try {
-        return tree.join(tree.wayTo(key, 255)) ? TbJoined::some : TbJoined::none;
+        return tree.join(tree.latchPath(key, 255)) ? TbJoined::some : TbJoined::none;
     } catch (const DbPageLost&) { // the tree is consistent
         return TbJoined::none;
     }

@@ -87,7 +87,7 @@ void TbUndoBatch::keepOldest()
 
 // The record that a compensation refers to. After the compensation, the transaction's newest change in the batch is the
 // next one to undo.
-DbLogRecord TbUndoBatch::undoneBy(const Row& row) const
+DbLogRecord TbUndoBatch::compensationFor(const Row& row) const
 {
     DbLogRecord undone;
     undone.prevLsn = txns.at(row.txn).newest;
@@ -109,7 +109,7 @@ bufPage TbUndoBatch::latchLeaf(const Row& row) const
 std::size_t TbUndoBatch::removeFromLeaf(Rows wanted)
 {
     const Row& first = *wanted[0];
-    const DbLogRecord undone = undoneBy(first);
+    const DbLogRecord undone = compensationFor(first);
     bufPage page = latchLeaf(first);
     TbNode node(page.data());
     std::vector<int> found;
@@ -137,7 +137,7 @@ std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
 {
     const Row& first = *wanted[0];
     dbObjDesc& table = *first.table;
-    const DbLogRecord undone = undoneBy(first);
+    const DbLogRecord undone = compensationFor(first);
     bufPage page = latchLeaf(first);
     TbNode node(page.data());
     std::size_t done = 0;

@@ -44,7 +44,7 @@ private:
     void readAhead(PageAddr leaf);
     void keepOldest();
     std::vector<const Row*> byLeaf() const;
-    DbLogRecord undoneBy(const Row& row) const;
+    DbLogRecord compensationFor(const Row& row) const;
     bufPage latchLeaf(const Row& row) const;
     std::size_t removeFromLeaf(Rows wanted);
     std::size_t putIntoLeaf(Rows wanted);

@@ -297,9 +297,9 @@ bool tmEvict(tmTxnDesc& txn)
     return !txn.isInTheWay.exchange(true);
 }
 
-bool tmIsInTheWay(const tmTxnDesc* txn) { return txn->isInTheWay; }
+bool tmBlocksLogTruncation(const tmTxnDesc* txn) { return txn->isInTheWay; }
 
-std::vector<ThreadContext> tmOwnersInTheWay()
+std::vector<ThreadContext> tmOwnersOfBlockingTxns()
 {
     std::vector<ThreadContext> owners;
     if (!TMV) return owners;

@@ -18,8 +18,8 @@ struct TmLockWaiter {
 struct TmUsers { // all called without a mutex
     // Watches a wait for a lock while the result exists, and can end the wait by tmLockAbort.
     std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter);
-    bool (*isAbandoned)();    // the calling thread's work is no longer wanted, so its waits must end
-    void (*hurryOwnersOut)(); // ends the owners of transactions that block others; called when there are new ones
+    bool (*isAbandoned)();       // the calling thread's work is no longer wanted, so its waits must end
+    void (*endBlockingOwners)(); // ends the owners of transactions that block others; called when there are new ones
 };
 extern const TmUsers tmUsers;
 // Registers a routine that reports the owner of a lock of this type after a wait of some seconds.
@@ -38,5 +38,5 @@ public:
 };
 bool tmCanLeave(); // the work is unwanted, and the thread is in no TmStep
 
-bool tmIsInTheWay(const tmTxnDesc* txn);       // blocks the recovery log's truncation, so its end will abort it
-std::vector<ThreadContext> tmOwnersInTheWay(); // the sessions and processes with such transactions
+bool tmBlocksLogTruncation(const tmTxnDesc* txn);    // blocks the recovery log's truncation, so its end will abort it
+std::vector<ThreadContext> tmOwnersOfBlockingTxns(); // the sessions and processes with such transactions

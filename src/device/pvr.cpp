@@ -277,7 +277,7 @@ void PvrKeep::giveUp()
     if (keeper) endKept([](const PvrMount& one) { return one.keeper == keeper; });
 }
 
-bool pvrGiveUpKept(const ThreadContext& user, const std::string& devClass)
+bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass)
 {
     return endKept([&](const PvrMount& one) {
         return one.devClass->name == devClass && one.user.session == user.session && one.user.process == user.process;
@@ -556,7 +556,7 @@ static bool isOwn(const PvrMount& one, const std::string& library, DeviceType ty
     return isMine && !one.endUser && one.devClass->library == library && one.devClass->type == type;
 }
 
-bool pvrWaitsForItself(const std::string& library, DeviceType type, std::size_t failing)
+bool pvrWouldDeadlock(const std::string& library, DeviceType type, std::size_t failing)
 {
     const std::size_t drives = MmsCountAvailableDrives(library, type);
     const auto needsMore = [&](bool withKept) {

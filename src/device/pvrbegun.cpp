@@ -50,7 +50,7 @@ static void removeVolume(const std::string& mark, const std::function<bool(const
     if (isNeeded(volume) || !fileRemoveInPieces(volume) || !fileExists(volume)) (void)fileRemove(mark);
 }
 
-void pvrRemoveBegun(const std::function<bool(const std::string& volume)>& isNeeded)
+void pvrRemoveMarkedFiles(const std::function<bool(const std::string& volume)>& isNeeded)
 {
     for (const DevClassPointer& devClass : pvrAllDevClasses())
         for (const std::string& directory : devClass->directories) {

@@ -23,4 +23,4 @@ private:
 };
 
 // Removes such volumes of all device classes. Those that are needed only lose their marks.
-void pvrRemoveBegun(const std::function<bool(const std::string& volume)>& isNeeded);
+void pvrRemoveMarkedFiles(const std::function<bool(const std::string& volume)>& isNeeded);

@@ -647,7 +647,7 @@ void pvrFreeAllSharedDrives(const std::string& client)
 }
 
 // Whether an operator has cleared the owner of the client's drive.
-static bool isDisowned(const Lent& one)
+static bool isOwnerCleared(const Lent& one)
 {
     DriveView view;
     return one.drive && MmsFindDriveDesc(one.drive.definition().library, one.drive.definition().name, view) &&
@@ -677,7 +677,7 @@ void PvrMgrMpPoll()
         recover(one);
     }
     for (Claim& one : claimAll([](const Lent& one) { return static_cast<bool>(one.drive); }))
-        if (isDisowned(*one)) recover(one);
+        if (isOwnerCleared(*one)) recover(one);
 }
 
 bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, const std::string& client)

@@ -12,12 +12,12 @@
 
 // True: the calling session or process itself has all drives that it can use there, so its wait would never end.
 // `failing`: the number of drives that are of no use to it.
-bool pvrWaitsForItself(const std::string& library, DeviceType type, std::size_t failing = 0);
+bool pvrWouldDeadlock(const std::string& library, DeviceType type, std::size_t failing = 0);
 
 // Whether the volume that the calling session writes to stays in its drive until the session ends.
 bool pvrKeepsForSession();
 // Releases mount points of the class that the user has given back and only keeps. False: there were none.
-bool pvrGiveUpKept(const ThreadContext& user, const std::string& devClass);
+bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass);
 
 class PvrWait
 {

@@ -144,7 +144,8 @@ static std::string inComment(std::string name)
     return name;
 }
 
-static std::string robotOf(const std::string& className) // empty: it has none that can be asked where its tapes lie
+static std::string
+scsiLibraryOf(const std::string& className) // empty: it has none that can be asked where its tapes lie
 {
     const DevClassPointer devClass = pvrFindDevClass(className);
     const LibraryPointer library = devClass ? MmsFindLibDesc(devClass->library) : nullptr;
@@ -168,7 +169,7 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003) + identifyDevices(plan);
     std::set<std::string> robots;
-    for (const std::string& name : plan.classes) robots.insert(robotOf(name));
+    for (const std::string& name : plan.classes) robots.insert(scsiLibraryOf(name));
     for (const std::string& robot : robots)
         if (!robot.empty()) body += " audit library " + robot + " checklabel=barcode\n";
     for (const DrmPrPool& pool : plan.copyPools) {
@@ -178,7 +179,7 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
             names += (names.empty() ? "" : ",") + volume.name;
             updates += update(pool, volume, "READO");
         }
-        if (const std::string robot = robotOf(pool.className); !robot.empty())
+        if (const std::string robot = scsiLibraryOf(pool.className); !robot.empty())
             body +=
                 " checkin libvolume " + robot + " search=yes status=private checklabel=barcode vollist=" + names + "\n";
         body += updates;

@@ -138,7 +138,7 @@ static std::string framed(const Stanza& stanza)
 }
 
 // Makes a file of each stanza, named as the scripts look for them. They hold passwords of servers.
-static std::string takingApart(const DrmPlan& plan, const std::string& file)
+static std::string splitPlanCommand(const DrmPlan& plan, const std::string& file)
 {
     return "umask 077; awk -v p=" + drmPrQuote(plan.fileBase()) +
            R"( '!f && $1 == "begin" {n = $2; f = p n ($3 == "macro" ? ".MAC" : $3 == "script" ? ".CMD" : ""); next} )"
@@ -149,7 +149,7 @@ static std::string takingApart(const DrmPlan& plan, const std::string& file)
 static void psDrmWriteTableOfContents(const DrmPlan& plan, std::vector<Stanza>& all, const std::string& file)
 {
     std::string text = nameOf(*all[0].row) + "\n" + nameOf(*all[1].row) + "\n\n" +
-                       outGetMsgText(DRM_TABLE_CONT_001, takingApart(plan, file)) + "\n";
+                       outGetMsgText(DRM_TABLE_CONT_001, splitPlanCommand(plan, file)) + "\n";
     for (std::size_t i = 2; i < all.size(); i++) {
         if (all[i].row->write == drmPrMachine) text += "\n" + outGetMsgText(DRM_TABLE_CONT_002) + "\n";
         text += "  " + nameOf(*all[i].row) + "\n";

@@ -49,7 +49,7 @@ DrmPrRc drmPrDevConfig(DrmPlan& plan, tmTxnDesc*, std::string& body)
 }
 
 // Schedules rest until the second script has restored the storage pools.
-static constexpr const char* restingSchedules = "DISABLESCHEDS YES";
+static constexpr const char* disableSchedulesOption = "DISABLESCHEDS YES";
 
 DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
@@ -58,7 +58,7 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
     const std::string title = outGetMsgText(DRM_QVTERV_OPT_FILE_002);
     if (options.volumeHistoryFiles.get().empty()) body += title + "VOLHIST \"" + historyFile() + "\"\n";
     if (options.deviceConfigFiles.get().empty()) body += title + "DEVCONF \"" + deviceFile() + "\"\n";
-    if (!options.disableSchedules) body += title + restingSchedules + "\n";
+    if (!options.disableSchedules) body += title + disableSchedulesOption + "\n";
     return drmPrOk;
 }
 
@@ -154,10 +154,10 @@ static std::string run(Message<> title, Message<> macro)
 }
 
 // Takes the option out of the options file, with the comment before it.
-static std::string wakeSchedules()
+static std::string enableSchedulesCommand()
 {
     if (options.disableSchedules) return "";
-    return outGetMsgText(DRM_SCR_NORMAL_MODE_007) + "sed -i 'N;/\\n" + restingSchedules + "$/d;P;D' " +
+    return outGetMsgText(DRM_SCR_NORMAL_MODE_007) + "sed -i 'N;/\\n" + disableSchedulesOption + "$/d;P;D' " +
            drmPrQuote(optFileName()) + "\n\n";
 }
 
@@ -249,7 +249,7 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            // Files of an earlier try are there already, so a failure does not count here: the restore of the pools
            // reports what is really missing.
            "before=$rc\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=$before\n" +
-           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + wakeSchedules() +
+           run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + enableSchedulesCommand() +
            end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n");
     return drmPrOk;
 }

@@ -26,17 +26,17 @@ XiRc XiParms::whyStop() const
 void XiParms::cancel()
 {
     const Locked lock(mutex);
-    for (const XiWake* const wake : wakes) wake->routine();
+    for (const XiCancelHook* const wake : wakes) wake->routine();
 }
 
-XiWake::XiWake(XiParms& parms, std::function<void()> routine) : parms(parms), routine(std::move(routine))
+XiCancelHook::XiCancelHook(XiParms& parms, std::function<void()> routine) : parms(parms), routine(std::move(routine))
 {
     const Locked lock(parms.mutex);
     parms.wakes.push_back(this);
     if (parms.whyStop()) this->routine();
 }
 
-XiWake::~XiWake()
+XiCancelHook::~XiCancelHook()
 {
     const Locked lock(parms.mutex);
     std::erase(parms.wakes, this);

@@ -73,7 +73,7 @@ struct XiRestartFs { // a filespace that an earlier run of the export has begun
     std::uint64_t place = 0; // see ExportFilespace
 };
 
-class XiWake;
+class XiCancelHook;
 
 // One export or import, which its process shows and its threads share: parameters do not change after the command has
 // set them, and all else is atomic.
@@ -131,20 +131,20 @@ public:
     std::vector<std::string> usedVolumes{};
 
 private:
-    friend class XiWake;
+    friend class XiCancelHook;
     pkMutex mutex{"&(parms->mutex)"};
-    std::vector<const XiWake*> wakes GUARDED_BY(mutex);
+    std::vector<const XiCancelHook*> wakes GUARDED_BY(mutex);
     std::atomic<bool> suspending{false};
 };
 
 // While it exists, a cancel or a suspension calls its routine from another thread, to end waits of the work.
-class XiWake
+class XiCancelHook
 {
 public:
-    XiWake(XiParms& parms, std::function<void()> routine);
-    ~XiWake();
-    XiWake(const XiWake&) = delete;
-    XiWake& operator=(const XiWake&) = delete;
+    XiCancelHook(XiParms& parms, std::function<void()> routine);
+    ~XiCancelHook();
+    XiCancelHook(const XiCancelHook&) = delete;
+    XiCancelHook& operator=(const XiCancelHook&) = delete;
 
 private:
     friend class XiParms;

@@ -30,14 +30,14 @@ public:
     XiRc write(std::span<const std::byte> record) override;
     XiRc writeFilespace(std::span<const std::byte>, const std::string&, const Filespace& row) override
     {
-        return tellsPlaces ? send(smDescribeFilespace(row, true)) : xiOk;
+        return sendsFilespaces ? send(smDescribeFilespace(row, true)) : xiOk;
     }
     XiRc beginTxn() override { return send(VerbBuilder(VB_BeginTxnEnhanced)); }
     XiRc endTxn(std::vector<std::uint64_t>& leftOut) override;
     XiRc close(XiRc result) override { return result; }
     XiRc send(VerbBuilder verb) { return SmSendVerb(sess, verb) ? xiSessionLost : xiOk; }
 
-    bool tellsPlaces = true; // false: filespaces and access rules are not sent
+    bool sendsFilespaces = true; // false: filespaces and access rules are not sent
 
 private:
     SESSDESC& sess;
@@ -113,7 +113,7 @@ XiRc ProgramOutput::write(std::span<const std::byte> record)
     case XiType::spaceManaged:
         return send(verbOf(rowOf(xiSpaceMgRecords, record)));
     case XiType::accessRule:
-        return tellsPlaces ? send(verbOf(rowOf(xiAccessRuleLayout, record))) : xiOk;
+        return sendsFilespaces ? send(verbOf(rowOf(xiAccessRuleLayout, record))) : xiOk;
     default:
         return xiOk; // the program gets all else from queries
     }
@@ -351,7 +351,7 @@ bool Exchange::tellObjects(const Verb& verb)
     ProgramOutput output(sess);
     output.mostFiles = verb[V::txnObjectLimit];
     output.mostBytes = verb[V::txnByteLimit];
-    output.tellsPlaces = false;
+    output.sendsFilespaces = false;
     for (auto& count : wanted.counts) count = 0;
     const std::uint32_t fileData = verb[V::fileData];
     wanted.fileData = static_cast<XiFileData>(std::min<std::uint32_t>(fileData, 6));

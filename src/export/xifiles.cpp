@@ -141,13 +141,13 @@ public:
 
 private:
     XiRc choose();
-    XiRc findEmptyAgain();
+    XiRc findEmptiedFilespaces();
     XiRc exportChosen();
     XiRc exportReplaced();
     XiRc exportOne(const ExportObject& file);
     template <typename Row>
     XiRc readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*));
-    ImRc keepActive(BackupObject& row, bool wasActive);
+    ImRc exportAsActive(BackupObject& row, bool wasActive);
     XiRc exportRow(const BackupObject& row);
     XiRc exportRow(const ArchiveObject& row);
     XiRc exportRow(const SpaceManagedObject& row);
@@ -179,10 +179,10 @@ private:
     XiParms& parms;
     std::unique_ptr<XiChosenFiles> files;
     XiReplaced replaced;
-    bool haveGone = false;             // some chosen files have expired since
+    bool haveExpired = false;          // some chosen files have expired since
     std::set<const XiAnnounced*> lost; // filespaces deleted on the other server
     BfSession storage{BfWork::exchange};
-    XiWake wake{parms, [this] { storage.cancel(); }};
+    XiCancelHook wake{parms, [this] { storage.cancel(); }};
     std::vector<std::byte> frame = std::vector<std::byte>(xiLongestRecord);
     std::vector<std::int32_t> shreddingPools;
 
@@ -432,7 +432,7 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
 
 // Exports a version that was replaced as active: its successor deactivates it on the other server. So a version stays
 // active there if its successor is damaged.
-ImRc FileExport::keepActive(BackupObject& row, bool wasActive)
+ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     int rc = tbOk;
     BackupObject next = row;
@@ -456,7 +456,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
 {
     Row row;
     const ImRc found = read(*txn, file.id, row, &stored);
-    if (found == imNotFound) haveGone = true;
+    if (found == imNotFound) haveExpired = true;
     if (found) return found == imNotFound ? xiOk : xiInternal;
     place = run.announced(row.node, row.fs);
     if (!place) {
@@ -472,7 +472,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
     if (row.inserted >= replaced.since) replaced.sent.insert(row.id);
     ImRc rc = imOk;
     if constexpr (std::is_same_v<Row, BackupObject>)
-        rc = keepActive(row, file.wasActive || (imHasExpired(row) && imGetGroupMap(row) & imDeltaLeader));
+        rc = exportAsActive(row, file.wasActive || (imHasExpired(row) && imGetGroupMap(row) & imDeltaLeader));
     if (!rc) rc = imFetchInfo(*txn, row);
     if constexpr (std::is_same_v<Row, SpaceManagedObject>)
         shown = {row.name};
@@ -604,7 +604,7 @@ XiRc FileExport::choose()
 
 // Asks the other server for filespaces that have no files there, perhaps because they were deleted since an earlier
 // run. It reports some of them with each transaction.
-XiRc FileExport::findEmptyAgain()
+XiRc FileExport::findEmptiedFilespaces()
 {
     std::vector<std::uint64_t> told;
     std::set<std::pair<std::uint32_t, std::uint32_t>> empty;
@@ -636,7 +636,7 @@ XiRc FileExport::exportChosen()
 // without a message.
 XiRc FileExport::exportReplaced()
 {
-    while (std::exchange(haveGone, false)) {
+    while (std::exchange(haveExpired, false)) {
         files = std::make_unique<XiChosenFiles>(parms.identifier, false);
         if (const XiRc rc = files->open(false)) return rc;
         if (const XiRc rc = XiChooseFiles(run, *files, &replaced)) return rc;
@@ -648,7 +648,7 @@ XiRc FileExport::exportReplaced()
 XiRc FileExport::work()
 {
     if (const XiRc rc = choose()) return rc;
-    if (const XiRc rc = findEmptyAgain()) return rc;
+    if (const XiRc rc = findEmptiedFilespaces()) return rc;
     {
         const tmTxn reads(HERE);
         if (!reads || bfFindShreddingPools(reads, shreddingPools)) return xiTxnFailed;

@@ -147,7 +147,7 @@ XiRc XiDefinitions::activate()
 // ---- The end -------------------------------------------------------------------------------------------------------
 
 // Grants authority over nodes, and to proxy nodes, when all nodes have been imported.
-XiRc XiDefinitions::grantRest()
+XiRc XiDefinitions::grantNodeAuthorities()
 {
     for (const auto& [node, command] : nodeAuthorities)
         if (nodeDirectory.find(node))
@@ -175,6 +175,6 @@ XiRc XiDefinitions::end(XiRc result)
     if (!rc && !result) rc = activate();
     for (const std::string& domain : std::exchange(toActivate, {}))
         if (!parms.preview && dropActiveSet(domain)) break;
-    if (!rc && !parms.preview) rc = grantRest(); // also after a failure, to complete what has arrived
+    if (!rc && !parms.preview) rc = grantNodeAuthorities(); // also after a failure, to complete what has arrived
     return result ? result : rc;
 }

@@ -67,7 +67,7 @@ public:
 
 private:
     void tellRefused(const std::string& command);
-    [[nodiscard]] XiRc grantRest();
+    [[nodiscard]] XiRc grantNodeAuthorities();
     [[nodiscard]] XiRc dropActiveSet(const std::string& domain);
 
     XiImport& import;

@@ -90,7 +90,7 @@ private:
     XiRc tellStore(BfRc rc, const XiNewFile& file, bool& isStored);
     XiRc skip(const XiNewFile& file, int why); // NodeReason
     void noteLeftOut(std::uint64_t sourceId);
-    void tellSpoiled();
+    void reportIncompleteFiles();
     XiRc done(const XiNewFile& file, ImChange change);
     XiRc countPreview(const XiNewFile& file);
     bool takeKey(const XiObjectRecord& record, std::uint8_t cipher, const std::string& content, std::string& key) const;
@@ -112,7 +112,7 @@ private:
     XiImport& import;
     XiParms& parms;
     BfSession storage{BfWork::exchange};
-    XiWake wake{parms, [this] { storage.cancel(); }};
+    XiCancelHook wake{parms, [this] { storage.cancel(); }};
     // Marks the ids that this import has used, counted from the first one: other sessions use ids in between.
     std::uint64_t firstId = 0;
     std::vector<bool> ownIds;

@@ -43,7 +43,7 @@ XiRc XiFileImport::giveUp(XiRc rc)
 
 // Reports files with incomplete data. Called when the transaction ends, since an export that stops can also end inside
 // a file.
-void XiFileImport::tellSpoiled()
+void XiFileImport::reportIncompleteFiles()
 {
     for (const Spoiled& file : spoiled) {
         noteLeftOut(file.sourceId);
@@ -66,7 +66,7 @@ XiRc XiFileImport::leaveOutAll()
         parms.count(failed);
     }
     parms.isIncomplete = true;
-    tellSpoiled();
+    reportIncompleteFiles();
     return xiOk;
 }
 
@@ -94,7 +94,7 @@ XiRc XiFileImport::commit()
     for (std::size_t i = 0; i < counts.size(); i++)
         if (counts[i]) parms.count(static_cast<XiCount>(i), counts[i]);
     parms.bytes += bytes;
-    tellSpoiled();
+    reportIncompleteFiles();
     return xiOk;
 }
 

@@ -71,7 +71,7 @@ private:
     pkMutex mutex{"wait for another server"};
     pkCondition changed;
     bool isOver GUARDED_BY(mutex) = false;
-    std::optional<XiWake> wake{};
+    std::optional<XiCancelHook> wake{};
 };
 } // namespace
 

@@ -65,7 +65,7 @@ static ImRc ActivateMostRecent(tmTxnDesc* txn, BackupObject name, bool& found)
     return found ? reactivate(txn, *newest) : imOk;
 }
 
-ImRc imGiveBack(tmTxnDesc* txn, BackupObject deleted)
+ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject deleted)
 {
     Versions versions;
     if (deleted.state != ImState::active) return imOk;
@@ -87,7 +87,7 @@ ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t 
     if (!requester.owner.empty() && imGetGroupMap(row) & imPeerLeader) { // the members are deleted with it
         std::unordered_set<std::uint64_t> others;
         bool hangsOnOthers;
-        if (const ImRc rc = imHangsOnOthers(txn, row, others, hangsOnOthers)) return rc;
+        if (const ImRc rc = imIsGroupedWithOthers(txn, row, others, hangsOnOthers)) return rc;
         if (hangsOnOthers) return imWrongOwner;
     }
     if (row.state == ImState::active) {

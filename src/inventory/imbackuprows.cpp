@@ -32,7 +32,7 @@ ImRc ImBackupRows::open(tmTxnDesc* reader, const tbBounds& bounds, std::span<con
     at.reset();
     rows.emplace(backupObjects.scanBetween(*table.get(), rc, ofTable, backwards));
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
-    tbStayWithin(*table.get(), limits);
+    tbSetScanLimits(*table.get(), limits);
     last = Source::both;
     const ImRc failed = openNames(bounds);
     rows->readOnly(fields | (names ? wholeKey : theHigh)); // merging compares the keys

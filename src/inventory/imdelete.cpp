@@ -266,7 +266,8 @@ ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uin
     return rc == imNotFound && ids.size() > 1 ? imOk : rc; // deleted with its group
 }
 
-ImRc imHangsOnOthers(tmTxnDesc* txn, const BackupObject& backup, std::unordered_set<std::uint64_t>& others, bool& does)
+ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup, std::unordered_set<std::uint64_t>& others,
+                           bool& does)
 {
     does = others.count(backup.id) > 0;
     std::vector<std::uint64_t> found{backup.id};

@@ -19,7 +19,7 @@ struct ImDeletion {
     std::string setName{};               // for object sets, which may be in use
     std::optional<Date> deactivated{};   // for backups: only if deactivated at this date; else imRetained
     const procStatus* process = nullptr; // cancels between steps; imCancelled
-    bool givesBack = false;              // for backups, and their members: see imGiveBack
+    bool givesBack = false;              // for backups, and their members: see imReactivatePrevious
 };
 // Both count the deleted objects, including dependent ones. After a failure the changes must not be committed.
 // imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
@@ -30,8 +30,8 @@ struct ImDeletion {
 [[nodiscard]] ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
 // Whether the backup is in a group with backups of other owners, and must therefore be kept when one owner's objects
 // are deleted. `others` caches results for further calls.
-[[nodiscard]] ImRc imHangsOnOthers(tmTxnDesc* txn, const BackupObject& backup,
-                                   std::unordered_set<std::uint64_t>& others, bool& does);
+[[nodiscard]] ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup,
+                                         std::unordered_set<std::uint64_t>& others, bool& does);
 
 // Deletes only the data. Forced: imNotFound if there is none; otherwise that is an error.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);
@@ -51,10 +51,10 @@ struct ImRowDeletion {
     bool isForced = false;
     bool isOfGroup = false; // its group is being deleted
     std::optional<Date> deactivated{};
-    bool givesBack = false; // see imGiveBack
+    bool givesBack = false; // see imReactivatePrevious
 };
 [[nodiscard]] ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
 // After the active version was deleted, the newest inactive one becomes active again.
-[[nodiscard]] ImRc imGiveBack(tmTxnDesc* txn, BackupObject deleted);
+[[nodiscard]] ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject deleted);
 [[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // also sets
 [[nodiscard]] ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData);

@@ -209,7 +209,7 @@ static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, proc
     return rc == imNoFs ? imOk : rc; // deleted by another process
 }
 
-static ImRc deleteStubbornly(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
+static ImRc deleteWithRetries(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
 {
     constexpr int attempts = 4;
     ImRc rc = deleteFilespace(deletion, id, status);
@@ -235,7 +235,7 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
     remember(deletion);
     for (const std::uint32_t id : deletion.ids) {
         if (rc || status.isCancelled()) break;
-        rc = deleteStubbornly(deletion, id, status);
+        rc = deleteWithRetries(deletion, id, status);
         isAnyKept = isAnyKept || rc == imRetained;
         if (rc == imRetained) rc = imOk; // continues with the other filespaces
     }

@@ -83,7 +83,7 @@ ImRc FsObjects::remove(const BackupObject& row)
     std::uint32_t objects = 0;
     bool stays = false;
     if (!deletion.owner.empty())
-        if (const ImRc rc = imHangsOnOthers(steps.txn(), row, others, stays)) return rc;
+        if (const ImRc rc = imIsGroupedWithOthers(steps.txn(), row, others, stays)) return rc;
     if (stays) return imStep(HERE, steps);
     if (row.state == ImState::active && hasLastBackup)
         if (const ImRc rc = forgetLastBackup()) return rc;

@@ -94,7 +94,7 @@ private:
     ImRc find(Step& step);
     ImRc search();
     ImRc addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects);
-    ImRc takeAlong(Step& step);
+    ImRc sendUnlisted(Step& step);
     void add(const Step& step) REQUIRES(mutex);
     ImRc openList();
     ImRc store(const Step* step);
@@ -157,18 +157,18 @@ enum Wanted : std::uint8_t { filesAndDirectories = 0, onlyDirectories = 1, onlyF
 // empty result would look like the end of the restore.
 ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
 {
-    const bool takesWay = wanted.subdirectories != 0;
+    const bool withFoldersAbove = wanted.subdirectories != 0;
     query = {.node = wanted.node, .fs = wanted.fs, .high = wanted.high, .low = wanted.low};
     char delimiter;
     if (const ImRc rc = imGetFsDirDelimiter(txn, wanted.node, wanted.fs, delimiter)) return rc;
     if (!delimiter) delimiter = wanted.high.starts_with('\\') ? '\\' : '/'; // not set by the client
     if (wanted.objectClass == onlyDirectories) query.types = static_cast<ImBackupTypes>(ImObject::directory);
-    if (wanted.objectClass == onlyFiles && !takesWay) query.types = static_cast<ImBackupTypes>(ImObject::file);
+    if (wanted.objectClass == onlyFiles && !withFoldersAbove) query.types = static_cast<ImBackupTypes>(ImObject::file);
     if (wanted.pointInTime.isNone()) query.state = ImState::active;
     if (point.isSecond) query.state = ImState::inactive;
     query.pointInTime = wanted.pointInTime;
     query.owner = wanted.owner;
-    if (takesWay) query.pathDelimiter = delimiter;
+    if (withFoldersAbove) query.pathDelimiter = delimiter;
     return imOk;
 }
 
@@ -292,7 +292,7 @@ ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreB
 static bool isFull(ImRc rc) { return rc == imNoLogSpace || rc == imNoDbSpace; }
 
 // Sends objects that cannot be listed at once, although volumes may have to be read several times.
-ImRc ImRestore::takeAlong(Step& step)
+ImRc ImRestore::sendUnlisted(Step& step)
 {
     const tmTxn txn(HERE);
     if (!txn) return imNoMemory;
@@ -312,7 +312,7 @@ ImRc ImRestore::search()
     if (const ImRc rc = find(step)) return rc;
     if (!step.sequential.empty()) {
         ImRc rc = isStored ? store(&step) : imNoLogSpace;
-        if (isFull(rc)) rc = takeAlong(step);
+        if (isFull(rc)) rc = sendUnlisted(step);
         if (rc) return rc;
     }
     if (step.sequential.empty()) {

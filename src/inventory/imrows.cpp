@@ -86,7 +86,7 @@ ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack)
     if (const ImRc rc = leaveExpiration(txn, row, {.isForced = true})) return rc;
 
     if (const int rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
-    if (const ImRc rc = givesBack ? imGiveBack(txn, row) : imOk) return rc;
+    if (const ImRc rc = givesBack ? imReactivatePrevious(txn, row) : imOk) return rc;
     const std::uint32_t map = imGetGroupMap(row) & ~(imPeerMember | imAttributeMember);
     row.state = ImState::inactive;
     row.deactivated = noDate;
@@ -129,7 +129,7 @@ ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
     if (!rc) rc = forgetInfo(txn, row, deletion.isForced);
     if (!rc) rc = unlessNotFound(ImDeleteLongName(txn, row.node, row.fs, row.high, row.low));
     if (!rc) rc = leaveExpiration(txn, row, deletion);
-    if (!rc && deletion.givesBack) rc = imGiveBack(txn, row);
+    if (!rc && deletion.givesBack) rc = imReactivatePrevious(txn, row);
     return rc ? rc : leaveGroups(txn, row);
 }
 

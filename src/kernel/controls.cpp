@@ -5,7 +5,7 @@
 #include "kernel/unicode.h"
 
 // Control characters: below the blank, DEL, and 0x80 to 0x9F, as a character of UTF-8 or as a single byte.
-static bool steers(std::string_view character)
+static bool isControlCharacter(std::string_view character)
 {
     const auto first = static_cast<unsigned char>(character.front()),
                last = static_cast<unsigned char>(character.back());
@@ -22,7 +22,7 @@ std::string strWithoutControls(std::string_view text, bool keepsLines)
         const auto first = static_cast<unsigned char>(text.front());
         const std::size_t most = 1u + (first >= 0xC0) + (first >= 0xE0) + (first >= 0xF0);
         const std::string_view character = text.substr(0, std::min(characterSize(text), most));
-        if (steers(character) && !(keepsLines && first == '\n'))
+        if (isControlCharacter(character) && !(keepsLines && first == '\n'))
             harmless += ' ';
         else
             harmless += character;

@@ -87,8 +87,9 @@ static bool serveEarly(SESSDESC& client)
         return false;
     }
     if (client.clientType != ClientType::admin) return false; // is refused like any session that comes too early
-    smTellWhyNotYet(client, outMsgIdentifier(AGENT_AWAITS_PATH.number) + ' ' +
-                                outGetMsgText(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get()));
+    smAnswerAgentNotReady(client,
+                          outMsgIdentifier(AGENT_AWAITS_PATH.number) + ' ' +
+                              outGetMsgText(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get()));
     return true;
 }
 

@@ -55,6 +55,6 @@ private:
 // which shows the server that the agent lives. Also called as soon as a dead session is found.
 void SmTbCheckSessionPool();
 
-int smStartTbSessPool();  // start step; the sessions are opened when they are needed
-void smHurryTbSessPool(); // halt step: from now on, waits for the server are short
-void smHaltTbSessPool();  // closes them; the server undoes what is still open
+int smStartTbSessPool();   // start step; the sessions are opened when they are needed
+void smLimitTbSessWaits(); // halt step: from now on, waits for the server are short
+void smHaltTbSessPool();   // closes them; the server undoes what is still open

@@ -78,7 +78,7 @@ private:
     Verb fromServer();
     bool refuse(const AnswerEnd& end);
     void endWork();
-    void tellWhyUndone(const Verb& end);
+    void reportAbortReason(const Verb& end);
     void HandlePNOpResp(const Verb& verb);
     bool asksClient(const Verb& verb) const;
     bool passAuthResult(const Verb& verb);
@@ -89,7 +89,7 @@ private:
     SESSDESC& client;
     bool isServerLost = false;
     bool hasToken = false;             // the administrator signs on with a token, not a password
-    bool isOnlyToldOfMounts = false;   // the client does not answer verbs about mounts
+    bool getsMountNotesOnly = false;   // the client does not answer verbs about mounts
     CrcMode ownCrcMode = CrcMode::off; // while the client works for another node
 };
 } // namespace
@@ -174,7 +174,7 @@ void Relay::endWork()
 }
 
 // The server has undone the transaction because the agent wanted that; the client learns the reason.
-void Relay::tellWhyUndone(const Verb& verb)
+void Relay::reportAbortReason(const Verb& verb)
 {
     constexpr std::byte undone{2};
     const int reason = std::exchange(ctl.txnAbortRc, 0);
@@ -192,7 +192,7 @@ bool Relay::asksClient(const Verb& verb) const
 {
     switch (verb.code()) {
     case VB_MediaMount:
-        return !isOnlyToldOfMounts;
+        return !getsMountNotesOnly;
     case VB_Confirm:
     case VB_EndTxn: // of a group of restored objects
     case VB_SignOnAuth:
@@ -212,7 +212,7 @@ bool Relay::askClient()
         const Verb answer = fromClient();
         if (!answer) return false;
         const VerbCode code = answer.code();
-        if (code == VB_MediaMountResp) isOnlyToldOfMounts = !smAnswersNextMount(answer);
+        if (code == VB_MediaMountResp) getsMountNotesOnly = !smAnswersNextMount(answer);
         if (!toServer(answer) || verbIsSignOff(code)) return false;
         if (code != VB_EventLog) return true;
     }
@@ -229,7 +229,7 @@ bool Relay::DoServerResp(const AnswerEnd& end)
         }
         const bool isEnd = end.isIt(verb.code()), asks = !isEnd && asksClient(verb);
         if (isEnd && end.endsWork) endWork();
-        if (isEnd && end.isIt(VB_EndTxn)) tellWhyUndone(verb);
+        if (isEnd && end.isIt(VB_EndTxn)) reportAbortReason(verb);
         if (!toClient(verb)) return false;
         if (verb.code() == VB_PNOpResp) HandlePNOpResp(verb);
         if (isEnd) return SmFlushVerb(client) == 0;

@@ -132,7 +132,7 @@ static void forgetLongWait(const Session& server)
 }
 
 // The server undoes the transactions of an agent from which it has no session any more, or hears nothing.
-static void showPresence()
+static void pingServer()
 {
     VerbBuilder ping(VB_Ping);
     (void)DbExchange().tryToAsk(ping, VB_Ping);
@@ -148,7 +148,7 @@ static void endLongWaits(SESSDESC& user)
         for (const LongWait& wait : longWaits)
             if (wait.user == user.sessNum) ended.push_back(wait.server);
     }
-    if (!ended.empty()) showPresence(); // one of these could be the agent's last session
+    if (!ended.empty()) pingServer(); // one of these could be the agent's last session
     for (const Session& sess : ended) SmAbortSession(*sess, TermReason::cancelled);
 }
 
@@ -300,7 +300,7 @@ static bool isAnyIdle()
 static void showLife()
 {
     SmTbCheckSessionPool();
-    if (!isAnyIdle() && tmGetOldestTsn() != Tsn{}) showPresence();
+    if (!isAnyIdle() && tmGetOldestTsn() != Tsn{}) pingServer();
 }
 
 // Follows the server's clock once an hour, since either clock can be set.
@@ -345,7 +345,7 @@ static ThreadIndex hurry = -1; // used by the main thread alone, too
 
 // During the halt, ends exchanges that wait too long: a lock may be free after an hour, and a server that hangs never
 // answers.
-static int endLateAnswers()
+static int abortSlowExchanges()
 {
     std::uint64_t next = clockMonotonicNs() + 5 * second;
     const Locked locked(mutex);
@@ -359,9 +359,9 @@ static int endLateAnswers()
     return 0;
 }
 
-void smHurryTbSessPool()
+void smLimitTbSessWaits()
 {
-    if (pkCreateThread("SmTbHaltThread", endLateAnswers, &hurry) != 0) hurry = -1;
+    if (pkCreateThread("SmTbHaltThread", abortSlowExchanges, &hurry) != 0) hurry = -1;
 }
 
 static void close()

@@ -54,7 +54,6 @@ std::uint32_t logGetFormatDate();
 
 void logSetCkptThread(); // the log's figures count records of the calling thread as a checkpoint's
 
-
 // ---- Space ---------------------------------------------------------------------------------------------------------
 
 // Reserves room for so many records with so many bytes in all; false: the log has too little. The database reserves

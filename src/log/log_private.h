@@ -166,7 +166,7 @@ struct LogGlobals : LogFigures {
     std::atomic<bool> writing{false}; // one thread at a time
     std::uint64_t batches = 0;        // written, with the one that is being written
     logLsn batchStableLsn = 0;        // will be stable after it
-    bool handedOver = false;          // to the writer thread: that batch is over, and the next one is awaited
+    bool isLeftToWriter = false;      // to the writer thread: that batch is over, and the next one is awaited
     std::array<LogBatchEnd, 2> ends;  // of batches with even and odd numbers
     bool ending = false;
 
@@ -175,10 +175,10 @@ struct LogGlobals : LogFigures {
     Latch segmentLatch;
     std::vector<LogSlot> slots;
     std::uint32_t emptySlots = 0;
-    std::uint32_t lastingSlots = ~0u; // slots from here on are being given up, while the log is made smaller
-    std::uint64_t newestSegment = 0;  // the newest segment with a slot
-    std::array<int, 64> foundSlots{}; // the last slots that were found, by segment number modulo 64
-    XLatch restartLatch;              // held until a changed restart record is on the volumes
+    std::uint32_t remainingSlots = ~0u; // slots from here on are being given up, while the log is made smaller
+    std::uint64_t newestSegment = 0;    // the newest segment with a slot
+    std::array<int, 64> foundSlots{};   // the last slots that were found, by segment number modulo 64
+    XLatch restartLatch;                // held until a changed restart record is on the volumes
     LogRestart restart;
     logLsn truncLsn = 0, keptFrom = 0;
     std::vector<logLsn> scans;              // positions of the open scans

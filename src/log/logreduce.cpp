@@ -33,7 +33,7 @@ struct ReduceStatus : procStatus {
 static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
-    LOGV->lastingSlots = newCapacity;
+    LOGV->remainingSlots = newCapacity;
     const auto holdBack = [](LogSlot& slot) {
         slot.state = LogSlotState::reserved;
         LOGV->emptySlots--;
@@ -55,7 +55,7 @@ static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 
 static void releaseSlots()
 {
-    LOGV->lastingSlots = ~0u;
+    LOGV->remainingSlots = ~0u;
     for (LogSlot& slot : LOGV->slots) {
         if (slot.state != LogSlotState::reserved) continue;
         slot = {};
@@ -130,7 +130,7 @@ static bool moveSegment(int source, const procStatus& status) REQUIRES(LOGV->mut
     {
         const LatchHeld latch(LOGV->segmentLatch, latchExclusive, LOGV->mutex, HERE);
         if (slots[source].state != LogSlotState::inUse) return true; // the segment was truncated meanwhile
-        KORB_CHECK(target < static_cast<int>(LOGV->lastingSlots), "LOGRDU201");
+        KORB_CHECK(target < static_cast<int>(LOGV->remainingSlots), "LOGRDU201");
         setMove(moveCopies, source, target);
         const std::uint32_t count = pagesOnVolume(slots[source].base);
         bool isCopied;
@@ -160,7 +160,7 @@ static bool moveSegment(int source, const procStatus& status) REQUIRES(LOGV->mut
 static bool moveSegments(ReduceStatus& status)
 {
     const Locked lock(LOGV->mutex);
-    for (std::size_t slot = LOGV->lastingSlots; slot < LOGV->slots.size(); slot++) {
+    for (std::size_t slot = LOGV->remainingSlots; slot < LOGV->slots.size(); slot++) {
         if (LOGV->slots[slot].state != LogSlotState::inUse) continue;
         if (status.isCancelled() || !moveSegment(static_cast<int>(slot), status)) return false;
         status.bytes += std::uint64_t{logSegmentPages} * lvmPageSize;
@@ -175,7 +175,7 @@ static bool moveSegments(ReduceStatus& status)
 
 static bool commit()
 {
-    const std::uint32_t newCapacity = LOGV->lastingSlots;
+    const std::uint32_t newCapacity = LOGV->remainingSlots;
     if (const LvmRc rc = lvmCommitReduce(lvLog, newCapacity / logPartitionSegments)) {
         outDiagf(HERE, "Error %d from lvmCommitReduce.", rc);
         return false;

@@ -180,7 +180,7 @@ static void freeSlotsBelow(logLsn base)
     for (std::size_t i = 0; i < LOGV->slots.size(); i++) {
         LogSlot& slot = LOGV->slots[i];
         if (slot.state != LogSlotState::inUse || slot.base >= base) continue;
-        const bool lasts = i < LOGV->lastingSlots;
+        const bool lasts = i < LOGV->remainingSlots;
         slot = {0, lasts ? LogSlotState::empty : LogSlotState::reserved};
         LOGV->emptySlots += lasts;
     }

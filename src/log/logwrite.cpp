@@ -60,7 +60,7 @@ public:
     Writing()
     {
         LOGV->writing = true;
-        LOGV->handedOver = false;
+        LOGV->isLeftToWriter = false;
         LOGV->batches++;
         LOGV->batchStableLsn = ~logLsn{0}; // until the batch is chosen, it includes all records
     }
@@ -68,7 +68,7 @@ public:
     {
         LogBatchEnd &done = LOGV->ends[LOGV->batches % 2], &next = LOGV->ends[(LOGV->batches + 1) % 2];
         done.isAwaited = false;
-        LOGV->writing = LOGV->handedOver = next.isAwaited;
+        LOGV->writing = LOGV->isLeftToWriter = next.isAwaited;
         if (next.isAwaited) LOGV->work.signal();
         done.written++;
         const Unlocked unlocked(LOGV->mutex); // the waking threads need the mutex
@@ -250,7 +250,7 @@ static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
 static void writeOrWait(bool withHead, logLsn wantedLsn = 0) REQUIRES(LOGV->mutex)
 {
     if (!LOGV->writing) return writePages(withHead);
-    const bool isNext = LOGV->handedOver || wantedLsn > LOGV->batchStableLsn;
+    const bool isNext = LOGV->isLeftToWriter || wantedLsn > LOGV->batchStableLsn;
     LogBatchEnd& end = LOGV->ends[(LOGV->batches + isNext) % 2];
     end.isAwaited = true;
     const std::uint32_t before = end.written;
@@ -281,7 +281,7 @@ int LogWriterThread()
 {
     const Locked lock(LOGV->mutex);
     while (!LOGV->ending) {
-        if (LOGV->handedOver)
+        if (LOGV->isLeftToWriter)
             writePages(true);
         else if (isWorthWriting())
             writeOrWait(false);

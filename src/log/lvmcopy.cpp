@@ -117,8 +117,8 @@ bool lvmBeginSync(lvmDisk& disk)
 // Ends a synchronization. Under the copy set's latch, held exclusively, and the checkpoint latch.
 static void settleCopy(lvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
 {
-    const bool goesOnLater = !isInStep && admIsHalting(); // the next start continues it
-    if (disk.state == LvmCopyState::stale && !goesOnLater) {
+    const bool continuesAfterRestart = !isInStep && admIsHalting(); // the next start continues it
+    if (disk.state == LvmCopyState::stale && !continuesAfterRestart) {
         disk.state = isInStep ? LvmCopyState::synced : LvmCopyState::offline;
         if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMSYNC233");
         if (!isInStep) lvmCloseDisk(disk);

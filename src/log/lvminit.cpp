@@ -24,7 +24,7 @@ static std::uint64_t highest(const Areas& areas, const LvmArea& ofServer, std::u
 
 // Whether the volume has at least the last complete checkpoint. A later one that is not on all volumes was never
 // confirmed.
-static bool hasAllThatCounts(const Areas& areas, const LvmArea& area)
+static bool hasLastCompleteCheckpoint(const Areas& areas, const LvmArea& area)
 {
     return !area.rc && area.own.checkpoint >= highest(areas, area, &LvmOwnRecord::complete);
 }
@@ -33,7 +33,8 @@ static bool hasAllThatCounts(const Areas& areas, const LvmArea& area)
 static const LvmArea* newestOf(const Areas& areas)
 {
     const auto rank = [&](const LvmArea& area) {
-        return std::tuple(area.hasTables && hasAllThatCounts(areas, area), area.own.checkpoint, area.own.writeSequence);
+        return std::tuple(area.hasTables && hasLastCompleteCheckpoint(areas, area), area.own.checkpoint,
+                          area.own.writeSequence);
     };
     const LvmArea* newest = nullptr;
     for (const LvmArea& area : areas)
@@ -93,7 +94,7 @@ static const LvmArea* areaWith(const Areas& areas, LvmRc rc)
 static void tellUseless(const Areas& areas)
 {
     for (const LvmArea& area : areas)
-        if (!area.hasTables || !hasAllThatCounts(areas, area)) outMsgf(LVM_VOLUME_NO_TABLES, area.volume);
+        if (!area.hasTables || !hasLastCompleteCheckpoint(areas, area)) outMsgf(LVM_VOLUME_NO_TABLES, area.volume);
     outMsgf(LVM_CKPT_READ_FAILED);
 }
 
@@ -104,7 +105,8 @@ static LvmRc chooseTables(const Areas& areas, const LvmArea*& newest)
         return lvmNewerLevel;
     }
     newest = newestOf(areas);
-    if (newest && newest->hasTables && hasAllThatCounts(areas, *newest)) return checkInstallation(areas, *newest);
+    if (newest && newest->hasTables && hasLastCompleteCheckpoint(areas, *newest))
+        return checkInstallation(areas, *newest);
     if (const LvmArea* const area = areaWith(areas, lvmDownLevel); area && !newest) {
         outMsgf(LVM_VOLUME_OLDER, area->volume);
         return lvmDownLevel;
@@ -178,14 +180,14 @@ static LvmRc takeNewestTables(Areas& areas, const LvmArea*& newest)
 
 // ---- Bringing the volumes on line ----------------------------------------------------------------------------------
 
-static bool holdsItsData(const lvmDisk& disk, const Areas& areas, const LvmArea& area)
+static bool hasExpectedData(const lvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
     if (LVMV->volumes[disk.volume]->mode != LvmMode::normal) return true; // all pages will be written anew
     const auto index = static_cast<std::uint32_t>(disk.diskIndex + 1);
-    return hasAllThatCounts(areas, area) && (!area.own.disk || area.own.disk == index);
+    return hasLastCompleteCheckpoint(areas, area) && (!area.own.disk || area.own.disk == index);
 }
 
-static void tellExchanged(const lvmDisk& disk, const LvmArea& area)
+static void reportExchangedVolume(const lvmDisk& disk, const LvmArea& area)
 {
     const std::size_t index = area.rc ? 0 : area.own.disk; // disk index plus 1
     const lvmDisk* const other = index > 0 && index <= LVMV->disks.size() ? LVMV->disks[index - 1].get() : nullptr;
@@ -220,8 +222,8 @@ static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
     disk.partitions = partitions; // a copy may use less than its volume has
     disk.residual = residual;
     keepTornRecords(disk, area);
-    if (isSameSize && holdsItsData(disk, areas, area)) return lvmOk;
-    tellExchanged(disk, area);
+    if (isSameSize && hasExpectedData(disk, areas, area)) return lvmOk;
+    reportExchangedVolume(disk, area);
     lvmCloseDisk(disk);
     return lvmNotAvailable;
 }
@@ -259,7 +261,7 @@ static void keepOneCopy(const lvmCopySet& set)
 }
 
 // When all copies are lost, creates the file of one copy again. A file that is too short is treated as lost.
-static bool makeAgain(lvmDisk& disk, const Areas& areas)
+static bool recreateFile(lvmDisk& disk, const Areas& areas)
 {
     if (!LVMV->updateAllowed) return false;
     const bool isNew = !fileExists(disk.name);
@@ -286,7 +288,7 @@ static bool makeOneAgain(const lvmCopySet& set, const Areas& areas)
 {
     return std::any_of(set.disks.begin(), set.disks.end(), [&areas](int index) {
         lvmDisk* const disk = index < 0 ? nullptr : LVMV->disks[static_cast<std::size_t>(index)].get();
-        return disk && disk->state == LvmCopyState::offline && makeAgain(*disk, areas);
+        return disk && disk->state == LvmCopyState::offline && recreateFile(*disk, areas);
     });
 }
 

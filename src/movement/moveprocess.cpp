@@ -40,7 +40,7 @@ std::string MoveProcess::currentSize() const
 
 // ---- One batch -----------------------------------------------------------------------------------------------------
 
-bool BfIsOfOne(BfRc rc)
+bool BfConcernsOnlySomeFiles(BfRc rc)
 {
     return rc == bfNotFound || rc == bfLockConflict || rc == bfDamaged || rc == bfUnavailable || rc == bfTooLarge;
 }
@@ -74,7 +74,7 @@ BfRc MoveProcess::move(MoveBatch& batch)
         const MoveItem& item = *next;
         rc = copy(mover, item);
         if (!mover.canGoOn()) return rc;
-        if (rc && !BfIsOfOne(rc)) break;
+        if (rc && !BfConcernsOnlySomeFiles(rc)) break;
         if (rc) noteRefusal(item.id, std::exchange(rc, bfOk));
     }
     (void)POINT("movement.beforeCommit");
@@ -229,7 +229,7 @@ BfRc MoveProcess::choosePlanned(MoveBatch& batch)
 BfRc MoveProcess::movePlanned(RestorePlan& plan)
 {
     BfRc result = bfOk;
-    while ((!result || BfIsOfOne(result)) && plan.next(planned)) {
+    while ((!result || BfConcernsOnlySomeFiles(result)) && plan.next(planned)) {
         BfRc rc;
         do {
             place = 0;
@@ -287,7 +287,7 @@ private:
 };
 } // namespace
 
-bool MoveProcess::moveTogether(MoveBatch& batch, std::vector<TransferWork>& sources)
+bool MoveProcess::moveInOneTransaction(MoveBatch& batch, std::vector<TransferWork>& sources)
 {
     TransferWork common;
     std::vector<BfMoved> moved(sources.size());
@@ -304,7 +304,7 @@ bool MoveProcess::moveTogether(MoveBatch& batch, std::vector<TransferWork>& sour
             if (clockMonotonicNs() >= latest) break;
             BfMover& mover = movers[item.source];
             const BfRc rc = copied.insert(item.id).second ? copy(mover, item) : bfOk;
-            if (!mover.canGoOn() || (rc && !BfIsOfOne(rc))) return false;
+            if (!mover.canGoOn() || (rc && !BfConcernsOnlySomeFiles(rc))) return false;
         }
         (void)POINT("movement.beforeCommit");
         for (std::size_t i = 0; i < sources.size(); i++)

@@ -59,7 +59,7 @@ Message<Inserts...> BfMessageOf(BfRc rc, const MoveEnd<Inserts...> (&ends)[count
         if (end.rc == rc) return end.message;
     return otherwise;
 }
-bool BfIsOfOne(BfRc rc);                // a result that concerns only some bitfiles: the others can be moved
+bool BfConcernsOnlySomeFiles(BfRc rc);  // a result that concerns only some bitfiles: the others can be moved
 Message<Text> BfMessageOfMove(BfRc rc); // names the volume that was to be emptied
 
 std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the volume with the bitfile's first segment
@@ -98,7 +98,7 @@ protected:
     virtual void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) = 0;
 
     bool isPassedOver(std::uint64_t bitfile) const { return passedOver.count(bitfile) > 0; }
-    const std::set<std::uint64_t>& allPassedOver() const { return passedOver; } // bitfiles that could not be moved
+    const std::set<std::uint64_t>& unmovableBitfiles() const { return passedOver; } // bitfiles that could not be moved
     // Chooses from what is left on a volume, and deletes cached copies there.
     [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch);
     // A process may plan what it finds on a volume; choosePlanned() then takes it in the best order for the target.
@@ -109,7 +109,7 @@ protected:
     virtual bool mayMove(tmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
     // Empties several volumes in one transaction. `sources` gets each volume's part of the work. Problems are not
     // reported: each volume must be worked through by itself afterwards. False: nothing was moved.
-    [[nodiscard]] bool moveTogether(MoveBatch& batch, std::vector<TransferWork>& sources);
+    [[nodiscard]] bool moveInOneTransaction(MoveBatch& batch, std::vector<TransferWork>& sources);
     // Moves all that the plan has, volume by volume. choose() must use choosePlanned().
     [[nodiscard]] BfRc movePlanned(RestorePlan& plan);
     [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);

@@ -142,7 +142,7 @@ BfRc NodeMoveProcess::work()
     const int process = static_cast<int>(pkGetThreadContext().process);
     outTextLogf(shared.listener(), BF_MOVENODE_STARTED, process);
     BfRc result = bfOk;
-    while ((!result || BfIsOfOne(result)) && shared.volumes.next(job)) {
+    while ((!result || BfConcernsOnlySomeFiles(result)) && shared.volumes.next(job)) {
         if (!*job.lease)
             outTextLogf(shared.listener(), ADM_VOLUME_SKIPPED, shared.work.command, process, job.volume.name,
                         shared.work.pool);

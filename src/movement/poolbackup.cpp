@@ -226,7 +226,7 @@ BfRc BackupProcess::countMissing()
 void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
 {
     BfVolumePlace end = place->left ? std::min(*place->left, upTo) : upTo;
-    for (const std::uint64_t id : allPassedOver()) {
+    for (const std::uint64_t id : unmovableBitfiles()) {
         int rc;
         for (const BitfileSegment& segment : sequentialFileSegments.scan(place->txn, rc, shared.pool, id))
             if (segment.volume == job.volume.id) end = std::min(end, BfVolumePlace{segment.start, segment.offset});
@@ -300,7 +300,7 @@ BfRc BackupProcess::copyNodes()
         last = {};
         rc = moveAll();
     } while (!rc && hadConflicts());
-    shared.noteMissing(allPassedOver());
+    shared.noteMissing(unmovableBitfiles());
     return rc;
 }
 
@@ -336,7 +336,7 @@ BfRc BackupProcess::work()
     while (shared.jobs.next(job)) {
         const BfRc rc = job.isOut ? countMissing() : job.nodes.empty() ? copyVolume() : copyNodes();
         if (rc) result = rc;
-        if (rc && !BfIsOfOne(rc)) break;
+        if (rc && !BfConcernsOnlySomeFiles(rc)) break;
     }
     tellEnd(result);
     return result;

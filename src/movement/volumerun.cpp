@@ -48,8 +48,8 @@ public:
         : PoolRun(work, pool.id, isBusy), targets(std::move(targets)), volumes(std::move(volumes))
     {
     }
-    virtual bool isDone() const { return false; }          // although volumes are left
-    virtual std::size_t mostTogether() const { return 1; } // volumes that a process may empty at once
+    virtual bool isDone() const { return false; }               // although volumes are left
+    virtual std::size_t mostVolumesAtOnce() const { return 1; } // volumes that a process may empty at once
     virtual void tellStart() const = 0;
     virtual void tellEnd(BfRc rc) const = 0;
 
@@ -196,7 +196,7 @@ std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
     std::vector<Taken> volumes;
     std::vector<TransferWork> works;
     MoveBatch batch;
-    const std::size_t most = mayJoin && !shared.isTimeOver() ? std::max<std::size_t>(shared.mostTogether(), 1) : 1;
+    const std::size_t most = mayJoin && !shared.isTimeOver() ? std::max<std::size_t>(shared.mostVolumesAtOnce(), 1) : 1;
     for (VolumeJob next; volumes.size() < most && !batch.isFull() && shared.volumes.next(next);) {
         const auto lease = std::make_shared<const SsLease>(next.volume.id, VolumeWork::move);
         if (!*lease) continue;
@@ -214,7 +214,7 @@ std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
     if (volumes.size() < 2) return volumes;
     batch.order = order();
     works.resize(volumes.size());
-    mayJoin = moveTogether(batch, works);
+    mayJoin = moveInOneTransaction(batch, works);
     for (std::size_t i = 0; i < works.size(); i++) volumes[i].done = works[i];
     return volumes;
 }
@@ -267,11 +267,11 @@ BfRc VolumeRunProcess::work()
 {
     shared.tellStart();
     BfRc result = shared.offsite ? moveOffsiteVolumes() : bfOk;
-    while ((!result || BfIsOfOne(result)) && !shared.isDone()) {
+    while ((!result || BfConcernsOnlySomeFiles(result)) && !shared.isDone()) {
         std::vector<Taken> volumes = takeVolumes();
         if (volumes.empty()) break;
         for (Taken& taken : volumes)
-            if (const BfRc rc = moveVolume(taken); rc && (!result || BfIsOfOne(result))) result = rc;
+            if (const BfRc rc = moveVolume(taken); rc && (!result || BfConcernsOnlySomeFiles(result))) result = rc;
     }
     shared.tellEnd(result);
     return result;
@@ -308,7 +308,7 @@ private:
         if (!rc) outTextLogf(listener(), BF_RCLMPOOL_ENDED, pkGetThreadContext().process, work.pool);
     }
     void ended(BfRc result) override;
-    std::size_t mostTogether() const override // 1 for volumes that need a drive, or are kept under retention
+    std::size_t mostVolumesAtOnce() const override // 1 for volumes that need a drive, or are kept under retention
     {
         return areFiles && !isKept ? (volumes.left() + processes - 1) / processes : 1;
     }
@@ -397,7 +397,7 @@ bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
 
 // Treats a volume as offsite if its files continue on a volume that cannot be read: both are then emptied from other
 // copies.
-static void addToOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
+static void treatAsOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
 {
     for (Candidate& one : found) {
         BfVolumes others;
@@ -422,8 +422,8 @@ static void dropUseless(std::vector<Candidate>& found)
 // While aggregates must not be rebuilt, deleted files inside them free no room when the aggregates move. So only the
 // room outside of aggregates counts. Volumes under retention and active-data pools are excepted. True: some volumes are
 // not reclaimed for this reason.
-static bool leaveAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
-                            std::vector<Candidate>& found)
+static bool ignoreRoomInAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
+                                   std::vector<Candidate>& found)
 {
     bool isAnyLeft = false;
     if (pool.reclamationType || poolTypeOf(pool.id) == PoolType::activeData || bfMayRebuild(txn)) return false;
@@ -499,7 +499,7 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     std::uint32_t threshold = request.threshold;
     bool isAnyLeft = false;
     if (procIsRunning("DELETE FILESPACE")) return bfDeleting;
-    if (const BfRc rc = BfTidyWormVolumes(request, request.threshold, deleted)) return rc;
+    if (const BfRc rc = BfPrepareWormVolumes(request, request.threshold, deleted)) return rc;
     {
         tmTxn txn(HERE);
         if (!txn) return bfNoMemory;
@@ -508,8 +508,8 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
         if (const BfRc rc = findTarget(txn, pool, target)) return rc;
         if (!BfFindVolumes(txn, pool, all)) return bfInternal;
         if (!threshold) threshold = pool.reclaimPct;
-        isAnyLeft = leaveAggregates(txn, pool, threshold, all);
-        if (poolTypeOf(pool.id) != PoolType::primary) addToOffsite(txn, all);
+        isAnyLeft = ignoreRoomInAggregates(txn, pool, threshold, all);
+        if (poolTypeOf(pool.id) != PoolType::primary) treatAsOffsite(txn, all);
     }
     found = all;
     dropUseless(found);
@@ -595,7 +595,7 @@ BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
     std::vector<Candidate> found;
     std::uint32_t deleted = 0;
     if (migratablePct(pool.id) <= request.lowMig.value_or(pool.lowMig)) return bfNotRequired;
-    if (const BfRc rc = request.reclaims ? BfTidyWormVolumes(request, 0, deleted) : bfOk) return rc;
+    if (const BfRc rc = request.reclaims ? BfPrepareWormVolumes(request, 0, deleted) : bfOk) return rc;
     {
         tmTxn txn(HERE);
         if (!txn) return bfNoMemory;
@@ -603,7 +603,7 @@ BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
         if (ssFindPool(txn, targets.next)) return bfNoNextPool;
         if (const BfRc rc = findTarget(txn, pool, targets.reclaimed)) return rc;
         if (!BfFindVolumes(txn, pool, found)) return bfInternal;
-        (void)leaveAggregates(txn, pool, pool.reclaimPct, found);
+        (void)ignoreRoomInAggregates(txn, pool, pool.reclaimPct, found);
     }
     dropUseless(found);
     std::vector<VolumeJob> first;

@@ -22,7 +22,7 @@ static BfRc rcOf(SsRc rc)
     }
 }
 
-BfRc BfTidyWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted)
+BfRc BfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted)
 {
     StoragePool pool{work.pool};
     {

@@ -5,4 +5,4 @@
 #include "movement/poolrun.h"
 
 // Does nothing for other pools. `threshold` 0: as the pool says.
-[[nodiscard]] BfRc BfTidyWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted);
+[[nodiscard]] BfRc BfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted);

@@ -120,7 +120,7 @@ struct NodeSession {
     class NodeAnswers* answers = nullptr; // not null: gathers answers while a query holds its lock
     bool awaitsData = false;              // the data of the object being inserted is still to be received
     bool isToldOfCrc = false;
-    bool isOnlyToldOfMounts = false; // the client's user waits for every volume, and is not asked
+    bool getsMountNotesOnly = false; // the client's user waits for every volume, and is not asked
 
     std::optional<bool> protectsArchives{};          // archive retention protection, as the session found it
     std::shared_ptr<struct NodeFilerWork> filerWork; // what a file server is to do, while the client describes it
@@ -141,7 +141,7 @@ enum class NodeRule : std::uint8_t {
     insert,    // as an update; an object's data follows, which the handler takes or which is dropped after it
 };
 // Added to a verb's code: the handler serves this verb while the client describes the work of a file server.
-inline constexpr std::uint32_t nodeOfFilers = 1u << 31;
+inline constexpr std::uint32_t forFilerWork = 1u << 31;
 using NodeHandler = int (*)(NodeSession& node, const Verb& verb); // NodeReason
 
 struct NodeVerb {
@@ -201,8 +201,8 @@ inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return v
 // ---- Data ----------------------------------------------------------------------------------------------------------
 
 enum class NodePath { write, read };
-enum class NodeWay : std::uint8_t { any = 0, lan = 1, lanFree = 2 }; // fixed: stored
-NodeWay nodeWayOf(const NodeSession& node, NodePath path);           // the path that the node must use for its data
+enum class NodeDataPath : std::uint8_t { any = 0, lan = 1, lanFree = 2 }; // fixed: stored
+NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path); // the path that the node must use for its data
 // Whether the node's data may pass through this server; if not, a message tells it.
 bool SmIsPathAllowed(const NodeSession& node, NodePath path);
 

@@ -34,9 +34,9 @@ static int findSource(NodeSession& node, const Filespace& fs, NasBackup& backup)
     const FilerFileSystem* const system = filer.find(name);
     if (!system) return nodeOk;
     for (const FilerFileSystem& one : filer.systems) taken.insert(one.name);
-    outMsgf(ADM_VFS_NAME_CONFLICT_WARN, nodeNameForFilers(node), name);
+    outMsgf(ADM_VFS_NAME_CONFLICT_WARN, nodeSessionLabel(node), name);
     if (const ImRc rc = imAutoRenameVirtualFSMapping(work.node, name, taken, newName)) return nodeReasonOf(node, rc);
-    outMsgf(NAS_VFS_RENAME_FS, nodeNameForFilers(node), name, work.nodeName, newName);
+    outMsgf(NAS_VFS_RENAME_FS, nodeSessionLabel(node), name, work.nodeName, newName);
     place = {name};
     return addFilespace(node, *system, fs, backup);
 }
@@ -70,7 +70,7 @@ static int findPolicy(const NodeSession& node, const Image& image, NasBackup& ba
     if (backup.toc == NasToc::no || tocFindDestination(backup.node, found->name, backup.contents) == TocPolicy::found)
         return nodeOk;
     const bool isNeeded = backup.toc == NasToc::yes;
-    outMsgf(isNeeded ? ADM_NO_TOCDEST_FAIL : ADM_NO_TOCDEST_WARN, nodeNameForFilers(node));
+    outMsgf(isNeeded ? ADM_NO_TOCDEST_FAIL : ADM_NO_TOCDEST_WARN, nodeSessionLabel(node));
     backup.toc = NasToc::no;
     return isNeeded ? int{nodeNoTocPool} : int{nodeOk};
 }
@@ -121,6 +121,6 @@ static int passReference(NodeSession& node, const Verb& verb) // needs no work: 
     return node.filerWork ? int{nodeOk} : nodeRefuse(node, verb);
 }
 
-static const NodeVerbs verbs{{VB_BackInsNormEnhanced | nodeOfFilers, NodeRule::uncounted, insertByNames},
-                             {VB_BackInsEnhanced | nodeOfFilers, NodeRule::uncounted, insertByIds},
+static const NodeVerbs verbs{{VB_BackInsNormEnhanced | forFilerWork, NodeRule::uncounted, insertByNames},
+                             {VB_BackInsEnhanced | forFilerWork, NodeRule::uncounted, insertByIds},
                              {VB_RemoteRefNDMPBck, NodeRule::uncounted, passReference}};

@@ -99,7 +99,7 @@ static int findDestination(const NodeSession& node, const std::string& name, Nas
     if (rc) return rc == imNotFound ? int{nodeOk} : nodeReasonOf(node, rc);
     if (const int reason = nodeAskFiler(node, node.filerWork->nodeName, filer)) return reason;
     if (!filer.find(name)) return nodeOk;
-    outMsgf(ADM_VFS_NAME_CONFLICT_FAIL, nodeNameForFilers(node), name);
+    outMsgf(ADM_VFS_NAME_CONFLICT_FAIL, nodeSessionLabel(node), name);
     return nodeBadRequest;
 }
 
@@ -121,6 +121,6 @@ static int SmDoRemoteRefNDMPRst(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_ObjRtrv | nodeOfFilers, NodeRule::uncounted, restoreImage},
+static const NodeVerbs verbs{{VB_ObjRtrv | forFilerWork, NodeRule::uncounted, restoreImage},
                              {VB_ImageObjRtrv, NodeRule::uncounted, SmDoImageObjRtrv},
                              {VB_RemoteRefNDMPRst, NodeRule::uncounted, SmDoRemoteRefNDMPRst}};

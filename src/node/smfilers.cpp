@@ -11,7 +11,7 @@
 #include "nas/images/nasfiler.h"
 #include "output/outmsg.h"
 
-std::string nodeNameForFilers(const NodeSession& node)
+std::string nodeSessionLabel(const NodeSession& node)
 {
     return "Session " + std::to_string(node.sess.sessNum) + " for node " + node.sess.id + "(" + node.sess.platform +
            ")";
@@ -82,7 +82,7 @@ static int SmDoQryRemoteFS(NodeSession& node, const Verb& verb)
             if (const int reason = sendSystem(node, system)) return reason;
             continue;
         }
-        outMsgf(ADM_VFS_NAME_CONFLICT_WARN, nodeNameForFilers(node), system.name);
+        outMsgf(ADM_VFS_NAME_CONFLICT_WARN, nodeSessionLabel(node), system.name);
     }
     for (const VirtualFilespace& vfs : list)
         if (const int reason = sendVirtual(node, filer, vfs)) return reason;

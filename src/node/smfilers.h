@@ -31,4 +31,4 @@ enum FilerReason : int { // fixed: sent
 // nodeMayNotDelete, after a message.
 [[nodiscard]] int nodeDemandOwner(const NodeSession& node, const std::string& name);
 [[nodiscard]] int nodeAskFiler(const NodeSession& node, const std::string& name, NasFiler& filer);
-std::string nodeNameForFilers(const NodeSession& node); // the session, its node and platform, for messages
+std::string nodeSessionLabel(const NodeSession& node); // the session, its node and platform, for messages

@@ -57,7 +57,7 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
         .set(vb::MediaMount::ll, object.low)
         .set(vb::MediaMount::objId, id);
     if (nodeSend(node, verb) < 0) return pvrCancelled;
-    if (node.isOnlyToldOfMounts) return SmFlushVerb(node.sess) ? pvrCancelled : pvrOk;
+    if (node.getsMountNotesOnly) return SmFlushVerb(node.sess) ? pvrCancelled : pvrOk;
     const bool before = node.sess.inTxn.exchange(false); // the user may need longer than a client's time limit
     const Verb reply = SmRecvVerb(node.sess);
     node.sess.inTxn = before;
@@ -69,6 +69,6 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
     const std::uint8_t said = reply[vb::MediaMountResp::answer];
     if (said == stop) return pvrCancelled;
     if (said == leaveOut) return pvrNoMountPoint;
-    node.isOnlyToldOfMounts = !smAnswersNextMount(reply);
+    node.getsMountNotesOnly = !smAnswersNextMount(reply);
     return pvrOk;
 }

@@ -166,7 +166,7 @@ static int commit(NodeSession& node)
     if (const int reason = nodeReasonOf(node, node.changes->apply(*node.txn))) return reason;
     if (const int reason = noteDelta(node)) return reason;
     const std::string number = tmFormatTsn(tmGetTsn(*node.txn));
-    const bool isInTheWay = tmIsInTheWay(*node.txn);
+    const bool isInTheWay = tmBlocksLogTruncation(*node.txn);
     const TmRc rc = node.txn->end();
     if (rc == tmOk) {
         node.signOn.node.hasSubfiles |= node.hasDelta;
@@ -395,7 +395,7 @@ static int serveAtAgent(NodeSession& node, const NodeVerb& row, const Verb& verb
 
 static int serve(NodeSession& node, const Verb& verb)
 {
-    const NodeVerb* found = node.filerWork ? nodeFindVerb(verb.code() | nodeOfFilers) : nullptr;
+    const NodeVerb* found = node.filerWork ? nodeFindVerb(verb.code() | forFilerWork) : nullptr;
     if (!found) found = nodeFindVerb(verb.code());
     if (!found || !isInPlace(node.state, found->rule) || !isForClient(node, *found)) return nodeRefuse(node, verb);
     const NodeVerb& row = *found;

@@ -42,7 +42,7 @@ static int reasonOfRetrieve(NodeSession& node, BfRc rc, std::uint64_t id)
         {bfNoThread, nodeDataUnavailable, SESS_RTRV_FAILED_NO_THREAD},
     };
     if (rc == bfNotFound || rc == bfDamaged) return tellMissing(node, id);
-    if (rc == bfUnavailable && !outIsNews("a volume")) return nodeDataUnavailable;
+    if (rc == bfUnavailable && !outIsFirstReport("a volume")) return nodeDataUnavailable;
     return nodeReasonIn(node, answers, rc, SESS_RTRV_FAILED_INTERNAL_ERROR);
 }
 
@@ -56,11 +56,11 @@ static int reasonOfSink(NodeSession& node, int sent)
 static std::optional<AgentSend> orderForAgent(const NodeSession& node, const NodeRetrieve& object,
                                               std::uint16_t headerSize, std::uint32_t confirmAt)
 {
-    const NodeWay way = nodeWayOf(node, NodePath::read);
-    const bool isOnlyWay = way == NodeWay::lanFree;
+    const NodeDataPath way = nodeDataPathOf(node, NodePath::read);
+    const bool isOnlyWay = way == NodeDataPath::lanFree;
     const bool knowsHeader = object.isPartial || (headerSize != 0 && headerSize != 0xFFFF);
     const bool asksOften = smRestoreOf(node.sess).confirmInterval && !isOnlyWay;
-    if (!node.signOn.agent || way == NodeWay::lan || !knowsHeader || asksOften) return {};
+    if (!node.signOn.agent || way == NodeDataPath::lan || !knowsHeader || asksOften) return {};
     return AgentSend{object.isPartial, object.isPartial ? std::uint16_t{0} : headerSize, object.sendsHeader, confirmAt,
                      isOnlyWay};
 }

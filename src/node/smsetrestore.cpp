@@ -29,8 +29,8 @@ struct SetRestore {
     ImObject type = ImObject::objectSet;
     std::uint8_t data = 1; // see ArchiveObject::setData
     std::uint8_t objType = 0;
-    bool takesWay = false;      // also the directories above the wanted objects
-    std::string owner{};        // encoded pattern; empty: any
+    bool withFoldersAbove = false; // also the directories above the wanted objects
+    std::string owner{};           // encoded pattern; empty: any
     std::uint32_t contents = 0; // handle of a loaded table of contents, whose set is wanted; 0: the set has that name
     std::uint32_t txnBytes = 0;
     std::vector<Wanted> wanted{};
@@ -59,7 +59,7 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
     restore.node = strUpper(verb[setNode]);
     restore.name = verb[setName];
     restore.objType = verb[objType];
-    restore.takesWay = verb[subdirectories] != 0;
+    restore.withFoldersAbove = verb[subdirectories] != 0;
     restore.owner = verb[owner];
     restore.txnBytes = verb[txnByteLimit];
     restore.type = static_cast<ImObject>(smObjTypeFromWire(verb[setType]));
@@ -138,7 +138,7 @@ static bool fits(const SetRestore& restore, const Wanted& wanted, const Verb& ob
     if (!MatchPattern(object[V::filespace], wanted.filespace)) return false;
     if (MatchPattern(name, high) && MatchPattern(low, forNameLike(low, wanted.low)))
         return isOfType(object, restore.objType);
-    if (!restore.takesWay || object[V::objType] != directory) return false;
+    if (!restore.withFoldersAbove || object[V::objType] != directory) return false;
     const auto delimiter = static_cast<char>(object[V::dirDelimiter]); // 0: the client has not said it
     return delimiter ? MatchUniPathPattern(name, low, high, delimiter) : MatchPathPattern(name, low, high);
 }
@@ -159,7 +159,7 @@ static bool isWanted(const NodeSession& node, const SetRestore& restore, const V
 
 // Filespaces are sent under their present names. A client that asks for one by its name in the set gets it under that
 // name.
-static void callAsWanted(const SetRestore& restore, ImSetNames& names)
+static void renameAsRequested(const SetRestore& restore, ImSetNames& names)
 {
     const auto asksFor = [&restore](const std::string& name) {
         return std::any_of(restore.wanted.begin(), restore.wanted.end(),
@@ -201,10 +201,10 @@ static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& inp
         if (sent == objectSetEnd) break;
         if (sent)
             return smHasEnded(node.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
-        BfSetSpot spot;
+        BfSetDamage spot;
         rc = input.nextOfPart(verb, spot);
         const bool isSkipped = smRestoreOf(node.sess).state == NqrState::skipped;
-        if (spot == BfSetSpot::ofObjects || (spot == BfSetSpot::inObject && !isSkipped)) missing = ssDamaged;
+        if (spot == BfSetDamage::ofObjects || (spot == BfSetDamage::inObject && !isSkipped)) missing = ssDamaged;
     }
     if (!rc && send.isInTxn)
         if (const int reason = nodeEndRestored(node)) return reason;
@@ -240,7 +240,7 @@ static int run(NodeSession& node, const SetRestore& restore, ObjectSetMode mode)
     int ended = nodeOk;
     ObjectSetSend send;
     send.filespaceNames = restore.names;
-    callAsWanted(restore, send.filespaceNames);
+    renameAsRequested(restore, send.filespaceNames);
     send.mode = mode;
     send.filespacePattern = restore.wanted[0].filespace;
     send.setNode = restore.node;

@@ -12,16 +12,16 @@
 // ---- Paths ---------------------------------------------------------------------------------------------------------
 
 // Older clients do not know that their data must not pass through the server: the rule does not count for them.
-NodeWay nodeWayOf(const NodeSession& node, NodePath path)
+NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path)
 {
     const NodeOpen& rules = node.signOn.node;
-    const auto way = static_cast<NodeWay>(path == NodePath::write ? rules.writePath : rules.readPath);
-    return way == NodeWay::lanFree && !node.sess.funcMap.has(knowsPaths) ? NodeWay::any : way;
+    const auto way = static_cast<NodeDataPath>(path == NodePath::write ? rules.writePath : rules.readPath);
+    return way == NodeDataPath::lanFree && !node.sess.funcMap.has(knowsPaths) ? NodeDataPath::any : way;
 }
 
 bool SmIsPathAllowed(const NodeSession& node, NodePath path)
 {
-    if (nodeWayOf(node, path) != NodeWay::lanFree) return true;
+    if (nodeDataPathOf(node, path) != NodeDataPath::lanFree) return true;
     outMsgf(SESS_PATH_NOT_ALLOWED, static_cast<int>(node.sess.sessNum), node.sess.id,
             path == NodePath::write ? RESP_WRITE_OP : RESP_READ_OP, RESP_SERVER_ROLE);
     return false;
@@ -88,7 +88,7 @@ BfSession& nodeStorage(NodeSession& node)
 static std::optional<int> storeByAgent(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
 {
     BfAgent* const agent = node.signOn.agent.get();
-    if (!agent || nodeWayOf(node, NodePath::write) == NodeWay::lan) return {};
+    if (!agent || nodeDataPathOf(node, NodePath::write) == NodeDataPath::lan) return {};
     bool isTaken;
     const std::optional<BfRc> rc = bfCreateByAgent(nodeStorage(node), *node.txn, object, header, *agent, isTaken);
     node.awaitsData = !isTaken;

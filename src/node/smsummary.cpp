@@ -50,7 +50,7 @@ static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
 
 // Whether the session's own counts are its report: such clients report nothing at their end, or not to this server, or
 // have only this session.
-static bool speaksForItself(const SESSDESC& sess)
+static bool countsAreItsReport(const SESSDESC& sess)
 {
     constexpr std::uint8_t programInterface = 3; // fixed: sent
     return sess.applType == programInterface || !sess.agentName.empty() || !sess.signedOnAs.empty() ||
@@ -184,7 +184,7 @@ void SmWriteSessionSummary(SESSDESC& sess)
 {
     if (admIsAccountingOn()) psWriteAccountingRecord(sess, entityOf(sess));
     if (!options.activitySummary || SmAddSessionStatsToCluster(sess) != 0) return;
-    if (speaksForItself(sess)) {
+    if (countsAreItsReport(sess)) {
         for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(sess.*kind.ofSession, kind));
         for (const WorkKind& kind : spaceWork) reportWork(sess, kind, workIn(sess.*kind.ofSession, kind));
     }

@@ -50,7 +50,10 @@ static bool isReceiver(int receiver) { return receiver >= 0 && receiver < receiv
 static bool isMessage(int number) { return number >= 0 && number < static_cast<int>(EventVector().size()); }
 
 // The messages that event logging has ended go to all receivers, including those that are inactive since.
-static bool tellsOfEnd(int number) { return number == EVENTLOG_ENDED.number || number == EVENTLOG_ENDED_ALL.number; }
+static bool isEndOfLogging(int number)
+{
+    return number == EVENTLOG_ENDED.number || number == EVENTLOG_ENDED_ALL.number;
+}
 
 bool admIsEventEnabled(int receiver, bool clientEvent, int number)
 {
@@ -61,7 +64,7 @@ bool admIsEventEnabled(int receiver, bool clientEvent, int number)
 
 ReceiverSet admGetEventReceivers(int number)
 {
-    if (tellsOfEnd(number)) return (1 << receiverCount) - 1;
+    if (isEndOfLogging(number)) return (1 << receiverCount) - 1;
     if (!isMessage(number)) return 0;
     const Locked lock(rules.mutex);
     ReceiverSet receivers = rules.active | 1 << receiverActlog; // the activity log is always active

@@ -32,7 +32,7 @@ static ThreadIndex messenger; // the thread that passes messages on; only the ma
 static thread_local bool isMessenger;
 
 // Before the service runs, messages go to the standard error output, and requested output to the standard output.
-static void sayAtOnce(const ServerMessage& message)
+static void writeWithoutQueue(const ServerMessage& message)
 {
     if (message.number)
         terminalWriteError(message.text + '\n');
@@ -46,7 +46,7 @@ static void say(ServerMessage message)
 {
     static constexpr std::size_t many = 10'000;
     static constexpr std::uint32_t restMilliseconds = 10;
-    if (!queue.put(message)) return sayAtOnce(message);
+    if (!queue.put(message)) return writeWithoutQueue(message);
     if (queue.size() > many && !isMessenger) threadSleep(restMilliseconds);
 }
 
@@ -58,7 +58,7 @@ static ReceiverSet receiversOf(const ServerMessage& message)
     return message.isEvent && message.number < numbersWithRules ? admGetEventReceivers(message.number) : always;
 }
 
-static void handOn(const ServerMessage& message)
+static void distributeMessage(const ServerMessage& message)
 {
     const ReceiverSet receivers = receiversOf(message);
     if (receivers & 1 << receiverConsole && !message.isShown) consoleShow(message);
@@ -73,14 +73,14 @@ static void handOn(const ServerMessage& message)
     admPutEvent(receivers, event);
 }
 
-static int handOnAll()
+static int distributeMessages()
 {
     isMessenger = true;
     for (ServerMessage message; queue.take(message);) {
         try {
-            handOn(message);
+            distributeMessage(message);
         } catch (const std::exception&) { // was reported, or the memory is exhausted
-            sayAtOnce(message);
+            writeWithoutQueue(message);
         }
     }
     isMessenger = false;
@@ -92,9 +92,9 @@ int outStart(const std::string& consoleLogFile)
     terminalSetPatience(0);
     if (consoleStart(consoleLogFile)) return -1;
     queue.open();
-    if (pkCreateThread("Messages", handOnAll, &messenger) == 0) return 0;
+    if (pkCreateThread("Messages", distributeMessages, &messenger) == 0) return 0;
     queue.close();
-    handOnAll();
+    distributeMessages();
     consoleStop();
     return -1;
 }

@@ -127,7 +127,7 @@ static std::string describe(void* returnAddress, const ProgramSymbols& program)
 }
 
 // Frames between the caller of a std::function and its target are left out.
-static bool isPlumbing(const std::string& line)
+static bool isFunctionWrapperFrame(const std::string& line)
 {
     return line.starts_with("std::function<") || line.starts_with("std::_Function_handler<") ||
            line.find("std::__invoke") != std::string::npos;
@@ -140,7 +140,8 @@ std::vector<std::string> stackLines()
     const ProgramSymbols program;
     std::vector<std::string> lines;
     for (void** call = std::find(calls, end, __builtin_return_address(0)); call != end; call++)
-        if (std::string line = describe(*call, program); !isPlumbing(line)) lines.push_back(std::move(line));
+        if (std::string line = describe(*call, program); !isFunctionWrapperFrame(line))
+            lines.push_back(std::move(line));
     return lines;
 }
 

@@ -171,7 +171,7 @@ static std::map<std::string, UndoList> readJournal(std::string_view journal)
 static constexpr std::uint64_t pageSize = 4096;
 using Pages = std::map<std::uint64_t, std::string>; // by offset
 
-static Pages luckyPages(int file, const UndoList& list, unsigned seed)
+static Pages pagesThatStay(int file, const UndoList& list, unsigned seed)
 {
     Pages pages;
     for (const Undo& undo : list)
@@ -199,7 +199,7 @@ static void undoFile(const std::string& path, const UndoList& list, unsigned see
     }
     const int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
     if (file < 0) fail(path);
-    const Pages lucky = seed ? luckyPages(file, list, seed) : Pages();
+    const Pages lucky = seed ? pagesThatStay(file, list, seed) : Pages();
     for (auto undo = list.rbegin(); undo != list.rend(); ++undo) {
         writeBack(file, undo->offset, undo->bytes, path);
         if (undo->fileSize != ofDevice && ftruncate(file, static_cast<off_t>(undo->fileSize)) != 0) fail(path);

@@ -187,7 +187,7 @@ static int runProcess(const ProcessPointer& process, const procWork& work)
 }
 
 static thread_local ProcessNumber lastBegun = 0;
-ProcessNumber procTakeBegun() { return std::exchange(lastBegun, 0); }
+ProcessNumber procTakeLastStarted() { return std::exchange(lastBegun, 0); }
 
 ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work, ProcessNumber* number,
                         outStreamDesc* foreground)
@@ -216,7 +216,7 @@ bool procAreAtWork(const std::shared_ptr<BegunWork>& work)
     return table.has(work);
 }
 
-bool procHaveDoneWell(const std::shared_ptr<BegunWork>& work)
+bool procWaitForSuccess(const std::shared_ptr<BegunWork>& work)
 {
     const Locked lock(table.mutex);
     while (table.has(work)) table.processEnded.wait(table.mutex);

@@ -62,7 +62,7 @@ enum ProcRc {
 outStreamDesc* procListener(); // the foreground stream of the calling thread's process; null: none
 // The last process that the calling thread has begun in the background since the previous call; 0: none. A command
 // tells its issuer by this number which process to wait for.
-ProcessNumber procTakeBegun();
+ProcessNumber procTakeLastStarted();
 ProcRc procCancelProcess(ProcessNumber number);
 ProcRc procInterruptProcess(ProcessNumber number); // cancels with isInterrupted() true
 bool procIsActive(ProcessNumber number);           // exists and is not cancelled

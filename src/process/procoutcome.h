@@ -10,4 +10,4 @@
 void procSetOutcome(std::string text);
 
 bool procAreAtWork(const std::shared_ptr<BegunWork>& work);
-[[nodiscard]] bool procHaveDoneWell(const std::shared_ptr<BegunWork>& work); // waits for their end; false: one failed
+[[nodiscard]] bool procWaitForSuccess(const std::shared_ptr<BegunWork>& work); // waits for their end; false: one failed

@@ -192,7 +192,7 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
 
 // Whether the command backs up the database. That makes room in the log, so it must begin also when the log is full,
 // while all others wait.
-static bool makesRoomInLog(const PendingEntry& entry)
+static bool backsUpDatabase(const PendingEntry& entry)
 {
     if (entry.node != csServerNode) return false;
     const tmTxn txn(HERE);
@@ -208,7 +208,7 @@ static bool makesRoomInLog(const PendingEntry& entry)
 static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
     std::optional<DbVitalWork> vital;
-    if (makesRoomInLog(entry)) vital.emplace();
+    if (backsUpDatabase(entry)) vital.emplace();
     tmTxn txn(HERE);
     PendingEntry still = entry;
     bool hasRun = false;
@@ -267,7 +267,7 @@ static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
         keepEnd(entry, {});
         runs.awaitProcesses();
     }
-    if (!hasFailed && !procHaveDoneWell(work)) {
+    if (!hasFailed && !procWaitForSuccess(work)) {
         hasFailed = true;
         outMsgf(CS_SCHCMD_COMPLETE_FAILURE, schedule.name);
     }
@@ -372,7 +372,7 @@ static bool treat(PendingEntry entry, Date now)
 }
 
 // Does what is due for all entries. Returns when to look again.
-static Date lookAtPlan()
+static Date handleDueEntries()
 {
     static constexpr int oftenSeconds = 600, soonSeconds = 1;
     const Date now = LocalDate();
@@ -390,7 +390,7 @@ static Date lookAtPlan()
         if (rc) outDiagf(HERE, "The plan of the schedules cannot be read, result %d.", rc);
     }
     for (const PendingEntry& entry : due)
-        if ((waitsForRoom() && !makesRoomInLog(entry)) || !treat(entry, now)) next = AddSeconds(now, soonSeconds);
+        if ((waitsForRoom() && !backsUpDatabase(entry)) || !treat(entry, now)) next = AddSeconds(now, soonSeconds);
     return next;
 }
 
@@ -486,7 +486,7 @@ static void CsScheduleManagerThread()
         const Date before = std::exchange(planned, LocalDate());
         if (planned < before) CsGeneratePendingTable();
         deleteOldEvents(lastDeletion);
-        next = lookAtPlan();
+        next = handleDueEntries();
     } while (csWaitUntil(next, lastChange));
 }
 

@@ -235,7 +235,7 @@ private:
 struct CommandEnd { // ends the command's output whatever becomes of the command
     outStreamDesc& out;
     int rc = RC_ERROR;
-    ~CommandEnd() { outCmdComplete(out, rc, procTakeBegun()); }
+    ~CommandEnd() { outCmdComplete(out, rc, procTakeLastStarted()); }
 };
 
 struct CommandThread { // never outlives what it works with

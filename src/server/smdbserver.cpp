@@ -80,7 +80,7 @@ static constexpr AgentVerb agentVerbs[] = {
 };
 
 // Whether the agent's last path was deleted after its sign-on. Then it may begin no more work.
-static bool isNoAgentAnyMore(SESSDESC& sess, const Verb& verb)
+static bool hasLostLastPath(SESSDESC& sess, const Verb& verb)
 {
     const bool beginsWork = verb.code() == VB_BeginTxn || verb.code() == VB_LFAttrMgr;
     if (!beginsWork || smIsAgent(sess.id)) return false;
@@ -92,7 +92,7 @@ static bool isNoAgentAnyMore(SESSDESC& sess, const Verb& verb)
 
 static bool serve(SESSDESC& sess, const Verb& verb)
 {
-    if (isNoAgentAnyMore(sess, verb)) return false;
+    if (hasLostLastPath(sess, verb)) return false;
     for (const AgentVerb& row : agentVerbs)
         if (row.code == verb.code()) return row.serve(sess, verb);
     smOutOfSequence(sess, verb);

@@ -29,12 +29,12 @@ private:
     bool trySending(const std::string& name, std::span<std::byte> verb);
     bool openSession(const std::string& name);
     bool sendVerb(std::span<std::byte> verb);
-    void tellCircle(const Event& event, const std::string& trail);
+    void reportCircularEvent(const Event& event, const std::string& trail);
     std::string giveUp(const std::string& why);
 
     ServerSession server; // null: none is open
     std::vector<std::byte> lastSent;
-    unsigned circlesToHide = 0;
+    unsigned circularReportsToSkip = 0;
     bool isRefused = false; // the last session, by the other server
     std::string reason;     // why no more is sent; empty: it is
 };
@@ -66,15 +66,15 @@ static std::string trailOf(const Event& event)
 
 // Reports an event that is held back because it came from the event server, but only every tenth one: two servers that
 // send each other events would otherwise report each other's reports.
-void EventServer::tellCircle(const Event& event, const std::string& trail)
+void EventServer::reportCircularEvent(const Event& event, const std::string& trail)
 {
     constexpr unsigned hidden = 9;
     constexpr std::size_t identifierSize = 8;
-    if (circlesToHide > 0) {
-        circlesToHide--;
+    if (circularReportsToSkip > 0) {
+        circularReportsToSkip--;
         return;
     }
-    circlesToHide = hidden;
+    circularReportsToSkip = hidden;
     outMsgf(EVENTLOG_CIRCULAR_EVENTSERVER, event.text.substr(0, identifierSize), trail);
 }
 
@@ -149,7 +149,7 @@ std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
             (void)admEndReceiver(receiverEventServer);
             return giveUp(why());
         }
-        if (restUnlessEnded(receiverEventServer, POINT("eventserver.rest") ? 1 : restMs)) return giveUp(why());
+        if (sleepUnlessEnded(receiverEventServer, POINT("eventserver.rest") ? 1 : restMs)) return giveUp(why());
     }
     return {};
 }
@@ -166,7 +166,7 @@ std::string EventServer::write(const Event& event)
 {
     constexpr std::uint32_t lookAgainMs = 100;
     while (!isStarted)
-        if (restUnlessEnded(receiverEventServer, lookAgainMs)) return {};
+        if (sleepUnlessEnded(receiverEventServer, lookAgainMs)) return {};
     if (!reason.empty() || !isOfInterest(event)) return reason;
     const std::string name = admGetIdentity().eventServer;
     if (name.empty()) {
@@ -176,7 +176,7 @@ std::string EventServer::write(const Event& event)
     }
     const std::string trail = trailOf(event);
     if (isNamedIn(event.origin == EventOrigin::client ? admGetServerName() : trail, name)) {
-        tellCircle(event, trail);
+        reportCircularEvent(event, trail);
         return {};
     }
     VerbBuilder verb = verbOf(event, trail);

@@ -115,7 +115,7 @@ TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index)
 
 // Waits for the verbs that still work in the transaction. Their waits for locks are aborted again and again, since new
 // ones may begin.
-static void awaitOthers(StaTxnEntry& entry)
+static void awaitVerbsInTxn(StaTxnEntry& entry)
 {
     constexpr std::uint32_t lookAgainMs = 50;
     const Locked lock(mutex);
@@ -138,7 +138,7 @@ std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, b
         entry->isEnding = true;
     }
     if (!commits) tmCondemn(entry->txn); // what still works in it stops
-    awaitOthers(*entry);
+    awaitVerbsInTxn(*entry);
     TmRc rc = tmOk;
     if (commits)
         rc = tmEnd(entry->txn);

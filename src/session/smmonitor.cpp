@@ -116,9 +116,9 @@ static void check(SESSDESC& sess, std::uint64_t nowNs)
 
 // Ends the sessions and processes whose open transactions keep the recovery log from being emptied. A storage agent's
 // session goes on: its end would not end the agent's transactions.
-static void endOwnersInTheWay()
+static void cancelLogBlockers()
 {
-    for (const ThreadContext& owner : tmOwnersInTheWay()) {
+    for (const ThreadContext& owner : tmOwnersOfBlockingTxns()) {
         const Session sess = owner.session ? smFindSession(owner.session) : nullptr;
         if (owner.process)
             (void)procInterruptProcess(owner.process);
@@ -130,7 +130,7 @@ static void endOwnersInTheWay()
 static std::vector<void (*)()>& passRoutines()
 {
     // Filled before the start.
-    static std::vector<void (*)()> routines{endOwnersInTheWay, [] { SmDeleteStaleAffinityClusters(); }};
+    static std::vector<void (*)()> routines{cancelLogBlockers, [] { SmDeleteStaleAffinityClusters(); }};
     return routines;
 }
 

@@ -66,7 +66,7 @@ static int runCommand(const CommandRun& run, outStreamDesc& out)
 // Ends the command's output whatever becomes of the command.
 struct CommandEnd {
     explicit CommandEnd(outStreamDesc& out) : out(out) {}
-    ~CommandEnd() { outCmdComplete(out, rc, procTakeBegun()); }
+    ~CommandEnd() { outCmdComplete(out, rc, procTakeLastStarted()); }
     outStreamDesc& out;
     int rc = RC_ERROR;
 };

@@ -210,7 +210,7 @@ static void wake(SESSDESC& sess)
 
 // Whether a preemption of the session is under way, whose end then takes the reason. The reason is noted before the
 // second look, so that either this thread or smEndPreemption acts on it.
-static bool leavesToPreemption(SESSDESC& sess, TermReason reason)
+static bool defersToPreemption(SESSDESC& sess, TermReason reason)
 {
     if (!sess.preemptInFlight) return false;
     TermReason none = TermReason::none;
@@ -226,7 +226,7 @@ void smEndPreemption(SESSDESC& sess)
 
 int SmAbortSession(SESSDESC& sess, TermReason reason)
 {
-    if (leavesToPreemption(sess, reason)) return 0;
+    if (defersToPreemption(sess, reason)) return 0;
     TermReason none = TermReason::none;
     if (sess.termReason.compare_exchange_strong(none, reason)) {
         TRACE(SESSION, "session %u is ended with reason %d", sess.sessNum, static_cast<int>(reason));

@@ -60,7 +60,7 @@ static std::map<std::string, Crowd> crowds GUARDED_BY(mutex); // by network
 static std::map<ThreadIndex, std::string> addresses GUARDED_BY(mutex);
 static std::map<std::string, Known> knownAddresses GUARDED_BY(mutex);
 static Period period GUARDED_BY(mutex);
-static thread_local std::string lastMet; // address of the peer that this accepting thread has got last
+static thread_local std::string lastAcceptedAddress; // address of the peer that this accepting thread has got last
 static thread_local Stranger* mine;
 
 // ---- One of them ---------------------------------------------------------------------------------------------------
@@ -124,7 +124,7 @@ void Stranger::tellAll()
     for (const std::function<void()>& message : std::exchange(messages, {})) message();
 }
 
-static bool mayTellOfAnother()
+static bool mayLogStranger()
 {
     constexpr unsigned most = 200;
     const Locked locked(mutex);
@@ -135,7 +135,7 @@ static bool mayTellOfAnother()
 
 void Stranger::part()
 {
-    if (!messages.empty() && mayTellOfAnother()) tellAll();
+    if (!messages.empty() && mayLogStranger()) tellAll();
 }
 
 // Notes an address from which a peer has signed on. Above 1000 addresses the one with the oldest sign-on is forgotten,
@@ -168,7 +168,7 @@ void Stranger::welcome()
 
 std::function<int()> smAsUnauthenticated(std::function<int()> runSession)
 {
-    return [stranger = std::make_shared<Stranger>(lastMet), runSession = std::move(runSession)] {
+    return [stranger = std::make_shared<Stranger>(lastAcceptedAddress), runSession = std::move(runSession)] {
         stranger->begin();
         return runSession();
     };
@@ -204,7 +204,7 @@ void smTellLeftOut(std::uint64_t monotonicNs)
 
 // ---- Room ----------------------------------------------------------------------------------------------------------
 
-static bool keepsServerWaiting(const SESSDESC& sess)
+static bool isWaitingStranger(const SESSDESC& sess)
 {
     const SessState state = sess.state;
     const bool isWaiting = state == SessState::recvWait || state == SessState::sendWait || state == SessState::idleWait;
@@ -236,14 +236,13 @@ static bool isInCrowd(const SESSDESC& sess, const CrowdSize& size)
     return address != addresses.end() && crowdAt(address->second) >= size;
 }
 
-static void sendOldestAway(const CrowdSize& most)
+static void disconnectOldestStranger(const CrowdSize& most)
 {
     for (const Session& sess : smSessions()) // in the order in which they came
-        if (keepsServerWaiting(*sess) && isInCrowd(*sess, most))
-            return (void)SmAbortSession(*sess, TermReason::severed);
+        if (isWaitingStranger(*sess) && isInCrowd(*sess, most)) return (void)SmAbortSession(*sess, TermReason::severed);
 }
 
-void smNotePeer(const std::string& address) { lastMet = address; }
+void smNotePeer(const std::string& address) { lastAcceptedAddress = address; }
 
 bool smHasRoomForPeer()
 {
@@ -253,14 +252,14 @@ bool smHasRoomForPeer()
     bool isCrowdTold, isRefused;
     {
         const Locked locked(mutex);
-        if (strangers < smMostStrangers() || hasPlaceLeft(lastMet)) return true;
+        if (strangers < smMostStrangers() || hasPlaceLeft(lastAcceptedAddress)) return true;
         const std::uint64_t nowNs = clockMonotonicNs();
         largest = largestCrowd();
-        isRefused = crowdAt(lastMet) >= largest && nowNs < lastExchangeNs + restNs;
+        isRefused = crowdAt(lastAcceptedAddress) >= largest && nowNs < lastExchangeNs + restNs;
         if (!isRefused) lastExchangeNs = nowNs;
         isCrowdTold = std::exchange(period.isCrowdTold, true);
     }
     if (!isCrowdTold) outMsgf(SESS_TOO_MANY_STRANGERS, smMostStrangers());
-    if (!isRefused) sendOldestAway(largest);
+    if (!isRefused) disconnectOldestStranger(largest);
     return !isRefused;
 }

@@ -35,11 +35,11 @@ public:
     virtual int reset(std::span<const SqlValue> lowerBounds, bool inclusive) = 0;
 
     // Called before reset(): rows whose first key column is above this value are not needed, but may be delivered.
-    virtual void endBehind(const SqlValue*) {} // null: no limit
+    virtual void setScanEnd(const SqlValue*) {} // null: no limit
 
     // Also called before reset(), for columns in `limited`: rows outside of these limits are not needed, but may be
     // delivered.
-    virtual void stayWithin(std::span<const SqlLimits>) {}
+    virtual void setScanLimits(std::span<const SqlLimits>) {}
 
     // One pointer per column; null for columns that are not needed. sqlOk with a row, sqlEnd, or a code below 0.
     virtual int fetch(std::span<SqlValue* const> values) = 0;

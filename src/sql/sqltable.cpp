@@ -184,8 +184,8 @@ bool SqlTableScan::open()
     if (isAtEnd) return true;
     if (!cursor && !openCursor()) return false;
     endColumns = std::min(ranges.size(), std::max<std::size_t>(table->seekColumns, 1));
-    cursor->endBehind(!ranges.empty() && ranges[0].high.isSet ? &ranges[0].end : nullptr);
-    cursor->stayWithin(limits);
+    cursor->setScanEnd(!ranges.empty() && ranges[0].high.isSet ? &ranges[0].end : nullptr);
+    cursor->setScanLimits(limits);
     const int rc = cursor->reset(low, isInclusive);
     return rc == sqlOk || run.fail(SqlCode(rc), token);
 }

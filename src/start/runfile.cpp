@@ -38,7 +38,7 @@ static bool giveCommands(const std::vector<ScriptCommand>& commands)
         const auto work = std::make_shared<BegunWork>();
         const Scheduled scheduled({{}, {}, work});
         const CommandOutcome outcome = smRunConsoleCommand(command.text, session);
-        isGood &= procHaveDoneWell(work) && !outcome.hasFailed;
+        isGood &= procWaitForSuccess(work) && !outcome.hasFailed;
     }
     return isGood;
 }

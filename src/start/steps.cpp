@@ -322,7 +322,7 @@ static constexpr StartStep allSteps[] = {
     {"configuration refresh", inServer, startConfigRefresh, nullptr},
     {"cluster", inServer, startCluster, nullptr},
     {"holds of the database", inServer, nullptr, admEndHolds}, // whatever halts now may need it
-    {"server's answers", inAgent, nullptr, smHurryTbSessPool},
+    {"server's answers", inAgent, nullptr, smLimitTbSessWaits},
 };
 
 static std::size_t stepsDone; // of allSteps; only the main thread starts and halts

@@ -316,7 +316,7 @@ static void lookAt(const Candidate& one)
 }
 
 // The pool cannot grow automatically, so it need not be measured for a long time.
-static void leaveAlone(const std::string& pool)
+static void postponeMeasurement(const std::string& pool)
 {
     static constexpr std::uint64_t terabyte = std::uint64_t{1} << 40;
     const Locked lock(spcStgP.mutex);
@@ -346,7 +346,7 @@ static int SpcStgTriggerAgent()
             const bool isDisk = pool.strategy == Strategy::disk;
             Candidate one{pool.name, isDisk ? nullptr : pvrFindDevClass(pool.classId)};
             if (!spcStgCanGrow(pool))
-                leaveAlone(pool.name);
+                postponeMeasurement(pool.name);
             else if (!ssGetPoolStatus(txn, pool, one.space))
                 found.push_back(std::move(one));
         }

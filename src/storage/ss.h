@@ -168,8 +168,8 @@ struct SpaceStatus {
 [[nodiscard]] SsRc ssGetPoolStatus(tmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status);
 
 // Frees about this many bytes in a disk pool by deleting cached copies. False: there are none.
-using SsGiveWay = bool (*)(std::int32_t pool, std::uint64_t bytes);
-void ssOnNoRoom(SsGiveWay giveWay); // must be set before the first store
+using SsFreeCachedSpace = bool (*)(std::int32_t pool, std::uint64_t bytes);
+void ssSetFreeCachedSpace(SsFreeCachedSpace giveWay); // must be set before the first store
 
 // Declares for how many days the transaction's archives must be kept. Volumes under retention are kept as long.
 void ssKeepArchives(tmTxnDesc* txn, std::uint16_t days);

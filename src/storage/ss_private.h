@@ -186,7 +186,7 @@ struct StrategyRow {
 };
 const StrategyRow* ssStrategy(Strategy strategy); // null: the server does not support such volumes
 extern const StrategyRow dsStrategy, asStrategy;
-extern SsGiveWay ssGiveWay; // null: there are no cached copies
+extern SsFreeCachedSpace ssFreeCachedSpace; // null: there are no cached copies
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 

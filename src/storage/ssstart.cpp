@@ -90,8 +90,8 @@ void ssHalt()
     pvrDropAllDevClasses();
 }
 
-SsGiveWay ssGiveWay = nullptr;
-void ssOnNoRoom(SsGiveWay giveWay) { ssGiveWay = giveWay; }
+SsFreeCachedSpace ssFreeCachedSpace = nullptr;
+void ssSetFreeCachedSpace(SsFreeCachedSpace giveWay) { ssFreeCachedSpace = giveWay; }
 
 const StrategyRow* ssStrategy(Strategy strategy)
 {

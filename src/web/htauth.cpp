@@ -50,7 +50,7 @@ static Sha256 placeOf(std::string_view cookie)
     return sha256(bytesOf(cookie), place) ? place : Sha256{};
 }
 
-static Date oldestGood() // the earliest sign-on still valid; none: they never end
+static Date oldestValidSignOn() // the earliest sign-on still valid; none: they never end
 {
     const int minutes = admIsAuthenticationOn() ? admGetSettings().webAuthTimeoutMinutes : 0;
     return minutes ? AddSeconds(GmtDate(), -60 * minutes) : noDate;
@@ -60,7 +60,7 @@ static Date oldestGood() // the earliest sign-on still valid; none: they never e
 static bool isOver(Date since)
 {
     static constexpr int hour = 3600; // clocks of other servers can be ahead by less
-    const Date oldest = oldestGood();
+    const Date oldest = oldestValidSignOn();
     return since < oldest || (!oldest.isNone() && since > AddSeconds(GmtDate(), hour));
 }
 
@@ -187,7 +187,7 @@ std::string HtVisitor::makeCookie()
         !hmacSha256(bytesOf(secret), bytesOf(password.text), entry.passwordMark))
         return {};
     formKey = entry.formKey;
-    const Date oldest = oldestGood();
+    const Date oldest = oldestValidSignOn();
     const Locked locked(mutex);
     forgetOld(oldest);
     signedOn[placeOf(secret)] = entry;

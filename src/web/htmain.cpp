@@ -30,7 +30,7 @@ static void leadTo(HtPage& page, ProcessNumber process)
 }
 
 // Each message's identifier, KVQ2020E, leads to its explanation. Those of clients, KVJ4005E, have none.
-void HtWriteSaid(HtPage& page, std::string_view text)
+void HtWriteMessages(HtPage& page, std::string_view text)
 {
     constexpr std::string_view prefix = "KV", digits = "0123456789";
     constexpr std::size_t length = 8;
@@ -62,7 +62,7 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
             page.link(page.url("/HELP/" + section), section);
             lines.remove_prefix(section.size());
         }
-        HtWriteSaid(page, lines);
+        HtWriteMessages(page, lines);
         if (!lines.ends_with('\n')) page.html << "\n";
         page.html.flush();
         page.output.flush(); // a command can take long
@@ -164,7 +164,7 @@ static void HtEventFrame(HtPage& page)
     if (txn)
         (void)IdExecSQL(txn, page.visitor.administrator(),
                         "SELECT MESSAGE FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 10 MINUTES", take);
-    for (const std::string& line : lines) HtWriteSaid(page, line + "\n");
+    for (const std::string& line : lines) HtWriteMessages(page, line + "\n");
     page.html << "</pre>";
     page.endLive();
 }

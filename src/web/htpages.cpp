@@ -182,7 +182,7 @@ static void writeCell(HtPage& page, const IdHeading& heading, const std::string&
     if (heading.isShare && value != "-")
         page.share(value);
     else
-        HtWriteSaid(page, value);
+        HtWriteMessages(page, value);
     page.html << "</td>";
 }
 

@@ -29,7 +29,7 @@ HtCommands HtBuildCommands(const HtForm& form);
 // Runs commands, and writes their output into the page meanwhile. Several commands are one transaction. False: failed.
 bool HtRunCommands(HtPage& page, const std::vector<std::string>& commands);
 void HtShowQuery(HtPage& page, const std::string& command); // a query that belongs to the page, not typed by a user
-void HtWriteSaid(HtPage& page, std::string_view text);      // with links to the explanations of its messages
+void HtWriteMessages(HtPage& page, std::string_view text);  // with links to the explanations of its messages
 
 // Answers requests of an administrator who has signed on. The path no longer has the token.
 void htProcessGetUrl(HtOutput& output, const HtVisitor& visitor, const std::string& path);

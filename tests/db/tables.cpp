@@ -238,7 +238,7 @@ TEST_P(Rows, ThatAreWantedComeWhateverElseAScanLeavesOut)
     for (const auto& [limits, expected] : cases)
         for (const bool backwards : {false, true}) {
             ASSERT_EQ(tbSearchBounds(*table, {}), tbOk);
-            tbStayWithin(*table, {&limits, 1});
+            tbSetScanLimits(*table, {&limits, 1});
             std::set<std::uint64_t> wanted;
             std::size_t others = 0;
             tbRow row;

@@ -187,7 +187,7 @@ TEST(Remote, AHaltDoesNotWaitForWhatTheServerMayNeverAnswer)
     const TestAgent agent;
     tmTxn holder(HERE), waiter(HERE);
     EXPECT_EQ(tmLock(HERE, holder, 1, 0, "lock", LockMode::exclusive), lockGranted);
-    smHurryTbSessPool();
+    smLimitTbSessWaits();
     EXPECT_EQ(tmLock(HERE, waiter, 1, 0, "lock", LockMode::exclusive), lockServerFailed);
 }
 

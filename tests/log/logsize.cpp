@@ -40,7 +40,7 @@ struct LogSize : LogRecords {
     }
 
     // Fills a log of twelve segments so that only two or three behind the eighth are still needed.
-    void fillTheEnd()
+    void fillLastPages()
     {
         begin(12);
         writeSegments(8);
@@ -148,7 +148,7 @@ TEST_F(LogSize, transactionsAreSlowedDownAsItFills)
 
 TEST_F(LogSize, growsAndShrinks)
 {
-    fillTheEnd();
+    fillLastPages();
     reduce(5);
     EXPECT_EQ(segments(), 4u);
     expectAll(first);
@@ -175,7 +175,7 @@ TEST_F(LogSize, growsAndShrinks)
 
 TEST_F(LogSize, isUsedWhileSegmentsMove)
 {
-    fillTheEnd();
+    fillLastPages();
     std::atomic<bool> isOver{false};
     std::thread user([&] {
         while (!isOver && logReserve(0, 0)) {
@@ -196,7 +196,7 @@ TEST_F(LogSize, isUsedWhileSegmentsMove)
 
 TEST_F(LogSize, aChangeThatAPowerFailureStopsIsFinishedOrUndone)
 {
-    fillTheEnd();
+    fillLastPages();
     const auto toFour = [] { reduce(8); };
     endAt("log.reduce.copy", 3, toFour);
     endAt("log.reduce.copied", 1, toFour);
@@ -218,7 +218,7 @@ TEST_F(LogSize, aChangeThatAPowerFailureStopsIsFinishedOrUndone)
 
 TEST_F(LogSize, aChangeThatFailsLeavesNothingBehind)
 {
-    fillTheEnd();
+    fillLastPages();
     pointFail("log.reduce.copy", 5, 5); // in the second segment
     reduce(8);
     EXPECT_EQ(segments(), 12u);
@@ -248,7 +248,7 @@ TEST_F(LogSize, aChangeThatFailsLeavesNothingBehind)
 // A truncation must not reuse segments that are about to be removed.
 TEST_F(LogSize, isTruncatedAndWrittenWhileSegmentsMove)
 {
-    fillTheEnd();
+    fillLastPages();
     pointHold("log.reduce.beforeClear");
     ProcessNumber process = 0;
     ASSERT_EQ(logReduce(8, process), logSizeOk);

@@ -29,7 +29,7 @@ protected:
     ~Nfs() override { nfsServiceHalt(); }
 
     // Enters this machine as an address of the node ANN.
-    static void letAnnBeHere()
+    static void registerAddressOfAnn()
     {
         tmTxn txn(HERE);
         const NodeAddress here{.node = "ANN", .hostName = "here", .hostAddress = "127.0.0.1"};
@@ -179,7 +179,7 @@ void storeBlocks(NodeClient& client, const char* name, const std::string& text, 
 TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
 {
     NodeClient ann(server.connect(), {.name = "ANN"}, "secret");
-    letAnnBeHere();
+    registerAddressOfAnn();
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
     using namespace vb::BackInsNormEnhanced;
     store(ann, newBackup("/dir", 0).set(objType, 2).set(hl, ""), "");
@@ -229,7 +229,7 @@ TEST_F(Nfs, ANodesMachineReadsWhatIsExportedToItAndNothingElse)
 TEST_F(Nfs, FilesOfClientsThatSendBlocksAreExpanded)
 {
     NodeClient ann(server.connect(), {.name = "ANN"}, "secret");
-    letAnnBeHere();
+    registerAddressOfAnn();
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
     std::string text;
     for (int i = 0; i < 3000; i++) text += std::to_string(i * i) + "\n";
@@ -255,7 +255,7 @@ TEST_F(Nfs, AFileWhoseVolumeCannotBeMountedNowHoldsUpNoOther)
     command("update copygroup standard standard standard destination=files");
     command("activate policyset standard standard");
     NodeClient ann(server.connect(), {.name = "ANN"}, "secret");
-    letAnnBeHere();
+    registerAddressOfAnn();
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
     const std::string text(400'000, 'x');
     storeBlocks(ann, "/plain", text, false);

@@ -822,7 +822,7 @@ void awaitProcesses()
 
 // ---- Life of the server --------------------------------------------------------------------------------------------
 
-void takeWasteAway()
+void deleteMarkedObjects()
 {
     std::vector<std::uint64_t> ids;
     {
@@ -870,7 +870,7 @@ void live()
                         end = clockMonotonicNs() + static_cast<std::uint64_t>(settings.seconds) * second;
     std::uint64_t next = clockMonotonicNs() + second;
     while (clockMonotonicNs() < end) {
-        takeWasteAway();
+        deleteMarkedObjects();
         usleep(50'000);
         if (settings.isCalm || clockMonotonicNs() < next) continue;
         disturb(random);
@@ -961,7 +961,7 @@ void mustBeSound()
 
 void mustBeEmpty()
 {
-    takeWasteAway();
+    deleteMarkedObjects();
     for (int i = 0; i <= settings.sessions / sessionsOfNode; i++)
         (void)command("delete filespace node" + std::to_string(i) + " * wait=yes");
     const AdminReply stored = command("select * from occupancy");

@@ -245,7 +245,7 @@ std::uint32_t ballastRows() // 0: the database need not be full
     return rows;
 }
 
-int takeBallastAway(std::uint32_t rows, unsigned seed)
+int deleteBallast(std::uint32_t rows, unsigned seed)
 {
     for (std::mt19937 random(seed);;) {
         tmTxn txn(HERE);
@@ -302,7 +302,7 @@ int work(unsigned seed)
         must(pkCreateThread("worker", [worker = workers.back().get()] { return worker->run(), 0; }), "thread");
     }
     if (const std::uint32_t rows = ballastRows()) {
-        must(pkCreateThread("ballast", [=] { return takeBallastAway(rows, seed); }), "thread");
+        must(pkCreateThread("ballast", [=] { return deleteBallast(rows, seed); }), "thread");
         must(pkCreateThread("gaps", [=] { return fillGaps(rows, seed); }), "thread");
     }
     std::puts("working");

@@ -21,7 +21,7 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include "support/server.h"
 
 // The messages about peers that do not sign on are limited for ten minutes. This ends the current ten minutes.
-inline void passStrangersPeriod()
+inline void endStrangerMessageLimit()
 {
     constexpr std::uint64_t periodNs = 600'000'000'000;
     static std::uint64_t nowNs = clockMonotonicNs();
@@ -33,7 +33,7 @@ class LiveServer : public testing::Test
 protected:
     explicit LiveServer(const std::string& optionLines = {}) : server(optionLines)
     {
-        passStrangersPeriod();
+        endStrangerMessageLimit();
         for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::eventServer})
             smSessionRoutines[kind] = serve;
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});

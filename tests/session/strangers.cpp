@@ -133,7 +133,7 @@ TEST_F(LiveServer, RefusedSignOnsFillNoLog)
     EXPECT_TRUE(server.says(SESS_STARTED_NODE_ADDR, told + 1));
     EXPECT_EQ(server.count(SESS_REFU_NOT_REG_NODE), told);
 
-    passStrangersPeriod();
+    endStrangerMessageLimit();
     EXPECT_TRUE(server.says(SESS_STRANGERS_LEFT_OUT));
     const std::vector<ToldMessage> messages = server.messages();
     EXPECT_TRUE(std::any_of(messages.begin(), messages.end(), [](const ToldMessage& message) {

@@ -234,7 +234,7 @@ TEST(Trans, AnAbortWakesWhoeverWaitsForThePeer)
     const auto receive = [](void* sess) -> void* { return SmRecvVerb(*static_cast<SESSDESC*>(sess)) ? sess : nullptr; };
     pthread_t thread;
     ASSERT_EQ(pthread_create(&thread, nullptr, receive, &pair.server), 0);
-    pair.clientEnd->untilSomebodyWaits();
+    pair.clientEnd->awaitWaitingEnd();
     EXPECT_EQ(pair.server.state, SessState::idleWait);
     SmAbortSession(pair.server, TermReason::cancelled);
     void* result = nullptr;

@@ -187,7 +187,7 @@ TEST_F(Commands, CancelEndsSessionsWhereverTheyWait)
         };
         ThreadIndex thread = -1;
         ASSERT_EQ(pkCreateThread("session", work, &thread), 0);
-        if (wait != watching) client->untilSomebodyWaits();
+        if (wait != watching) client->awaitWaitingEnd();
         while (number == 0) pkYieldThread();
         EXPECT_EQ(run("cancel session " + std::to_string(number)), RC_OK);
         pkJoinThread(thread);

@@ -208,7 +208,7 @@ TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
         std::thread maker([&] { EXPECT_EQ(pvrFileType.makeScratch(first, 0xfe, ".DBB", made, begun), pvrOk); });
         EXPECT_TRUE(pointAwait("pvr.file.made"));
         EXPECT_TRUE(fileExists(next) && fileExists(next + ".begun"));
-        pvrRemoveBegun([](const std::string&) { return false; }); // as at the start of another server
+        pvrRemoveMarkedFiles([](const std::string&) { return false; }); // as at the start of another server
         EXPECT_TRUE(fileExists(next) && fileExists(next + ".begun"));
         pointRelease("pvr.file.made");
         maker.join();

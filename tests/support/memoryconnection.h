@@ -103,7 +103,7 @@ public:
         const Locked lock(wire->mutex);
         incoming().bytes.at(incoming().taken + position) ^= std::byte{1};
     }
-    void untilSomebodyWaits() // until either end waits for the other one
+    void awaitWaitingEnd() // until either end waits for the other one
     {
         const Locked lock(wire->mutex);
         while (wire->waiting == 0) wire->changed.wait(wire->mutex);

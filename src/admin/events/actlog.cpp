@@ -35,7 +35,7 @@ public:
 private:
     std::uint32_t putMark();
     bool takeEntries(bool waits);
-    void dropUnwanted();
+    void dropWhileOff();
     bool insist(const std::function<int()>& work);
     int store();
 
@@ -82,7 +82,7 @@ bool LogKeeper::takeEntries(bool waits)
 // ---- Storing them --------------------------------------------------------------------------------------------------
 
 // Drops entries while the log is switched off, except the message that says so.
-void LogKeeper::dropUnwanted()
+void LogKeeper::dropWhileOff()
 {
     const bool wasOn = isOn;
     isOn = admGetSettings().activityLogRetention > 0;
@@ -135,10 +135,10 @@ int LogKeeper::store()
 int LogKeeper::run()
 {
     if (!insist([this] { return table.open(); })) return 0;
-    dropUnwanted(); // reports whether the log is active
+    dropWhileOff(); // reports whether the log is active
     for (bool goesOn = true, isDeleting = false; goesOn;) {
         goesOn = takeEntries(!isDeleting);
-        dropUnwanted();
+        dropWhileOff();
         (void)insist([this] { return store(); });
         isDeleting = goesOn && table.deleteOld();
     }

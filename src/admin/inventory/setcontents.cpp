@@ -89,9 +89,9 @@ static SsRc listFiles(BfSetInput& input, const ImSetStream& stream, AdmTable<Set
     if (SsRc rc = input.find(stream.part, bytes)) return rc;
     std::optional<SetFile> file;
     for (SsRc damage = ssOk;;) {
-        BfSetSpot spot;
+        BfSetDamage spot;
         if (SsRc rc = input.nextOfPart(bytes, spot)) return rc;
-        if (spot != BfSetSpot::none) damage = ssDamaged;
+        if (spot != BfSetDamage::none) damage = ssDamaged;
         const Verb verb(bytes);
         if (verb.code() == VB_ObjectSetTOCIndex) return damage;
         if (isFile(verb)) file = fileOf(verb);

@@ -88,7 +88,7 @@ static AdmRc findMachines(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vect
         if (wanted.fits(row.name)) found.push_back(row);
     if (rc) return drmReply(cmd, rc);
     for (const MachineName& row : found) wanted.names.erase(row.name);
-    for (const std::string& name : wanted.names) admPassOver(cmd, DRM_MACHINE_NOT_PROCESSED, name);
+    for (const std::string& name : wanted.names) admReportUnknownName(cmd, DRM_MACHINE_NOT_PROCESSED, name);
     return found.empty() ? admRefuse(cmd, RC_NOTFOUND, DRM_NO_MATCHING_MACHINE) : RC_OK;
 }
 

@@ -27,7 +27,7 @@ static AdmRc findNodes(const admCmdDesc& cmd, const std::vector<std::string>& it
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
     for (const std::string& name : wanted.names) {
         const auto node = nodeDirectory.find(name);
-        if (!node || node->domain != domain) admPassOver(cmd, CS_NODE_NOT_PROCESSED, name);
+        if (!node || node->domain != domain) admReportUnknownName(cmd, CS_NODE_NOT_PROCESSED, name);
         if (isNew && node && node->type == NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, name);
     }
     admForEach(nodeDirectory, wanted, [&](const Node& node) {

@@ -82,7 +82,7 @@ static AdmRc csDefineAction(admCmdDesc& cmd)
     }
     if (!fitsAny) return admRefuse(cmd, RC_NOTFOUND, PM_NO_MATCHED_DOMAINS);
     if (events.empty()) {
-        if (!refused) admPassOver(cmd, CS_NODE_NOT_PROCESSED, wanted.nodes);
+        if (!refused) admReportUnknownName(cmd, CS_NODE_NOT_PROCESSED, wanted.nodes);
         return refused;
     }
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {

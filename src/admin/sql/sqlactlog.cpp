@@ -50,7 +50,7 @@ static SqlOrdinal success(const ActivitySummary& summary)
 
 // Activities that move data between volumes store a number of volumes in the field that is a waiting time for all
 // others.
-template <bool wanted> static std::optional<std::uint32_t> onlyIfItMoves(const ActivitySummary& summary)
+template <bool wanted> static std::optional<std::uint32_t> commWaitOrVolumes(const ActivitySummary& summary)
 {
     const bool moves = summary.activity == "OFFSITE RECLAMATION" || summary.activity == "RECLAMATION" ||
                        summary.activity == "MOVE DATA";
@@ -76,17 +76,29 @@ int sqlDeclareActivityLog(SqlDb& db)
          {"SESSION", &LogEntry::session},
          {"PROCESS", &LogEntry::process}}};
     using Summary = ActivitySummary;
-    static const SqlRecords<Summary> summaries{
-        "SUMMARY", activitySummaries, {{"START_TIME", &Summary::start},     {"END_TIME", &Summary::end},
-                                       {"ACTIVITY", &Summary::activity},    {"NUMBER", &Summary::number},
-                                       {"ENTITY", &Summary::entity},        {"COMMMETH", &Summary::method},
-                                       {"ADDRESS", &Summary::address},      {"SCHEDULE_NAME", &Summary::schedule},
-                                       {"EXAMINED", &Summary::examined},    {"AFFECTED", &Summary::affected},
-                                       {"FAILED", &Summary::failed},        {"BYTES", &Summary::bytes},
-                                       {"IDLE", &Summary::idleSeconds},     {"MEDIAW", &Summary::mediaWaitSeconds},
-                                       {"PROCESSES", &Summary::processes},  {"SUCCESSFUL", success},
-                                       {"VOLUME_NAME", &Summary::volume},   {"DRIVE_NAME", &Summary::drive},
-                                       {"LIBRARY_NAME", &Summary::library}, {"LAST_USE", &Summary::lastUse},
-                                       {"COMM_WAIT", onlyIfItMoves<false>}, {"NUM_OFFSITE_VOLS", onlyIfItMoves<true>}}};
+    static const SqlRecords<Summary> summaries{"SUMMARY",
+                                               activitySummaries,
+                                               {{"START_TIME", &Summary::start},
+                                                {"END_TIME", &Summary::end},
+                                                {"ACTIVITY", &Summary::activity},
+                                                {"NUMBER", &Summary::number},
+                                                {"ENTITY", &Summary::entity},
+                                                {"COMMMETH", &Summary::method},
+                                                {"ADDRESS", &Summary::address},
+                                                {"SCHEDULE_NAME", &Summary::schedule},
+                                                {"EXAMINED", &Summary::examined},
+                                                {"AFFECTED", &Summary::affected},
+                                                {"FAILED", &Summary::failed},
+                                                {"BYTES", &Summary::bytes},
+                                                {"IDLE", &Summary::idleSeconds},
+                                                {"MEDIAW", &Summary::mediaWaitSeconds},
+                                                {"PROCESSES", &Summary::processes},
+                                                {"SUCCESSFUL", success},
+                                                {"VOLUME_NAME", &Summary::volume},
+                                                {"DRIVE_NAME", &Summary::drive},
+                                                {"LIBRARY_NAME", &Summary::library},
+                                                {"LAST_USE", &Summary::lastUse},
+                                                {"COMM_WAIT", commWaitOrVolumes<false>},
+                                                {"NUM_OFFSITE_VOLS", commWaitOrVolumes<true>}}};
     return sqlDeclareAll(db, log, summaries);
 }

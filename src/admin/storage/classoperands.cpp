@@ -79,7 +79,7 @@ static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassCha
 }
 
 // The names of volumes begin with the directory, and are written to command files in quotes.
-static bool canEndAWord(std::string_view text)
+static bool hasQuoteOrControl(std::string_view text)
 {
     return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
 }
@@ -90,7 +90,7 @@ static AdmRc takeDirectories(const admCmdDesc& cmd, const std::string& text, Cla
     std::string_view list = text;
     for (std::string_view item; strNextCommaItem(list, item);) {
         const std::string directory = item.empty() ? "" : pkFullPathName(psInInstance(item));
-        if (canEndAWord(item) || !pkIsDirectory(directory)) {
+        if (hasQuoteOrControl(item) || !pkIsDirectory(directory)) {
             outTextf(cmd.out, INVALID_DIRECTORY_NAME, std::string(item), cmd.name);
             return RC_SYNTAX;
         }
@@ -283,7 +283,7 @@ static constexpr ClassKeyword serverKeywords[] = {
 static AdmRc takeAddresses(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     static constexpr std::size_t longest = 64;
-    if (text.empty() || text.size() > longest || canEndAWord(text)) return admIsBadForClass(cmd, "HLADDRESS");
+    if (text.empty() || text.size() > longest || hasQuoteOrControl(text)) return admIsBadForClass(cmd, "HLADDRESS");
     to.set(&DeviceClass::highAddress, text);
     return RC_OK;
 }

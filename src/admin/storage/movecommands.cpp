@@ -66,8 +66,8 @@ AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work)
 
 // Begins a migration or reclamation of the pool. With WAIT=YES, first waits for the end of a running one.
 template <typename Request>
-static BfRc beginInTurn(const admCmdDesc& cmd, const StoragePool& pool, BfRc (*begin)(const Request&),
-                        const Request& request)
+static BfRc beginAfterRunning(const admCmdDesc& cmd, const StoragePool& pool, BfRc (*begin)(const Request&),
+                              const Request& request)
 {
     for (;;) {
         const PoolActivity now = BfGetPoolActivity(pool.id);
@@ -93,7 +93,7 @@ static AdmRc migratePool(admCmdDesc& cmd)
     request.pool = pool.name;
     request.command = cmd.name;
     request.out = cmd.out;
-    return bfReplyToRun(cmd, beginInTurn(cmd, pool, bfBeginStgPoolMigration, request), request);
+    return bfReplyToRun(cmd, beginAfterRunning(cmd, pool, bfBeginStgPoolMigration, request), request);
 }
 
 // ---- RECLAIM STGPOOL -----------------------------------------------------------------------------------------------
@@ -139,7 +139,7 @@ static AdmRc reclaimPool(admCmdDesc& cmd)
     request.pool = pool.name;
     request.command = cmd.name;
     request.out = cmd.out;
-    return tellReclamation(cmd, beginInTurn(cmd, pool, bfBeginStgPoolReclamation, request), request);
+    return tellReclamation(cmd, beginAfterRunning(cmd, pool, bfBeginStgPoolReclamation, request), request);
 }
 
 // ---- BACKUP STGPOOL and COPY ACTIVEDATA ----------------------------------------------------------------------------

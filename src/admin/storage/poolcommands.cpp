@@ -341,7 +341,7 @@ static AdmRc renamePool(admCmdDesc& cmd)
 }
 
 // Warns of active policy that stores files in the pool: these clients are refused from now on.
-static AdmAnswer tellOrphans(AdmChange& change, const std::string& pool)
+static AdmAnswer warnOfLostDestinations(AdmChange& change, const std::string& pool)
 {
     int rc;
     for (const CopyGroup& group : copyGroups.scan(change, rc))
@@ -380,7 +380,7 @@ static AdmRc deletePool(admCmdDesc& cmd)
                            pool.name);
         if (const AdmRc moved = admMovePoolTrigger(cmd, change, pool.name)) return moved;
         change.tell(ADM_STGPOOL_DELETED, pool.name);
-        if (const AdmAnswer answer = tellOrphans(change, pool.name)) return admReply(cmd, answer);
+        if (const AdmAnswer answer = warnOfLostDestinations(change, pool.name)) return admReply(cmd, answer);
         if (const AdmAnswer answer = moveRights(change, pool.name)) return admReply(cmd, answer);
         return forgetActivePool(cmd, change, pool);
     });

@@ -151,7 +151,7 @@ static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
 // an I/O error are kept otherwise.
 BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
 {
-    BfTrial copies(session, txn, {}, options.fix != Fix::preview);
+    BfReadTest copies(session, txn, {}, options.fix != Fix::preview);
     for (Audited& object : objects) {
         if (!object.isBad()) continue;
         object.stays = !options.fixes() || (object.health == BfHealth::unreadable && !options.forcesDeletion);

@@ -9,7 +9,7 @@ using Pools = std::pair<std::int32_t, std::int32_t>; // a pool and a copy pool
 static pkMutex mutex("copied disk files");
 static std::map<Pools, std::uint64_t> allCopied GUARDED_BY(mutex); // the first bitfile that may lack a copy
 static std::set<DfBackup*> running GUARDED_BY(mutex);
-static std::set<const DfNewcomers*> uncommitted GUARDED_BY(mutex);
+static std::set<const DfAddedBitfiles*> uncommitted GUARDED_BY(mutex);
 
 template <typename Wanted> static void mayLackCopies(std::uint64_t first, const Wanted& isWanted) REQUIRES(mutex)
 {
@@ -19,7 +19,7 @@ template <typename Wanted> static void mayLackCopies(std::uint64_t first, const 
         if (isWanted(one->pools)) one->newcomer = std::min(one->newcomer, first);
 }
 
-void DfNewcomers::add(std::int32_t pool, std::uint64_t id)
+void DfAddedBitfiles::add(std::int32_t pool, std::uint64_t id)
 {
     const Locked lock(mutex);
     uncommitted.insert(this);
@@ -28,7 +28,7 @@ void DfNewcomers::add(std::int32_t pool, std::uint64_t id)
     mayLackCopies(id, [pool](const Pools& pools) { return pools.first == pool; });
 }
 
-DfNewcomers::~DfNewcomers()
+DfAddedBitfiles::~DfAddedBitfiles()
 {
     if (firsts.empty()) return;
     const Locked lock(mutex);
@@ -39,7 +39,7 @@ DfBackup::DfBackup(std::int32_t pool, std::int32_t copyPool) : pools(pool, copyP
 {
     const Locked lock(mutex);
     first = allCopied[pools];
-    for (const DfNewcomers* const one : uncommitted)
+    for (const DfAddedBitfiles* const one : uncommitted)
         if (const auto found = one->firsts.find(pool); found != one->firsts.end())
             newcomer = std::min(newcomer, found->second);
     running.insert(this);

@@ -143,7 +143,7 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
 }
 
 // Never waits for a lock, since the caller may hold some.
-bool dfGiveWay(std::int32_t pool, std::uint64_t bytes)
+bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;
     int mostNeeded = 1000; // copies that other pools need; after that many the pool counts as full

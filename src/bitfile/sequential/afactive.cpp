@@ -53,7 +53,7 @@ static BfRc eraseCopies(tmTxnDesc* txn, std::uint64_t id)
     bool isSpare = false;
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
-    if (const BfRc rc = BfIsSpare(txn, id, isSpare); rc || !isSpare) return rc;
+    if (const BfRc rc = BfHasLastingCopies(txn, id, isSpare); rc || !isSpare) return rc;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     for (const BfCopy& copy : copies)
         if (const BfRc rc = isInActivePool(copy) ? BfEraseCopy(*part, copy, nullptr) : bfOk) return rc;

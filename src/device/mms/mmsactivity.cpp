@@ -13,7 +13,7 @@
 
 static constexpr std::size_t kinds = 7;
 // Rows: the work that is to begin. Columns: the work that others do or wait for.
-static constexpr bool goesWith[kinds][kinds] = {
+static constexpr bool compatibleWork[kinds][kinds] = {
     //                                 alone  audit  checkin search checkout mount dismount
     /* alone */ {false, false, false, false, false, false, false},
     /* audit */ {false, false, false, false, false, false, true},
@@ -39,7 +39,7 @@ static std::map<std::string, State> states GUARDED_BY(mutex);
 
 static bool goTogether(MmsWork wanted, MmsWork other)
 {
-    return goesWith[static_cast<std::size_t>(wanted)][static_cast<std::size_t>(other)];
+    return compatibleWork[static_cast<std::size_t>(wanted)][static_cast<std::size_t>(other)];
 }
 
 // `last`: the end of earlier requests. An audit waits until no volume is mounted, but mounts do not wait for an audit:

@@ -328,7 +328,7 @@ static bool needsFreeDrive(const DriveChanges& changes)
     });
 }
 
-static bool saysWhichItIs(const DriveChanges& changes)
+static bool changesIdentity(const DriveChanges& changes)
 {
     return std::any_of(changes.begin(), changes.end(), [](const MmsChange<Drive>& change) {
         return change.keyword == std::string_view("SERIAL") || change.keyword == std::string_view("ELEMENT");
@@ -378,7 +378,7 @@ MmsRc MmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std
     std::vector<MmsDriveElement> all;
     if (const MmsRc rc = describeAndLock(txn, library, drive, needsFree ? &all : nullptr, keyword, describe)) return rc;
     if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::update, needsFree)) return rc;
-    MmsDevice device = saysWhichItIs(changes) ? findDevice(libraryName, name) : MmsDevice();
+    MmsDevice device = changesIdentity(changes) ? findDevice(libraryName, name) : MmsDevice();
     device.drives = std::move(all);
     if (!device.name.empty() && !device.answers && areDetected(changes)) return mmsDriveAway;
     if (const MmsRc rc = device.answers ? identify(txn, library.type, drive, device) : mmsOk) return rc;

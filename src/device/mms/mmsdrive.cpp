@@ -40,7 +40,7 @@ std::uint32_t MmsFormatFor(const MmsMount& mount)
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 // The end of the wait for drives that other systems have, by the options for tries and for the time to open a drive.
-static std::uint64_t endOfTakenWait()
+static std::uint64_t endOfReservedDriveWait()
 {
     static constexpr std::uint64_t pauseSeconds = 15;       // between two tries
     const std::int64_t tries = options.driveAcquireRetries; // 0: any number; -1: none
@@ -57,8 +57,8 @@ struct Wanted {
     DeviceType type = DeviceType::none; // any
     std::optional<std::uint32_t> mediaType{};
     bool writes = false;
-    std::uint32_t format = 0;                      // any
-    std::uint64_t takenUntilNs = endOfTakenWait(); // how long to wait for drives that other systems have
+    std::uint32_t format = 0;                              // any
+    std::uint64_t takenUntilNs = endOfReservedDriveWait(); // how long to wait for drives that other systems have
 };
 } // namespace
 
@@ -264,8 +264,8 @@ static MmsRc takePath(const Drive& drive, std::string& device, std::shared_ptr<v
 }
 
 // Takes the path from a file server to the drive: file servers write their tapes themselves.
-static MmsRc takeFilersPath(const std::string& filer, const Drive& drive, std::string& device,
-                            std::shared_ptr<void>& path)
+static MmsRc takeFileServerPath(const std::string& filer, const Drive& drive, std::string& device,
+                                std::shared_ptr<void>& path)
 {
     const MmsPaths* const paths = mmsPaths();
     return paths && paths->takeFrom ? paths->takeFrom(filer, drive.library, drive.name, device, path) : mmsNoPath;
@@ -275,7 +275,7 @@ static MmsRc takeFilersPath(const std::string& filer, const Drive& drive, std::s
 static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_ptr<void>& path)
 {
     const MmsRc rc = takePath(drive, device, path);
-    return rc == mmsNoPath ? takeFilersPath({}, drive, device, path) : rc;
+    return rc == mmsNoPath ? takeFileServerPath({}, drive, device, path) : rc;
 }
 
 static bool isOfType(const MmsMount& mount, const Drive& drive, const std::string& device)
@@ -335,7 +335,7 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
                 return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
         if (MmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
-        if (pvrWaitsForItself(wanted.library, wanted.type, unreachable.size())) return mmsNoFreeDrive;
+        if (pvrWouldDeadlock(wanted.library, wanted.type, unreachable.size())) return mmsNoFreeDrive;
         {
             const Locked locked(mmsMutex);
             (void)mmsChanged.waitFor(mmsMutex, lookAgainMs);
@@ -388,7 +388,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
         const bool isOfFiler = mount.devClass->type == filerTapes;
         MmsRc rc = mmsNoPath;
         if (MmsIsReached(mount, *drive))
-            rc = isOfFiler ? takeFilersPath(mount.devClass->server, *drive, lease->device, lease->path)
+            rc = isOfFiler ? takeFileServerPath(mount.devClass->server, *drive, lease->device, lease->path)
                            : takePath(*drive, lease->device, lease->path);
         if (!rc && !isOfFiler && !answers()) continue;
         if (!rc) lease->drive = identified(drive, lease->device);

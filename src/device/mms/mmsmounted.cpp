@@ -69,7 +69,7 @@ static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
 // Managers of external libraries may want their drives back soon, but not between two transactions of one user.
-static bool isWantedBack(const std::string& name)
+static bool managerWantsDriveBack(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);
     return library && library->type == LibraryType::external && !library->obeysMountRetention.value_or(1);
@@ -86,7 +86,7 @@ static std::uint32_t retentionOf(const Mounted& one)
     const std::uint32_t least = one.session && !one.session->expired() ? forSession : 0;
     const std::uint32_t minutes =
         one.staysAfterUse && isOnline && devClass ? std::max(devClass->mountRetentionMinutes, least) : 0;
-    return isWantedBack(drive.library) ? std::min(minutes, 1u) : minutes;
+    return managerWantsDriveBack(drive.library) ? std::min(minutes, 1u) : minutes;
 }
 
 // Tells the manager that gives out the drives that it can have this one back. If it cannot be told, the volume is

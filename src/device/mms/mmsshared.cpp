@@ -22,10 +22,13 @@ static std::string nameOf(const std::string& server) { return server.empty() ? a
 static bool isThisServer(const std::string& server) { return nameOf(server) == admGetServerName(); }
 
 // The server was renamed or removed: others may take its volumes.
-static bool isNobody(const std::string& server) { return !isThisServer(server) && !serverDirectory.find(server); }
+static bool isUnknownServer(const std::string& server)
+{
+    return !isThisServer(server) && !serverDirectory.find(server);
+}
 
 // For changes of a volume's owner: the server with the new name has the address of the one with the old name.
-static bool isNewNameOf(const std::string& before, const std::string& server)
+static bool isRenamedServer(const std::string& before, const std::string& server)
 {
     const auto was = serverDirectory.find(before), is = serverDirectory.find(server);
     return was && is && strUpper(was->highAddress) == strUpper(is->highAddress) && was->lowAddress == is->lowAddress;
@@ -105,7 +108,7 @@ MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string
 {
     std::string recorded;
     if (const MmsRc rc = MmsFindRemoteOwner(txn, volume, recorded)) return rc;
-    if (!recorded.empty()) return recorded == nameOf(server) || isNobody(recorded) ? mmsOk : mmsOwnerRefused;
+    if (!recorded.empty()) return recorded == nameOf(server) || isUnknownServer(recorded) ? mmsOk : mmsOwnerRefused;
     return isThisServer(server) || !mmsPools.isUsed(txn, volume, true) ? mmsOk : mmsOwnerRefused;
 }
 
@@ -114,7 +117,7 @@ MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::strin
     VolHistRow entry;
     if (icLockVolHist(txn)) return mmsLockConflict;
     if (const MmsRc rc = findRemoteVolume(txn, volume, entry)) return rc;
-    if (!isNewNameOf(entry.location.value_or(""), server))
+    if (!isRenamedServer(entry.location.value_or(""), server))
         if (const MmsRc rc = MmsCheckOwner(txn, volume, server)) return rc;
     if (entry.volume.empty()) return mmsOk;
     if (isThisServer(server)) return removeRemoteVolume(txn, entry);
@@ -149,7 +152,7 @@ static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
     if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
     if (row.status == LibVolumeStatus::cleaner) return mmsNotForType;
     const bool isOthers = row.status != LibVolumeStatus::scratch && row.owner && row.owner != server;
-    return isOthers && !isNobody(*row.owner) ? mmsOwnerRefused : mmsOk;
+    return isOthers && !isUnknownServer(*row.owner) ? mmsOwnerRefused : mmsOk;
 }
 
 MmsRc MmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume, const std::string& server)

@@ -101,7 +101,7 @@ void mmsNoteAway(const Drive& drive, DriveHealth health)
     outMsgf(MMS_DRIVE_UNAVAILABLE, MmsGetDriveName(drive));
 }
 
-void mmsLookLater(const Drive& drive) { mmsNoteAway(drive, DriveHealth::silent); }
+void mmsRetryDriveLater(const Drive& drive) { mmsNoteAway(drive, DriveHealth::silent); }
 
 // Puts away a cartridge that could not leave the drive in time, such as a tape that was rewinding.
 static void putAway(const Drive& drive, const std::string& volume)

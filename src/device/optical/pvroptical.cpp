@@ -64,7 +64,7 @@ private:
     PvrRc put(std::span<std::byte> block, Closing closing) REQUIRES(disk->mutex);
     PvrRc close(Closing what) REQUIRES(disk->mutex);
     PvrRc endSide() REQUIRES(disk->mutex);
-    PvrRc giveUpSideA() REQUIRES(disk->mutex);
+    PvrRc continueOnSideB() REQUIRES(disk->mutex);
     PvrRc load(std::span<std::byte> block, PvrBlock& header) REQUIRES(disk->mutex);
     const char* typeName() const { return tapeTypeOf(devClass.type)->name; }
 
@@ -232,7 +232,7 @@ PvrRc OpticalVolume::endSide()
 }
 
 // Continues on side B after a write error. Not for streams: the rest would not be found there.
-PvrRc OpticalVolume::giveUpSideA()
+PvrRc OpticalVolume::continueOnSideB()
 {
     if (begin(true)) return pvrIoError;
     outMsgf(SS_WRITE_ERROR_SIDE_A, request.name);
@@ -246,7 +246,7 @@ PvrRc OpticalVolume::write(std::span<std::byte> block)
     const std::uint64_t end = std::uint64_t{next.sector} + disk->sectorsOf(block.size());
     if (end > disk->medium().sectors) return endSide();
     const PvrRc rc = put(block, Closing::none);
-    return rc == pvrIoError && !isStream && !next.isSideB && disk->hasTwoSides() ? giveUpSideA() : rc;
+    return rc == pvrIoError && !isStream && !next.isSideB && disk->hasTwoSides() ? continueOnSideB() : rc;
 }
 
 PvrRc OpticalVolume::flush()

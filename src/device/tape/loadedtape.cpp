@@ -23,11 +23,11 @@ ByDevice<LoadedTape>& LoadedTape::all()
 PvrRc LoadedTape::report(const char* operation, int code)
 {
     const DeviceError error = drive->error();
-    return pvrReportFailure(device, itsLabels.name(), operation, code, error, reads, readsFirst());
+    return pvrReportFailure(device, itsLabels.name(), operation, code, error, reads, canReadFirstBlock());
 }
 
 // Whether a drive that has failed elsewhere still reads the first block of the data.
-bool LoadedTape::readsFirst()
+bool LoadedTape::canReadFirstBlock()
 {
     const std::uint32_t first = itsLabels.blocks;
     std::vector<std::byte> data(pvrBlockSize);

@@ -77,7 +77,7 @@ private:
     void endGuard() REQUIRES(mutex);
     PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
     PvrRc report(const char* operation, int code) REQUIRES(mutex);
-    bool readsFirst() REQUIRES(mutex);
+    bool canReadFirstBlock() REQUIRES(mutex);
     void writeTrailer() REQUIRES(mutex);
     void tellAlerts() REQUIRES(mutex);
 

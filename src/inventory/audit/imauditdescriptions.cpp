@@ -323,7 +323,8 @@ ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& proce
 // ---- All nodes -----------------------------------------------------------------------------------------------------
 
 // Deletes the rows and the mark of a node that no longer exists.
-template <typename Row> static void removeOfNobody(AuditControl& control, AuditTables& tables, const Table<Row>& table)
+template <typename Row>
+static void removeOfMissingNodes(AuditControl& control, AuditTables& tables, const Table<Row>& table)
 {
     const auto isOfNobody = [&](std::uint32_t node) {
         ArchiveObject archive;
@@ -343,7 +344,7 @@ void imAuditDescriptions(AuditControl& control, AuditTables& tables)
 {
     for (const auto& node : nodeDirectory.all())
         if (!tables.hasFailed()) auditNode(control, tables, node->id);
-    removeOfNobody(control, tables, archiveDescriptions);
-    removeOfNobody(control, tables, describedArchives);
-    removeOfNobody(control, tables, describedObjects);
+    removeOfMissingNodes(control, tables, archiveDescriptions);
+    removeOfMissingNodes(control, tables, describedArchives);
+    removeOfMissingNodes(control, tables, describedObjects);
 }

@@ -47,7 +47,7 @@ struct TocFailure { // the answer and the message for another component's result
     TocRc answer;
     Message<Text, Text> message; // with the node and the filespace
 };
-struct TocTeller {                // issues messages about a node's filespace
+struct TocReporter {              // issues messages about a node's filespace
     outStreamDesc* out = nullptr; // null: everybody
     const std::string& nodeName;
     const std::string& filespace;
@@ -60,13 +60,13 @@ struct TocTeller {                // issues messages about a node's filespace
     TocRc tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const;
     TocRc tellReading(ImRc rc) const; // the same for results of the inventory
 };
-inline TocTeller tocTellerOf(const TocSession& session)
+inline TocReporter tocReporterOf(const TocSession& session)
 {
     return {nullptr, session.request.nodeName, session.request.filespace};
 }
 
 class TocRecords;
 // Reads a stored table. tocDamaged also when some entries are missing.
-[[nodiscard]] TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocTeller& teller,
+[[nodiscard]] TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocReporter& teller,
                                   TocRecords& records);
 [[nodiscard]] TocRc tocLoadImages(TocSession& session);

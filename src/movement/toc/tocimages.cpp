@@ -45,7 +45,7 @@ static ImRc begin(tmTxnDesc* txn, TocSession& session)
 
 TocRc tocLoadImages(TocSession& session)
 {
-    const TocTeller teller = tocTellerOf(session);
+    const TocReporter teller = tocReporterOf(session);
     tmTxn txn(HERE);
     if (const ImRc rc = begin(txn, session)) return teller.tellReading(rc);
     std::uint64_t lastId = 0;

@@ -16,7 +16,7 @@ static constexpr std::uint32_t copyGroupOfSets = 17; // only for objects of load
 
 // ---- Failures ------------------------------------------------------------------------------------------------------
 
-TocRc TocTeller::tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const
+TocRc TocReporter::tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const
 {
     TocFailure found{rc, tocInternal, otherwise};
     for (const TocFailure& failure : failures)
@@ -25,7 +25,7 @@ TocRc TocTeller::tell(std::span<const TocFailure> failures, int rc, Message<Text
     return found.answer;
 }
 
-static TocRc tellReading(const TocTeller& teller, BfRc rc)
+static TocRc tellReading(const TocReporter& teller, BfRc rc)
 {
     static constexpr TocFailure failures[] = {{bfNotFound, tocNotFound, TOC_LOAD_OBJ_NOT_FOUND},
                                               {bfMoved, tocUnavailable, TOC_READ_FAILED_PREEMPTED},
@@ -43,7 +43,7 @@ static TocRc tellReading(const TocTeller& teller, BfRc rc)
     return rc ? teller.tell(failures, rc, TOC_LOAD_FAILED_INTERNAL_ERROR) : tocOk;
 }
 
-TocRc TocTeller::tellReading(ImRc rc) const
+TocRc TocReporter::tellReading(ImRc rc) const
 {
     static constexpr TocFailure failures[] = {{imNotFound, tocNotFound, TOC_LOAD_OBJ_NOT_FOUND},
                                               {imNoMemory, tocNoMemory, TOC_LOAD_FAILED_NO_MEMORY},
@@ -56,7 +56,7 @@ TocRc TocTeller::tellReading(ImRc rc) const
 // ---- One stored table ----------------------------------------------------------------------------------------------
 
 // Reads a stored table. It is damaged if an entry is missing, too.
-TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocTeller& teller, TocRecords& records)
+TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocReporter& teller, TocRecords& records)
 {
     std::uint64_t entries = 0;
     {
@@ -98,7 +98,7 @@ private:
     [[nodiscard]] ImRc add(TocObject& object);
     [[nodiscard]] ImRc deactivateGone();
     [[nodiscard]] TocRc readAll();
-    TocRc tell(ImRc rc) const { return tocTellerOf(session).tellReading(rc); }
+    TocRc tell(ImRc rc) const { return tocReporterOf(session).tellReading(rc); }
 
     TocSession& session;
     const std::uint32_t node;
@@ -201,7 +201,8 @@ TocRc Loader::readAll()
             object.filespace = nameOfToday(object.filespace);
             return told(add(object));
         };
-        if (const TocRc failed = tocReadStored(session.storage, contents, tocTellerOf(session), records)) return failed;
+        if (const TocRc failed = tocReadStored(session.storage, contents, tocReporterOf(session), records))
+            return failed;
     }
     bfEndRtrv(session.storage);
     const ImRc rc = deactivateGone();
@@ -218,7 +219,7 @@ TocRc Loader::run()
 
 TocRc tocLoad(TocSession& session)
 {
-    const TocTeller teller = tocTellerOf(session);
+    const TocReporter teller = tocReporterOf(session);
     const TocRc rc = session.request.fs == imObjectSetFs ? Loader(session).run() : tocLoadImages(session);
     if (rc)
         teller.tell(TOC_LOAD_TOC_SET_FAILED);

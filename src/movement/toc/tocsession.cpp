@@ -135,7 +135,7 @@ static TocRc begin(const TocSessionPointer& session, outStreamDesc* out)
         loading++;
         enter(session);
     }
-    const TocTeller teller{out, session->request.nodeName, session->request.filespace};
+    const TocReporter teller{out, session->request.nodeName, session->request.filespace};
     teller.tell(TOC_LOAD_TOC_SET_STARTING);
     if (pkCreateThread("TocLoadTocSetThread", [session] { return load(session); }) == 0) return tocOk;
     teller.tell(TOC_LOAD_FAILED_NO_THREAD);
@@ -163,7 +163,7 @@ static ImRc findContents(tmTxnDesc* txn, const TocRequest& request, std::uint64_
 }
 
 // Finds the tables of all objects of the request, by their ids and without duplicates.
-static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, const TocTeller& teller,
+static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, const TocReporter& teller,
                      std::vector<std::uint64_t>& contents)
 {
     for (const std::uint64_t object : request.objects) {
@@ -212,7 +212,7 @@ static void giveUp(const std::string& node, std::uint32_t handle) REQUIRES(tocMu
 TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle)
 {
     const std::uint32_t before = handle;
-    const TocTeller teller{out, request.nodeName, request.filespace};
+    const TocReporter teller{out, request.nodeName, request.filespace};
     const auto session = std::make_shared<TocSession>();
     session->request = request;
     {

@@ -182,7 +182,7 @@ private:
 };
 } // namespace
 
-static TocRc tellStorage(const TocTeller& teller, const std::string& pool, BfRc rc)
+static TocRc tellStorage(const TocReporter& teller, const std::string& pool, BfRc rc)
 {
     static constexpr TocFailure failures[] = {{bfWriteFailed, tocWriteFailed, TOC_WRITE_FAILED_OUTPUT_ERROR},
                                               {bfCancelled, tocCancelled, TOC_WRITE_FAILED_CANCELLED},
@@ -207,7 +207,7 @@ static TocRc tellStorage(const TocTeller& teller, const std::string& pool, BfRc 
     return teller.tell(failures, rc, TOC_WRITE_FAILED_INTERNAL_ERROR);
 }
 
-static TocRc tellInventory(const TocTeller& teller, ImRc rc)
+static TocRc tellInventory(const TocReporter& teller, ImRc rc)
 {
     static constexpr TocFailure failures[] = {{imNoMemory, tocNoMemory, TOC_WRITE_FAILED_NO_MEMORY},
                                               {imNoLogSpace, tocNoLogSpace, TOC_WRITE_FAILED_NO_LOG_SPACE},
@@ -265,7 +265,7 @@ static ImRc insert(tmTxnDesc* txn, const TocOf& of, std::uint64_t id, std::uint6
 
 TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out)
 {
-    const TocTeller teller{out, of.nodeName, of.filespace};
+    const TocReporter teller{out, of.nodeName, of.filespace};
     const Shown shown(of, entries.count());
     if (const TocRc failed = entries.finish())
         return tellInventory(teller, failed == tocNoDbSpace ? imNoDbSpace : imInternal);
@@ -288,7 +288,7 @@ TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSourc
 
 TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out)
 {
-    const TocTeller teller{out, of.nodeName, of.filespace};
+    const TocReporter teller{out, of.nodeName, of.filespace};
     tmTxn txn(HERE);
     if (!txn) return tellInventory(teller, imNoMemory);
     if (const TocRc rc = tocStoreWith(txn, storage, of, entries, out)) return rc;

@@ -176,7 +176,7 @@ void psEndEventReceiver(int receiver)
     begun.ended.broadcast();
 }
 
-bool restUnlessEnded(int receiver, std::uint32_t milliseconds)
+bool sleepUnlessEnded(int receiver, std::uint32_t milliseconds)
 {
     const std::uint64_t until = clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000};
     const Locked lock(begun.mutex);

@@ -19,7 +19,7 @@ public:
 [[nodiscard]] bool beginReceiver(int receiver, std::unique_ptr<EventWriter> writer);
 
 // For a writer that waits before it tries again. True: the receiver is to end; the wait is then cut short.
-[[nodiscard]] bool restUnlessEnded(int receiver, std::uint32_t milliseconds);
+[[nodiscard]] bool sleepUnlessEnded(int receiver, std::uint32_t milliseconds);
 
 // Opens the target that the options name. Null: the options name none, or `reason` has the error.
 using OpenReceiver = std::unique_ptr<EventWriter>(const std::string& target, std::string& reason);

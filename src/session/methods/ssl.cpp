@@ -15,7 +15,7 @@ SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
 
 // Sends a browser that asks for http:// to https://. Its request is read first, or the system would throw the answer
 // away.
-static void leadToHttps(Socket& socket)
+static void redirectToHttps(Socket& socket)
 {
     std::string request(8192, 0);
     request.resize(socket.receiveNow(std::as_writable_bytes(std::span(request))));
@@ -34,7 +34,7 @@ bool SslConnection::begin(std::uint32_t number)
     const std::string error = tls.handshake(commTimeoutMilliseconds());
     const bool isWeb = std::string_view(methodName()) == "HTTPS";
     if (isWeb && error == tlsPlainHttp) {
-        leadToHttps(socket);
+        redirectToHttps(socket);
         return false;
     }
     if (!error.empty() && !isAborted) smTell(SSLTCP_SOC_INIT_ERROR, sessNum, error);

@@ -80,7 +80,7 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
 
 // A session in the administrator's name. Its owner text marks it as this agent's: the server gives an agent the keys of
 // such sessions alone.
-static ServOpen asHimself(const SESSDESC& client)
+static ServOpen sessionAsAdministrator(const SESSDESC& client)
 {
     return {.server = options.agentServerName.get(),
             .mode = OpenMode::routedCommand,
@@ -91,7 +91,7 @@ static ServOpen asHimself(const SESSDESC& client)
 int smProveAtServer(SESSDESC& client)
 {
     bool mustProve = false;
-    const auto server = std::make_shared<SmServSess>(asHimself(client));
+    const auto server = std::make_shared<SmServSess>(sessionAsAdministrator(client));
     if (const int rc = prove(client, *server, mustProve)) return rc;
     AdmRemote* const accounts = admRemote();
     if (mustProve && (!accounts || accounts->sessionKey(client.id, server->request.owner, client.key)))
@@ -119,10 +119,10 @@ static std::vector<std::byte> asOutput(std::string_view text)
 
 // Only the server knows the key of the administrator's session. The agent cannot read the commands in it, and answers
 // each with the reason.
-void smTellWhyNotYet(SESSDESC& client, const std::string& reason)
+void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason)
 {
     bool mustProve = false;
-    SmServSess server(asHimself(client));
+    SmServSess server(sessionAsAdministrator(client));
     client.authRequired = true;
     if (smSendSignOnResp(client, signOnAccepted) != 0 || prove(client, server, mustProve) != authOk ||
         smSendAuthResult(client, AuthVerdict::accepted) != 0)

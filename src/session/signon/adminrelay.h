@@ -10,5 +10,5 @@
 // Has the administrator prove the password to the agent's server. AuthRc; a refused client has had its answer.
 [[nodiscard]] int smProveAtServer(SESSDESC& client);
 // Signs the administrator on, and answers every command with the reason why the agent cannot work yet.
-void smTellWhyNotYet(SESSDESC& client, const std::string& reason);
+void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason);
 std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client); // of an administrator's session here; null: none

@@ -227,7 +227,7 @@ int VirtualVolume::write(std::span<const std::byte> data)
     return servOk;
 }
 
-int VirtualVolume::giveUpLeftovers()
+int VirtualVolume::markLeftoversForDeletion()
 {
     std::vector<VolumeObject> leftovers;
     for (std::uint64_t object = at.object; !known->free || object < known->free; object++) {
@@ -257,7 +257,7 @@ int VirtualVolume::storeObject()
     object.info = {.first = at.object == 1 ? 0 : known->first.id, .written = LocalDate()};
     object.info.deviceClass = name.deviceClass;
     if (const int rc = session->provideFilespace()) return rc;
-    if (const int rc = giveUpLeftovers()) return rc;
+    if (const int rc = markLeftoversForDeletion()) return rc;
     known->free = 0;
     known->first.info.count = at.object;
     if (session->server->beginTxn()) return servFailed;

@@ -55,7 +55,7 @@ static std::vector<Session> beginning()
 
 // Ends the sessions that work for the ended one, and removes it from those that rest. That one signs off here at the
 // end, without the mutex.
-static void endWith(SESSDESC& ended)
+static void endSessionsOf(SESSDESC& ended)
 {
     std::vector<Resting> over;
     std::vector<Session> users;
@@ -71,7 +71,7 @@ static void endWith(SESSDESC& ended)
     for (const Session& one : users) SmAbortSession(*one, TermReason::cancelled);
 }
 
-static void endOld()
+static void closeExpiredSessions()
 {
     const std::uint64_t now = clockMonotonicNs();
     std::vector<Resting> over;
@@ -82,7 +82,7 @@ static void endOld()
 }
 
 // The other server can take its time when it has to mount a volume, but not for a process that is to end.
-static void endSilent()
+static void abortSilentSessions()
 {
     const std::uint64_t patienceNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * secondNs;
     std::vector<Session> impatient;
@@ -98,7 +98,8 @@ static void endSilent()
     }
 }
 
-static const bool isWatched = (smAtAbort(endWith), smAtMonitorPass(endOld), smAtMonitorPass(endSilent), true);
+static const bool isWatched =
+    (smAtAbort(endSessionsOf), smAtMonitorPass(closeExpiredSessions), smAtMonitorPass(abortSilentSessions), true);
 
 bool smIsVolumeWorkUnwanted(const ThreadContext& user)
 {

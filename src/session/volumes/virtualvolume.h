@@ -66,7 +66,7 @@ private:
     int SpecificArchiveQuery(std::uint64_t object, VolumeObject& found);
     int findFirst();
     int MarkVolumeForDeletion();
-    int giveUpLeftovers();
+    int markLeftoversForDeletion();
     int storeObject();
     int RecordFirstObject();
     int locate(std::uint64_t& size);

@@ -62,7 +62,7 @@ SsRc DsInput::open(const SsSegment& segment)
     if (volume) return ssOk;
     VolumeName name{segment.volume};
     if (ssFetch(txn, volumeNames, name, ssNoVol)) name.name = "(" + std::to_string(segment.volume) + ")";
-    if (outIsNews(name.name)) outMsgf(SS_VOLREAD_DENIED_OFFLINE, name.name);
+    if (outIsFirstReport(name.name)) outMsgf(SS_VOLREAD_DENIED_OFFLINE, name.name);
     return ssUnavailable;
 }
 

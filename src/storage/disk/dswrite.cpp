@@ -303,7 +303,8 @@ SsRc DsOutput::reserve(std::uint32_t wanted)
 {
     for (;;) {
         const SsRc rc = reserveFree(wanted);
-        if (rc != ssNoSpace || !ssGiveWay || !ssGiveWay(pool, std::uint64_t{wanted} * blkPageSize)) return rc;
+        if (rc != ssNoSpace || !ssFreeCachedSpace || !ssFreeCachedSpace(pool, std::uint64_t{wanted} * blkPageSize))
+            return rc;
     }
 }
 

@@ -184,7 +184,7 @@ struct AsChosen {
     AsMountCount mountPoint{};
 };
 // Whether the data stored now may be written to the volume chosen last.
-bool asGoesOn(tmTxnDesc* txn, const SequentialVolume& volume);
+bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
 void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume); // for displays
 // Makes a new scratch volume. It belongs to the pool at once if it has a name. ssNoSpace.
 [[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
@@ -316,7 +316,7 @@ private:
     PvrMountPoint kept;           // kept for the next volume
     AsWritten* written = nullptr; // belongs to `open`
     AsRoomClaim claim;
-    std::uint32_t inTheWay = 0;                               // another transaction's volume with free space
+    std::uint32_t busyVolume = 0;                             // another transaction's volume with free space
     std::map<std::uint32_t, AsWritten> volumes;               // all volumes written by the transaction
     std::set<std::uint32_t> passedOver;                       // not used again by this transaction
     std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // closed volumes to be flushed, by id

@@ -356,7 +356,7 @@ static SsRc findSegments(tmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
 }
 
 // No transaction writes to the volume, or could undo changes there.
-static bool isAtRest(tmTxnDesc* txn, std::uint32_t volume)
+static bool hasNoWriter(tmTxnDesc* txn, std::uint32_t volume)
 {
     return !asClaim(txn, volume, false) && ssLockAllSegments(txn, volume);
 }
@@ -386,7 +386,7 @@ SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 {
     SequentialVolume row{volume};
     OnVolume lost;
-    if (!isAtRest(txn, volume)) return ssOk;
+    if (!hasNoWriter(txn, volume)) return ssOk;
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
     if (const SsRc rc = findSegments(txn, volume, lost)) return rc;
     bool isWrong = lost.bytes > 0;
@@ -400,7 +400,7 @@ SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired)
 {
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
-    if (!isAtRest(txn, volume.id)) return ssOk; // a transaction that writes there needs correct rows
+    if (!hasNoWriter(txn, volume.id)) return ssOk; // a transaction that writes there needs correct rows
     SequentialVolume row{volume.id};
     OnVolume found;
     const SsRc missing = asLockVolume(txn, row, LockMode::exclusive);

@@ -21,7 +21,7 @@ void asAvoid(tmTxnDesc* txn, std::set<std::uint32_t> volumes)
     if (AsTxn* const part = asGetTxn(txn)) part->chosen.avoided = std::move(volumes);
 }
 
-bool asGoesOn(tmTxnDesc* txn, const SequentialVolume& volume)
+bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume)
 {
     AsChosen& chosen = asGetTxn(txn)->chosen;
     return chosen.volumes[volume.id].cluster == chosen.clusters[volume.pool].id;

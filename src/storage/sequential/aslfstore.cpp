@@ -129,7 +129,7 @@ static AgentVolume describe(const SequentialVolume& row, const StoragePool& pool
 std::uint32_t AsAgentStore::current() const
 {
     const AsWritten* const now = part.lentNow();
-    return now && now->row.pool == pool.id && asGoesOn(txn, now->row) ? now->row.id : 0;
+    return now && now->row.pool == pool.id && asFitsCluster(txn, now->row) ? now->row.id : 0;
 }
 
 // The volume's file gets its first block before it is lent, since the agent identifies the volume by it.

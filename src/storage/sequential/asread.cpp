@@ -73,7 +73,7 @@ void AsInput::close()
 static SsRc checkAccess(const SequentialVolume& row)
 {
     if (row.access == VolumeAccess::readWrite || row.access == VolumeAccess::readOnly) return ssOk;
-    if (!outIsNews(row.name)) return ssUnavailable;
+    if (!outIsFirstReport(row.name)) return ssUnavailable;
     switch (row.access) {
     case VolumeAccess::unavailable:
         outMsgf(SS_VOLREAD_DENIED_UNAV, row.name);

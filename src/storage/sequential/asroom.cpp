@@ -180,15 +180,15 @@ SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uin
     if (some.take(claim, bytes) == ssOk) return ssOk;
     for (const PoolContent& one : poolContents.scan(txn, rc, pool.id))
         if (const SsRc failed = addRoom(one.volume, used, all)) return failed;
-    inTheWay = all.busiest();
+    busyVolume = all.busiest();
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents) : all.take(claim, bytes);
 }
 
 SsRc AsTxn::awaitRoom(std::int32_t pool)
 {
-    if (inTheWay) {
-        if (const SsRc rc = asAwaitVolume(txn, pool, inTheWay, PvrMode::write)) return rc;
-        asUnclaim(txn, inTheWay);
+    if (busyVolume) {
+        if (const SsRc rc = asAwaitVolume(txn, pool, busyVolume, PvrMode::write)) return rc;
+        asUnclaim(txn, busyVolume);
         return ssOk;
     }
     const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // they are about to take volumes

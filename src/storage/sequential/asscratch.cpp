@@ -264,7 +264,7 @@ static bool isNeeded(const std::string& volume)
 int asStart()
 {
     asRegisterLocks();
-    pvrRemoveBegun(isNeeded);
+    pvrRemoveMarkedFiles(isNeeded);
     std::set<std::uint32_t> found;
     std::map<std::int32_t, std::uint32_t> counts;
     if (findEmpty(found, counts)) return -1;

@@ -424,7 +424,7 @@ SsRc AsSdInput::goOn()
         if (rc) volume = nullptr; // it belongs to another stream
     } else if (rc) {
         outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
-        if (asIsSpot(rc) && !ahead && (volume->seek(position) || volume->skip(1))) volume = nullptr;
+        if (asIsLocalDamage(rc) && !ahead && (volume->seek(position) || volume->skip(1))) volume = nullptr;
     }
     return rc;
 }

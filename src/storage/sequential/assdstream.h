@@ -93,7 +93,7 @@ private:
 };
 
 // The damage is limited to one place: reading can continue behind it.
-inline bool asIsSpot(SsRc rc) { return rc == ssDamaged || rc == ssReadFailed; }
+inline bool asIsLocalDamage(SsRc rc) { return rc == ssDamaged || rc == ssReadFailed; }
 
 class AsSdInput // also usable without the database
 {

@@ -132,7 +132,7 @@ void AsTxn::failOutput(bool isVolumesFault)
 SsRc AsTxn::openOutput(std::int32_t id)
 {
     awaitForce();
-    if (open && written->row.pool == id && asGoesOn(txn, written->row)) return ssOk;
+    if (open && written->row.pool == id && asFitsCluster(txn, written->row)) return ssOk;
     if (const SsRc rc = leaveOutput(id)) return rc;
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, id, pool)) return rc;

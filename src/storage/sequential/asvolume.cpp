@@ -68,7 +68,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
 // Deletes or returns the volume's medium. A scratch file is deleted before the commit, so that nothing is left after a
 // crash; if the transaction aborts, the file is created again when it is written. Other media are given up after the
 // commit. Written write-once media keep their state in the library, since they cannot become scratch volumes.
-static void giveUpData(const SequentialVolume& row, bool hasLasted)
+static void releaseMedium(const SequentialVolume& row, bool hasLasted)
 {
     DevClassPointer devClass;
     const PvrTypeRow* const type = typeOf(row.classId, devClass);
@@ -81,7 +81,7 @@ static void giveUpData(const SequentialVolume& row, bool hasLasted)
 
 static void forget(const SequentialVolume& row, const std::string& pool)
 {
-    giveUpData(row, true);
+    releaseMedium(row, true);
     if (!row.isScratch) return;
     if (asCountsAsScratch(row)) asNoteScratch(row.pool, -1);
     outMsgf(SS_SCRATCH_VOL_DELETED, row.name, pool);
@@ -136,7 +136,7 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
     });
     if (const SsRc rc = asRemoveVolume(txn, row)) return rc;
     if (const SsRc rc = asNoteHistory(txn, VolHistType::stgDelete, row)) return rc;
-    giveUpData(row, false);
+    releaseMedium(row, false);
     return ssOk;
 }
 

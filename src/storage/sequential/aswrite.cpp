@@ -298,7 +298,7 @@ bool AsOutput::goesOn(std::int32_t nextPool, std::uint64_t size) const
 {
     if (nextPool != pool || size + onItsWay() > part.roomLeft()) return false;
     const SequentialVolume& row = part.current().row;
-    return row.pool == pool && asGoesOn(txn, row);
+    return row.pool == pool && asFitsCluster(txn, row);
 }
 
 // Deleted later, since the ending transaction still holds locks.

@@ -77,7 +77,7 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
         (void)pkDelayThread(pauseMs);
     }
     ScsiReportStuckVolume(volume, element, home);
-    mmsLookLater(drive.definition());
+    mmsRetryDriveLater(drive.definition());
     return mmsFailed;
 }
 

@@ -57,8 +57,8 @@ void shareWakePolling();      // a thread begins to wait
 // Agrees with the library's manager on what this server has there. False after a message: it is tried again later.
 bool ShareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
-void shareLose(const std::string& library);       // notes that the manager could not be reached
-void shareAgreeAgain(const std::string& library); // soon: the manager was reached, but an answer was lost
+void shareNoteManagerLost(const std::string& library); // notes that the manager could not be reached
+void shareSynchronizeSoon(const std::string& library); // soon: the manager was reached, but an answer was lost
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
@@ -113,6 +113,6 @@ private:
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes);
 void ShareDismountVolume(MmsDrive& drive, const std::string& volume);
 void ShareDeleteVolume(const std::string& library, const std::string& volume);
-void shareReleaseLeft();                          // volumes that were given up while the manager was away
+void shareReleasePending();                       // volumes that were given up while the manager was away
 bool shareIsNeeded(const ShareVolumeKey& volume); // as MmsIsVolumeUsed; also true for a volume in a drive here
 [[nodiscard]] MmsRc ShareAuditLibrary(MmsAudit& request);

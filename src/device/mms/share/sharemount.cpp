@@ -200,7 +200,7 @@ static MmsRc refuse(const Mounting& one, int result)
     enum { noVolume = 3, unknown = 46, noMountPoint = 50 };
     if (result == noMountPoint) {
         one.mountPoint->isLost = true;
-        shareLose(one.library.name);
+        shareNoteManagerLost(one.library.name);
         return mmsDriveAway;
     }
     outMountMsgf(SHARE_MOUNT_REFUSED, nameOf(one.mount));
@@ -246,7 +246,7 @@ static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, cons
     if (mountPoint.isLost) return false;
     if (closeAtManager(library, mountPoint, drive, how)) return true;
     mountPoint.isLost = true;
-    shareLose(library.name);
+    shareNoteManagerLost(library.name);
     return false;
 }
 
@@ -455,7 +455,7 @@ void ShareDeleteVolume(const std::string& name, const std::string& volume)
     });
 }
 
-void shareReleaseLeft()
+void shareReleasePending()
 {
     MmsDoLater([] {
         std::set<ShareVolumeKey> left;
@@ -492,7 +492,7 @@ int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token)
 {
     for (const ShareMountPointer& one : shareMountPoints(of.library)) {
         if (one->token.number != token || one->devClass.name != of.name) continue;
-        return pvrGiveUpKept(one->user, of.name) || pvrEnd(one->user) ? pvrShareOk : pvrShareRefused;
+        return pvrReleaseKept(one->user, of.name) || pvrEnd(one->user) ? pvrShareOk : pvrShareRefused;
     }
     return pvrShareUnknown;
 }

@@ -27,16 +27,16 @@ bool shareIsReady(const std::string& library)
     return states[library].isReady;
 }
 
-void shareLose(const std::string& library)
+void shareNoteManagerLost(const std::string& library)
 {
     const Locked lock(mutex);
     states[library].isReady = false;
     states[library].isLost = true;
 }
 
-void shareAgreeAgain(const std::string& library)
+void shareSynchronizeSoon(const std::string& library)
 {
-    shareLose(library);
+    shareNoteManagerLost(library);
     const Locked lock(mutex);
     nextPollNs = 0;
     changed.broadcast();
@@ -119,7 +119,7 @@ bool ShareInitializeSharedLibrary(const Library& library)
         states[library.name].isBeginning = false;
         changed.broadcast();
     }
-    if (isReady) shareReleaseLeft();
+    if (isReady) shareReleasePending();
     return isReady;
 }
 
@@ -129,7 +129,7 @@ static void poll(const Library& library)
 {
     if (shareIsReady(library.name)) {
         ShareManager manager(library);
-        if (manager && !confirmAll(*manager, library.name)) shareLose(library.name);
+        if (manager && !confirmAll(*manager, library.name)) shareNoteManagerLost(library.name);
     } else {
         (void)ShareInitializeSharedLibrary(library);
     }

@@ -20,7 +20,8 @@ static bool hasDied(const SmServSess& session)
 static void loseManager(const std::string& manager)
 {
     for (const LibraryPointer& library : MmsAllLibraries())
-        if (library->primaryManager == manager || library->secondaryManager == manager) shareLose(library->name);
+        if (library->primaryManager == manager || library->secondaryManager == manager)
+            shareNoteManagerLost(library->name);
 }
 
 void shareNoticeRestarts()
@@ -68,7 +69,7 @@ ShareManager::ShareManager(const Library& library) : library(library.name)
     if (!session) session = open(library.secondaryManager.value_or(""));
     if (session) return;
     outMsgf(SHARE_OPEN_SESS_FAILED);
-    shareLose(library.name);
+    shareNoteManagerLost(library.name);
 }
 
 ShareManager::~ShareManager()
@@ -78,7 +79,7 @@ ShareManager::~ShareManager()
     const std::string manager = session->request.server;
     const bool isCancelled = session->sess->termReason == TermReason::cancelled; // on this server
     if (session->isLost) {
-        isCancelled ? shareAgreeAgain(library) : loseManager(manager);
+        isCancelled ? shareSynchronizeSoon(library) : loseManager(manager);
         return;
     }
     const Locked lock(mutex);
