@@ -46,8 +46,8 @@ private:
     ClientSession& session;
     Folder folder;
     Outcome outcome;
-    std::map<std::string, Attributes> files; // by path within the folder; compare() leaves those to send
-    std::set<std::string> unseen;            // paths that could not be read: the server keeps what it has of them
+    std::map<std::string, Attributes> files; // by names within the folder; in the end only those that the server lacks
+    std::set<std::string> unseen;            // could not be looked at: nothing in them counts as deleted
     std::set<std::string> told;
     std::vector<Version> gone;
     std::vector<std::string> inTxn, awaited, alone; // in the open transaction, in the last one, in one each
@@ -65,7 +65,7 @@ void Backup::tell(const std::string& name, const std::string& what)
 
 // ---- Looking -------------------------------------------------------------------------------------------------------
 
-bool canComeBack(std::uint32_t mode) // sockets and devices are not backed up
+bool canComeBack(std::uint32_t mode) // sockets and devices are made anew by their programs
 {
     return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
 }

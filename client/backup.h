@@ -1,4 +1,4 @@
-// Backing up and restoring files. A file that fails is reported and counted, and the others go on.
+// Backup and restore. A file that cannot be stored or restored is named on stderr and counted, and the others go on.
 #pragma once
 
 #include "client/kept.h"

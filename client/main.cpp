@@ -17,6 +17,8 @@ korb-backup SERVER[:PORT] NODE PATH TO [DATE]    restores a file, or what is in 
 korb-backup SERVER[:PORT] NODE                   lists all versions of files that the server keeps
 
 With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were then, by the server's clock.
+The server keeps few versions of a file: without one of that time it is missing. The list shows what there is.
+As root, restore into a folder that only root can write to: others could lead your files out of theirs.
 The password of the node is asked for, unless it stands in KORB_PASSWORD.
 With the server's certificate, the file cert.arm of its folder, named in KORB_CERTIFICATE, the connection is enciphered;
 PORT is the server's SSLTCPPORT then. Without it files travel in clear text.
@@ -74,6 +76,7 @@ static void list(ClientSession& session)
 
 static std::string absolute(const std::string& path)
 {
+    if (path.empty()) throw Failure("An empty word names no folder.");
     return std::filesystem::absolute(path + "/.").lexically_normal().parent_path();
 }
 

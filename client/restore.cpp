@@ -89,14 +89,21 @@ void Restore::find(const Folder& folder, const std::string& name, Date at)
                      {.high = name.substr(0, end), .low = name.substr(end), .at = at, .hasPlaces = true}, take);
 }
 
+// A path can lie in several folders that were backed up, /home and /home/ann. The one with the newest version of the
+// path or of what is in it is restored, since the other one may not be backed up any more.
 void Restore::find(const std::string& path, Date at)
 {
-    std::vector<Folder> folders = keptFolders(session);
-    std::sort(folders.begin(), folders.end(),
-              [](auto& one, auto& other) { return one.name.size() > other.name.size(); });
-    for (const Folder& folder : folders)
-        if (versions.empty() && (path + "/").starts_with(folder.root() + "/"))
-            find(folder, path == "/" ? "" : path.substr(folder.root().size()), at);
+    std::vector<Version> latest;
+    Date latestDate;
+    for (const Folder& folder : keptFolders(session)) {
+        if (!(path + "/").starts_with(folder.root() + "/")) continue;
+        versions.clear();
+        find(folder, path == "/" ? "" : path.substr(folder.root().size()), at);
+        Date date;
+        for (const Version& version : versions) date = std::max(date, version.stored);
+        if (date > latestDate) latest = std::exchange(versions, {}), latestDate = date;
+    }
+    versions = std::move(latest);
     if (versions.empty())
         throw Failure("Nothing is stored of " + path + (at.isNone() ? "" : " at that time") +
                       ". Without the last two words this program lists what is stored.");
@@ -104,19 +111,24 @@ void Restore::find(const std::string& path, Date at)
 
 // ---- Making --------------------------------------------------------------------------------------------------------
 
-// Makes the folders of all files. Whatever else has the name of a folder is removed: a link could lead anywhere.
+// Folders of which no version is kept any more are made, too. A link in a folder's place is removed: it could lead out
+// of the target.
 void Restore::makeFolders()
 {
     std::set<std::string> names;
-    for (const Version& version : versions)
-        names.insert(version.isFolder ? version.name : version.name.substr(0, version.name.rfind('/')));
+    for (const Version& version : versions) {
+        std::string name = version.isFolder ? version.name : version.name.substr(0, version.name.rfind('/'));
+        for (; !name.empty() && names.insert(name).second; name.resize(name.rfind('/'))) {
+        }
+    }
     std::error_code error;
     fs::create_directories(to, error);
     if (error) throw Failure(to + ": " + error.message() + ".");
+    umask(077); // a folder is private until its own rights are set
     for (const std::string& name : names) {
         const std::string path = to + name;
-        if (!name.empty() && !fs::is_directory(fs::symlink_status(path, error))) fs::remove(path, error);
-        fs::create_directories(path, error);
+        if (!fs::is_directory(fs::symlink_status(path, error))) fs::remove(path, error);
+        fs::create_directory(path, error);
         if (error) tell(path, error.message());
     }
 }
@@ -128,7 +140,7 @@ void Restore::setAttributes(const std::string& path, const Attributes& as)
     const timespec changed{(as.changedNs - ns) / second, ns}, times[] = {changed, changed};
     const bool hasOwner = lchown(path.c_str(), as.owner, as.group) == 0;
     if (!hasOwner && geteuid() == 0) tell(path, "its owner cannot be set");
-    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 0777)); // no set-user-ID for a wrong owner
+    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 01777)); // no rights of another owner
     utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
@@ -143,7 +155,8 @@ void Restore::finish(const Restored& file, bool isMade) // errno: why not
 
 int openNew(const std::string& path)
 {
-    return open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600);
+    unlink(path.c_str()); // of a restore that was interrupted
+    return open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
 }
 
 bool writeAll(int file, std::span<const std::byte> data)
@@ -251,7 +264,7 @@ Outcome Restore::run(const std::string& path, Date at)
     std::sort(folders.begin(), folders.end(), [](auto& one, auto& other) { return one.name > other.name; });
     for (const Version& folder : folders) // a folder's time changes with what is put into it
         setAttributes(to + folder.name, Attributes::of(folder.attributes));
-    return {versions.size(), troubles, bytes};
+    return {versions.size() - std::min(versions.size(), troubles.load()), troubles, bytes};
 }
 } // namespace
 

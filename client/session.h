@@ -19,8 +19,8 @@ struct Failure : std::runtime_error {
 class ClientSession
 {
 public:
-    // `certificate` names a file with the certificate of the server or of its issuer. With it the connection is
-    // enciphered or refused; without it everything but the password travels in clear text.
+    // The certificate is a file: the server's own one, or that of the authority that signed it. With it the connection
+    // is enciphered or fails; without it everything but the password travels in clear text.
     ClientSession(const std::string& host, const std::string& port, const std::string& certificate);
     void signOn(const std::string& node, const std::string& password);
 

@@ -82,6 +82,13 @@ comes_back "$folder" "$here/first" "$moment"
 # Parts of it.
 comes_back "$folder/deep" "$folder/deep"
 comes_back "$folder/deep/er/file" "$folder/deep/er"
+# A folder that was once backed up by itself, and since then only with the one around it.
+runs 0 "$folder/deep"
+sleep 1.1
+echo newer >"$folder/deep/er/file"
+runs 0 "$folder"
+comes_back "$folder/deep" "$folder/deep"
+runs 1 "$folder" "" # and not into /
 runs 1 "$folder/never" "$here/client/back"
 says 'Nothing is stored'
 runs 0
