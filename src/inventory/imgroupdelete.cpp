@@ -62,6 +62,7 @@ public:
 private:
     ImRc findMember(std::uint64_t leader, GroupMember& row) const; // imNotFound: there are no more members
     ImRc removeMember(const GroupMember& row);
+    ImRc wasLeftByLeader(const GroupMember& row, bool& was) const;
     ImRc isNeeded(const GroupMember& row, bool& is) const;
     ImRc expire(std::uint64_t leader);
     ImRc removeObject(std::uint64_t member);
@@ -83,7 +84,23 @@ ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
-// Whether another peer group has the member, which is then kept for that group.
+// Whether the next version of the leader was stored alone. Its active members are then files like any others.
+ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
+{
+    BackupObject leader;
+    std::vector<BackupObject> newer;
+    if (const ImRc rc = ImGetBackupRow(txn, row.leader, leader)) return unlessNotFound(rc);
+    for (const ImState state : {ImState::active, ImState::inactive})
+        if (const ImRc rc = imReadVersions(txn, leader, state, newer)) return rc;
+    std::erase_if(newer, [&leader](const BackupObject& version) { return !imIsOlder(leader, version); });
+    const auto next = std::min_element(newer.begin(), newer.end(), imIsOlder);
+    was = next != newer.end() && !(imGetGroupMap(*next) & imPeerLeader);
+    return imOk;
+}
+
+// A member stays when another peer group has it, to which it belongs from now on, or when it is active and its leader
+// was stored alone since. Otherwise it goes, even if it is active: clients that store a group anew do not say which
+// members it has lost.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     int rc;
@@ -94,9 +111,15 @@ ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
         break;
     }
     is = other != 0;
-    if (rc || !is) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
     BackupObject member;
     if (const ImRc found = ImGetBackupRow(txn, row.member, member)) return unlessNotFound(found);
+    if (!other) {
+        if (member.state == ImState::active && !givesBack) // else its older version comes back
+            if (const ImRc failed = wasLeftByLeader(row, is)) return failed;
+        member.groupMap = imGetGroupMap(member) & ~imPeerMember;
+        return is ? imChangeActiveData(txn, member, member.state) : imOk;
+    }
     if (member.groupId != row.leader) return imOk;
     member.groupId = other;
     return imTableRc(HERE, backupObjects.update(txn, member, &BackupObject::groupId), DIAG_TB_UPDATE, backupObjects);
@@ -136,7 +159,8 @@ ImRc Dependents::removeMember(const GroupMember& row)
         if (found != imNotFound) return found ? found : expire(row.member);
     }
     room -= room > 0;
-    if (const ImRc rc = imRemoveRelationship(txn, {row.node, row.fs, row.member, row.type, row.leader})) return rc;
+    const GroupLeader relationship{row.node, row.fs, row.member, row.type, row.leader};
+    if (const ImRc rc = stays ? imLeaveGroup(txn, relationship) : imRemoveRelationship(txn, relationship)) return rc;
     if (!stays) return removeObject(row.member);
     TRACE(GROUP, "Object %s stays without the group of %s.", imFormatId(row.member).c_str(),
           imFormatId(row.leader).c_str());

@@ -56,10 +56,10 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the most significan
 // Called when a member is lost: a peer group without it is useless, so the groups above the member are marked for the
 // next expiration.
 [[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
-// Deletes and counts the members of all groups that an object leads, except those needed by other peer groups. The
-// object itself is left to the caller. `room`: the number of changes allowed in this transaction. When it reaches 0,
-// the leader has been marked as expired, which hides the rest of its group, and the function must be called again in
-// another transaction.
+// Deletes the members of all groups that it leads, but for those that are needed without it, and counts them. The
+// leader itself is left to the caller. `room` is for how many changes the transaction has room. When there is none
+// left, the leader has expired, so that nobody sees what is left of its group, and this is called again in the next
+// one.
 [[nodiscard]] ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
                                       std::uint32_t& deleted, std::uint32_t& room, bool givesBack = false);
 

@@ -435,6 +435,45 @@ TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
     EXPECT_EQ(count(groupMembers) + count(groupLeaders) + count(expiringObjects), 0u);
 }
 
+// A client that stores complete groups never mentions what a new one lacks.
+TEST_F(ExpirationTest, ActiveMembersGoWithAnOldGroupUnlessItsLeaderWasStoredAlone)
+{
+    CopyGroup kept, archives;
+    archives.type = CopyType::archive;
+    kept.versionsExisting = 1;
+    kept.versionsDeleted = 0;
+    define(100, kept, archives);
+    const auto add = [&](const std::string& name, std::uint64_t leader) {
+        ImBackupInsert insert{{node, fs, ImObject::file, "/dir", name, 1}};
+        EXPECT_EQ(imAssignObjId(insert.id), imOk);
+        insert.managementClass = 100;
+        insert.group = {ImGroup::peer, leader};
+        change(insert);
+        return insert.id;
+    };
+    const std::uint64_t first = add("/group", 0), lacking = add("/a", first);
+    const std::uint64_t leader = add("/group", 0), old = add("/b", leader), active = add("/c", leader);
+    expire();
+    EXPECT_FALSE(exists(first) || exists(lacking));
+    EXPECT_TRUE(exists(leader) && exists(old) && exists(active));
+
+    backup("/b", 100, 0);
+    backup("/group", 100, 0);
+    gone("/group");
+    expire();
+    EXPECT_FALSE(exists(leader) || exists(old));
+    EXPECT_TRUE(exists(active));
+    EXPECT_EQ(count(groupMembers) + count(groupLeaders) + count(expiringObjects), 0u);
+    gone("/c");
+    expire();
+    EXPECT_FALSE(exists(active));
+
+    const std::uint64_t deleted = add("/group", 0), member = add("/c", deleted);
+    gone("/group");
+    expire();
+    EXPECT_FALSE(exists(deleted) || exists(member));
+}
+
 TEST_F(ExpirationTest, EachArchiveOfATreeKeepsItsOwnDirectories)
 {
     CopyGroup kept, archives;

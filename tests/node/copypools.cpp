@@ -18,7 +18,6 @@ struct NodeCopyPools : NodeRequests {
         for (const char* const type : {"backup", "archive"})
             command("update copygroup standard standard standard type=" + std::string(type) + " destination=backups");
         command("activate policyset standard standard");
-        command("update node ann maxnummp=3"); // one for each pool
         EXPECT_EQ(enter({.name = "ANN"}).change(newFs("/home")), nodeOk);
     }
     int backUp(const std::vector<std::string>& names, std::size_t bytes = 100'000, std::uint8_t type = 1)
@@ -78,9 +77,6 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
     EXPECT_EQ(files(), "ACTIVE 4 COPIES 6 BACKUPS 6 ");
     EXPECT_NEAR(static_cast<double>(wantedOnActive()), 300'000, 3000);
 
-    command("update node ann maxnummp=2");
-    EXPECT_EQ(backUp({"/d"}), nodeNoMountPoint);
-    command("update node ann maxnummp=3");
     command("update stgpool copies access=readonly");
     EXPECT_EQ(backUp({"/d"}), nodeNoCopy);
     EXPECT_TRUE(server.says(SESS_TXN_FAILED_COPY_CONT_NO));

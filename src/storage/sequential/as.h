@@ -66,10 +66,9 @@ bool asForgetErrors(std::uint32_t volume); // false: there were none
 
 // Changes how many bytes of a volume are wanted, not counting deleted files in aggregates.
 [[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
-VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // destroyed, if the volume no longer exists
-// How a volume becomes readable: it is a file, is in a drive, is mounted from a library, or must be brought by an
-// operator.
-enum class AsDistance { file, drive, library, outside };
+VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // of one that is gone: destroyed
+// What it takes to read a volume: it is a file, it comes by itself, or an operator has to bring it.
+enum class AsDistance { file, library, outside };
 AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 
 // Checks the rows of a volume on which no objects are known. ssVolHasData: they were wrong, and are corrected with

@@ -158,7 +158,7 @@ void asCountError(std::uint32_t volume, const std::string& name); // for scratch
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy, bool isForAgent = false);
 struct SESSDESC;
-// The mount point that a transaction uses per pool, counted against the limit of the client's node.
+// The mount point that counts against MAXNUMMP: one for a transaction that stores, however many pools it writes to.
 class AsMountCount
 {
 public:
@@ -180,8 +180,7 @@ struct AsChosen {
         std::unique_ptr<AsUsed> use{};
     };
     std::map<std::uint32_t, Volume> volumes{};
-    std::set<std::uint32_t> avoided{}; // only used if there are no others
-    AsMountCount mountPoint{};
+    std::set<std::uint32_t> avoided{}; // as long as there are others
 };
 // Whether the data stored now may be written to the volume chosen last.
 bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
@@ -287,6 +286,7 @@ public:
     void noteFreed(std::uint32_t volume, std::uint64_t bytes) { freed[volume].bytes += bytes; }
     void noteWanted(std::uint32_t volume, std::int64_t bytes) { freed[volume].wanted += bytes; }
     AsChosen chosen;
+    AsMountCount mountPoint; // of the whole
 
 private:
     AsTxn(tmTxnDesc* txn, AsTxn* whole) : txn(txn), whole(whole) {}

@@ -82,8 +82,8 @@ SsRc AsAgentStore::open(tmTxnDesc* txn, std::int32_t id, std::uint64_t bitfile, 
     std::uint64_t room = 0;
     if (const SsRc rc = ssFindWritablePool(txn, id, ssStoredSize(size), pool)) return rc;
     const SsRc rc = findRoom(whole->atAgent(), id, 0, ssStoredSize(size), room);
-    if (rc && (rc != ssVolInUse || whole->hasVolumes())) return rc; // else the agent waits for a volume
-    if (!whole->chosen.mountPoint.take()) return ssMountRefused;    // shared with this server's own writing
+    if (rc && (rc != ssVolInUse || whole->hasVolumes())) return rc; // else the agent waits for one
+    if (!whole->mountPoint.take()) return ssMountRefused;
     store.reset(new AsAgentStore(txn, pool, bitfile));
     store->room = room - ssStoredSize(size);
     store->unreported = ssStoredSize(size);

@@ -247,12 +247,12 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
         ssFetch(txn, sequentialVolumes, row, ssNoVol) ? nullptr : pvrFindDevClass(row.classId);
     if (!devClass) return AsDistance::outside;
     if (devClass->type == DeviceType::file) return AsDistance::file;
-    if (devClass->library.empty()) return AsDistance::library; // for example on another server
-    const std::vector<DriveView> drives = MmsListDrives(devClass->library);
-    if (std::any_of(drives.begin(), drives.end(), [&](const DriveView& one) { return one.volume == row.name; }))
-        return AsDistance::drive;
+    if (devClass->library.empty()) return AsDistance::library; // another server has it, say
     LibVolume listed{devClass->library, row.name};
-    return libVolumes.fetch(txn, listed) == tbOk ? AsDistance::library : AsDistance::outside;
+    if (libVolumes.fetch(txn, listed) == tbOk) return AsDistance::library;
+    const std::vector<DriveView> drives = MmsListDrives(devClass->library);
+    const auto isInside = [&row](const DriveView& one) { return one.volume == row.name; };
+    return std::any_of(drives.begin(), drives.end(), isInside) ? AsDistance::library : AsDistance::outside;
 }
 
 // The list of used volumes is read first: the rows then include what those users have committed by then.

@@ -86,10 +86,10 @@ SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish
         if (const SsRc rc = part.expect(pool, wish.together)) return rc;
     SsRc rc;
     while ((rc = part.expect(pool, size, wish.insists)) == ssVolInUse && (wish.insists || !whole->hasVolumes())) {
-        if (!part.chosen.mountPoint.take()) return ssMountRefused;
+        if (!whole->mountPoint.take()) return ssMountRefused;
         if (const SsRc failed = part.awaitRoom(pool)) return failed;
     }
-    if (!rc && !part.chosen.mountPoint.take()) rc = ssMountRefused;
+    if (!rc && !whole->mountPoint.take()) rc = ssMountRefused;
     if (!rc) rc = part.openOutput(pool);
     if (rc) {
         part.endExpected();
