@@ -309,7 +309,7 @@ static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>
         if (answer != admNotAuthorized && answer != admNoAdmin) return admReply(cmd, answer);
         outPrintf(cmd.out,
                   "%s: Script %s is not run: administrator %s has changed it since the schedule was defined, whose "
-                  "rights he does not have. Look at the script; UPDATE SCHEDULE then accepts it as it is.~",
+                  "rights that one lacks. Look at the script; UPDATE SCHEDULE then accepts it as it is.~",
                   cmd.name.c_str(), row.script.c_str(), row.changedBy.c_str());
         return RC_NOAUTH;
     }
