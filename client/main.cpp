@@ -16,9 +16,9 @@ static constexpr const char* usage =
 korb-backup SERVER[:PORT] NODE PATH TO [DATE]    restores a file, or what is in a folder, into the folder TO
 korb-backup SERVER[:PORT] NODE                   lists all versions of files that the server keeps
 
-With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were then, by the server's clock.
-The server keeps few versions of a file: without one of that time it is missing. The list shows what there is.
-As root, restore into a folder that only root can write to: others could lead your files out of theirs.
+With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were at the end of that day or minute, by the
+server's clock. A file of which the server no longer keeps that version is left out; the list shows what there is.
+As root, restore into a folder to which only root can write: in any other, a user's links could lead your files elsewhere.
 The password of the node is asked for, unless it stands in KORB_PASSWORD.
 With the server's certificate, the file cert.arm of its folder, named in KORB_CERTIFICATE, the connection is enciphered;
 PORT is the server's SSLTCPPORT then. Without it files travel in clear text.

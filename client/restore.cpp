@@ -106,7 +106,7 @@ void Restore::find(const std::string& path, Date at)
     versions = std::move(latest);
     if (versions.empty())
         throw Failure("Nothing is stored of " + path + (at.isNone() ? "" : " at that time") +
-                      ". Without the last two words this program lists what is stored.");
+                      ". korb-backup with only the server and the node lists what is stored.");
 }
 
 // ---- Making --------------------------------------------------------------------------------------------------------
