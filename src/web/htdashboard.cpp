@@ -29,7 +29,7 @@ struct Question {
 };
 } // namespace
 
-// Rows have a name, its state and details; a fourth value only serves to sort them.
+// Rows have a name, its state and details; further values only serve to sort them.
 static const Question questions[] = {
     {ID_WAITING,
      {{"VOLUME", false,
@@ -41,13 +41,15 @@ static const Question questions[] = {
     {ID_FAILED, // the activity log has the reasons
      {{"ACTIVITYLOG",
        false,
-       "SELECT COALESCE(NODE_NAME,SCHEDULE_NAME),STATUS,REASON,SCHEDULED_START FROM EVENTS WHERE "
+       "SELECT COALESCE(NODE_NAME,SCHEDULE_NAME),STATUS,REASON,SCHEDULED_START,"
+       "CASE WHEN NODE_NAME IS NULL THEN 1 ELSE 2 END FROM EVENTS WHERE "
        "(SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY OR COMPLETED>=CURRENT_TIMESTAMP - 1 DAY) AND "
-       "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY 4 DESC",
+       "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY 5,4 DESC", // the server's own first
        {},
        "EVENT"},
       {"ACTIVITYLOG", false, // failures of schedules are in the events above
-       "SELECT COALESCE(ENTITY,'Database'),'Failed',ACTIVITY,START_TIME FROM SUMMARY WHERE "
+       "SELECT COALESCE(ENTITY,CASE WHEN ACTIVITY LIKE '%DBBACKUP' THEN 'Database' ELSE ACTIVITY END),'Failed',"
+       "ACTIVITY,START_TIME FROM SUMMARY WHERE "
        "END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND SUCCESSFUL=NO AND SCHEDULE_NAME IS NULL ORDER BY 4 DESC"},
       {"ACTIVITYLOG", false, // files that a restore of the database needs
        "SELECT DISTINCT SUBSTR(MESSAGE,1,8),'Failed',SUBSTR(MESSAGE,10) FROM ACTLOG WHERE "
@@ -69,7 +71,7 @@ static const Question questions[] = {
     {ID_NEARLY_FULL,
      {{"STGPOOL", true,
        "SELECT STGPOOL_NAME,CAST(PCT_UTILIZED AS VARCHAR(9))||' %',"
-       "CAST(CAST(EST_CAPACITY_MB*(100-PCT_UTILIZED)/100 AS INTEGER) AS VARCHAR(12))||' MB free' "
+       "CAST(CAST(EST_CAPACITY_MB*(100-PCT_UTILIZED)/100 AS DECIMAL(15)) AS VARCHAR(15))||' MB free' "
        "FROM STGPOOLS WHERE PCT_UTILIZED>=80"},
       {"DATABASE", false, "SELECT 'Database',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM DB WHERE PCT_UTILIZED>=80"},
       {"RECOVERYLOG", false,
@@ -86,6 +88,7 @@ namespace
 struct Answer {
     std::vector<IdRow> rows{}; // the first ones
     int count = 0;
+    bool hasFailed = false; // the log has the cause
     void add(const IdRow& row)
     {
         constexpr std::size_t mostRows = 10;
@@ -171,7 +174,7 @@ static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source
 {
     if (!source.select) return askDirectories();
     Answer answer;
-    (void)IdExecSQL(txn, administrator, source.select, [&answer](const IdRow& row) {
+    answer.hasFailed = !IdExecSQL(txn, administrator, source.select, [&answer](const IdRow& row) {
         answer.add(row);
         return true;
     });
@@ -285,11 +288,18 @@ static void writeQuestion(HtPage& page, const Question& question, const Answers&
     const bool isWaiting = question.title.number == ID_WAITING.number;
     const bool hasBadDate = isWaiting && !admCheckServerDate(), hasRequests = isWaiting && MmsHasOpRequests();
     int count = hasBadDate + hasRequests;
-    for (const Source& source : question.sources) count += answers.to.at(&source).count;
+    bool hasFailed = false;
+    for (const Source& source : question.sources) {
+        count += answers.to.at(&source).count;
+        hasFailed |= answers.to.at(&source).hasFailed;
+    }
     page.html << "<section><h2>" << question.title;
     if (count) page.html << " <span class=\"count\">" << count << "</span>";
     page.html << "</h2>";
-    if (!count) page.paragraph(HT_NO_OBJECTS_FOUND);
+    if (hasFailed)
+        HtErrorPage(page);
+    else if (!count)
+        page.paragraph(HT_NO_OBJECTS_FOUND);
     if (hasBadDate) page.paragraph(ADM_BAD_DATE);
     if (hasRequests) HtShowQuery(page, "QUERY REQUEST");
     page.html << "<div class=\"wide\"><table>";

@@ -52,16 +52,25 @@ void HtWriteMessages(HtPage& page, std::string_view text)
     page.html << text;
 }
 
+// Links what HELP lists to its section: alone "    BACKUP DB    ..." by the command, else "2.17 BACKUP DB: ..." by the
+// number.
+static void linkToHelp(HtPage& page, std::string_view& line)
+{
+    const bool isAlone = strUpper(page.at.fixed) == "/HELP";
+    const std::size_t begin = isAlone ? 4 : 0, end = line.find(isAlone ? "  " : " ", begin);
+    if (!line.starts_with(isAlone ? "    " : "2.") || end == std::string_view::npos) return;
+    const std::string words(line.substr(begin, end - begin));
+    page.html << line.substr(0, begin);
+    page.link(page.url("/HELP/" + HtConvertToURLFormat(words)), words);
+    line.remove_prefix(end);
+}
+
 static bool runCommands(HtPage& page, const std::vector<std::string>& commands, bool isAutoRefresh)
 {
     constexpr int width = 110;
-    const bool isContents = strUpper(page.at.fixed) == "/HELP"; // lines of HELP link to their sections
+    const bool isHelp = strUpper(page.at.fixed).starts_with("/HELP");
     const auto show = [&](std::string_view lines) {
-        if (isContents) {
-            const std::string section(lines.substr(0, lines.find(' ')));
-            page.link(page.url("/HELP/" + section), section);
-            lines.remove_prefix(section.size());
-        }
+        if (isHelp) linkToHelp(page, lines);
         HtWriteMessages(page, lines);
         if (!lines.ends_with('\n')) page.html << "\n";
         page.html.flush();

@@ -46,7 +46,8 @@ static void writeEntries(HtPage& page, const HtContext& above, const std::vector
 struct InState {
     std::string_view operation, column, value;
 };
-static constexpr InState inStates[] = {{"LOCK", "LOCKED", "NO"},
+static constexpr InState inStates[] = {{"ACTION", "NODETYPE", "CLIENT"},
+                                       {"LOCK", "LOCKED", "NO"},
                                        {"UNLOCK", "LOCKED", "YES"},
                                        {"VARYON", "STATUS", "OFFLINE"},
                                        {"VARYOFF", "STATUS", "ONLINE"}};

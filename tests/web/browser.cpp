@@ -316,6 +316,14 @@ TEST_F(Browser, FindsAndOrdersWhatListsShow)
     EXPECT_EQ(get("/class/ACTIVITYLOG?day=2001-01-01").find("REGISTER NODE"), std::string::npos);
 }
 
+TEST_F(Browser, HelpLeadsToTheCommandsThatItLists)
+{
+    signOn("joe", "joes");
+    EXPECT_NE(get("/HELP").find("<a href=\"/HELP/BACKUP%20DB\">BACKUP DB</a> "), std::string::npos);
+    EXPECT_NE(get("/HELP/BACKUP%20DB").find("DEVCLASS="), std::string::npos);
+    EXPECT_NE(get("/HELP/COMMANDS").find("<a href=\"/HELP/2.1\">2.1</a> "), std::string::npos);
+}
+
 TEST_F(Browser, TheFirstPageFollowsWhatItTells)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
@@ -458,8 +466,11 @@ TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
     backup.activity = "FULL_DBBACKUP";
     backup.hasFailed = true;
     admInsertActivitySummary(backup);
+    backup.activity = "EXPORT";
+    admInsertActivitySummary(backup);
     signOn("joe", "joes");
-    EXPECT_TRUE(untilTrue([&] { return get("/").find(backup.activity) != std::string::npos; })); // cached for a while
+    for (const std::string part : {"FULL_DBBACKUP", "find=EXPORT"}) // cached for a while
+        EXPECT_TRUE(untilTrue([&] { return get("/").find(part) != std::string::npos; })) << part;
 }
 
 TEST_F(Browser, ShowsFirstWhatARestoreWouldLack)

@@ -123,18 +123,24 @@ struct NameRange { // within a filespace
     std::optional<std::string> first{}, last{};
     std::uint64_t count = UINT64_MAX;
     bool backwards = false;
+    ImObject type = ImObject::any; // of SHOW BKNAMES alone, as is the state
+    std::optional<ImState> state{};
 };
 } // namespace
 
-static AdmRc readRange(admCmdDesc& cmd, NameRange& range, const AdmKeyword& type = {}, const AdmKeyword& state = {})
+static AdmRc readRange(admCmdDesc& cmd, NameRange& range)
 {
     return admOperands(cmd, 2,
                        {aName(range.nodeName), aNumber(range.fs, 1, UINT32_MAX), aText(range.first, SIZE_MAX),
                         aText(range.last, SIZE_MAX)},
                        {{"COUNT", aNumber(range.count, 0, UINT64_MAX)},
                         {"DIRECTION", aWord<bool>(range.backwards, {{"FORWARD", 1, false}, {"REVERSE", 1, true}})},
-                        type,
-                        state});
+                        {"TYPE", aWord<ImObject>(range.type, {{"ALL", 2, ImObject::any},
+                                                              {"DIRECTORIES", 1, ImObject::directory},
+                                                              {"FILES", 1, ImObject::file}})},
+                        {"STATE", aWord<std::optional<ImState>>(range.state, {{"ALL", 2, std::nullopt},
+                                                                              {"ACTIVE", 2, ImState::active},
+                                                                              {"INACTIVE", 1, ImState::inactive}})}});
 }
 
 // Finds the filespace and converts the typed names to its character code.
@@ -200,15 +206,7 @@ static ImRc showBackups(const admCmdDesc& cmd, tmTxnDesc* txn, ImState state, Im
 static AdmRc showBackupNames(admCmdDesc& cmd)
 {
     NameRange range;
-    ImObject onlyType = ImObject::any;
-    std::optional<ImState> onlyState;
-    const AdmKeyword type{"TYPE", aWord<ImObject>(onlyType, {{"ALL", 2, ImObject::any},
-                                                             {"DIRECTORIES", 1, ImObject::directory},
-                                                             {"FILES", 1, ImObject::file}})};
-    const AdmKeyword state{"STATE", aWord<std::optional<ImState>>(onlyState, {{"ALL", 2, std::nullopt},
-                                                                              {"ACTIVE", 2, ImState::active},
-                                                                              {"INACTIVE", 1, ImState::inactive}})};
-    if (const AdmRc rc = readRange(cmd, range, type, state)) return rc;
+    if (const AdmRc rc = readRange(cmd, range)) return rc;
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = findRange(cmd, txn, range)) return rc;
@@ -218,7 +216,8 @@ static AdmRc showBackupNames(admCmdDesc& cmd)
         const int at = range.backwards ? 2 * types - 1 - i : i;
         const auto stateNow = static_cast<ImState>(1 + at / types);
         const auto typeNow = static_cast<ImObject>(at % types);
-        if ((onlyState && stateNow != *onlyState) || (onlyType != ImObject::any && typeNow != onlyType)) continue;
+        if ((range.state && stateNow != *range.state) || (range.type != ImObject::any && typeNow != range.type))
+            continue;
         if (const ImRc rc = showBackups(cmd, txn, stateNow, typeNow, range)) return admReplyIm(cmd, rc);
     }
     return RC_OK;

@@ -63,7 +63,7 @@ struct WantedObjects {
 };
 } // namespace
 
-static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword& further = {})
+static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword& further)
 {
     const AdmValue nameType = aWord<FsNameType>(
         wanted.filespaces.nameType,
