@@ -25,10 +25,10 @@ done
 as_user=()
 [ "$(id -u)" != 0 ] || as_user=(setpriv --reuid=65534 --regid=65534 --clear-groups)
 mkdir "$here/client"
-cp "$build/korb-backup" "$here/client" # it needs no other file
+cp "$build/korb-backup" "$here/client" # the client needs no other file
 folder=$here/client/folder
 export KORB_PASSWORD=secretword
-# runs CODE WORDS...: the exit code that it must have
+# runs CODE WORDS...: runs the client, which must end with this exit code
 runs() {
     local wanted=$1 code=0
     shift
@@ -36,7 +36,7 @@ runs() {
     [ $code = "$wanted" ] || fail "exit code $code of korb-backup $*"
 }
 says() { grep -q -- "$1" "$here/said" || fail "it does not say $1"; }
-comes_back() { # PATH WHAT [DATE]: what is kept of PATH is like WHAT
+comes_back() { # PATH WHAT [DATE]: a restore of PATH gives the same files as WHAT
     rm -rf "$here/client/back"
     runs 0 "$1" "$here/client/back" "${@:3}"
     diff -r --no-dereference "$2" "$here/client/back" >"$here/said" || fail "$1 comes back otherwise"
@@ -61,12 +61,12 @@ sleep 1.1
 moment=$(date '+%F %T')
 sleep 1.1
 
-# What cannot be looked at is named, and does not count as deleted; all else is stored.
+# Unreadable files are named, and do not count as deleted; all others are stored.
 chmod 0 "$folder/locked" "$folder/secret"
 echo changed >>"$folder/nothing"
 rm "$folder/link"
 ln -s "$(printf '%2000s' | tr ' ' a)" "$folder/long"
-touch -r "$folder/deep/er/file" "$here/time" # neither its size nor its time tells
+touch -r "$folder/deep/er/file" "$here/time" # the changed file will have the same size and time
 echo ONE >"$folder/deep/er/file"
 touch -r "$here/time" "$folder/deep/er/file"
 runs 2 "$folder"
@@ -79,16 +79,16 @@ chmod 644 "$folder/secret"
 comes_back "$folder" "$folder"
 comes_back "$folder" "$here/first" "$moment"
 
-# Parts of it.
+# Restores of a part of the folder.
 comes_back "$folder/deep" "$folder/deep"
 comes_back "$folder/deep/er/file" "$folder/deep/er"
-# A folder that was once backed up by itself, and since then only with the one around it.
+# A folder that was once backed up by itself, and since then only as a part of the folder around it.
 runs 0 "$folder/deep"
 sleep 1.1
 echo newer >"$folder/deep/er/file"
 runs 0 "$folder"
 comes_back "$folder/deep" "$folder/deep"
-runs 1 "$folder" "" # and not into /
+runs 1 "$folder" "" # an empty target must not mean /
 runs 1 "$folder/never" "$here/client/back"
 says 'Nothing is stored'
 runs 0
@@ -100,7 +100,7 @@ mkdir -m 777 "$folder"
 runs 1 "$folder"
 says 'empty'
 
-# An enciphered connection, and one that must not come about.
+# An enciphered connection, and one that must be refused.
 cp "$here/server/cert.arm" "$here/client"
 KORB_CERTIFICATE=cert.arm port=$((port + 1)) comes_back "$folder" "$folder.away"
 openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout /dev/null -out "$here/client/other.arm" 2>/dev/null

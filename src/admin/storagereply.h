@@ -8,5 +8,5 @@
 // Reports results that are the same for all commands. `replies` are the command's own messages for further results.
 [[nodiscard]] AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies = {},
                             std::string_view object = {});
-// The same for results of the bitfile services.
+// As ssReply, for results of the bitfile services.
 [[nodiscard]] AdmRc bfReply(const admCmdDesc& cmd, BfRc rc);

@@ -22,8 +22,8 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfOk = 0,
     bfNotFound = 1,
     bfNoSpace = 2,  // no pool that could take the object has room
-    bfTooLarge = 3, // for every pool that could take it
-    bfMoved = 4,    // the bitfile, while it was read
+    bfTooLarge = 3, // the object is too large for every pool that could take it
+    bfMoved = 4,    // the bitfile was moved while it was read
     bfReadFailed = 5,
     bfBadSource = 6,
     bfWriteFailed = 7,
@@ -44,7 +44,7 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfMigrating = 32, // the pool is being migrated already
     bfReclaiming = 33,
     bfNoPool = 40,
-    bfInUse = 43, // the volume, by another process
+    bfInUse = 43, // another process uses the volume
     bfLockConflict = 82,
     bfNoMemory = 83,
     bfNoThread = 84,
@@ -53,11 +53,11 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfInternal = 87,
     bfAborted = 88,
     bfMovingNodes = 120, // data of nodes is being moved from the pool already
-    bfCopyFailed = 130,  // a copy pool that must not be left out: see bfFailedCopyPool
+    bfCopyFailed = 130,  // a copy pool has failed that must not be left out: see bfFailedCopyPool
     bfNoNextPool = 213,
-    bfNotRequired = 214, // the pool has too little data for it
+    bfNotRequired = 214, // the pool has too little data for the requested process
     bfTimeOver = 215,
-    bfNotReclaimed = 216, // this pool never is
+    bfNotReclaimed = 216, // the pool is never reclaimed
     bfDeleting = 217,     // the filespace is being deleted
     bfRetained = 250,     // archives that must still be kept
 };
@@ -146,7 +146,7 @@ struct BfSink {
 [[nodiscard]] BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const BfSink& sink);
 void bfEndRtrv(BfSession& session);
 
-// ---- Where objects lie ---------------------------------------------------------------------------------------------
+// ---- Places of objects ---------------------------------------------------------------------------------------------
 
 struct BfOrder {                            // objects are read fastest in this order
     std::uint32_t volume = 0;               // 0: on disk

@@ -245,7 +245,7 @@ template <typename Row> BfRc bfEraseByForce(tmTxnDesc* txn, const Table<Row>& ta
 // Adds a change to a cluster's usage. False: more would be subtracted than is recorded.
 bool bfApply(const BfTxn::Change& change, const BfCluster& cluster, BfUsage& usage);
 
-// ---- When disk copies were read last -------------------------------------------------------------------------------
+// ---- Dates of the last retrieval -----------------------------------------------------------------------------------
 
 int dfStartLastRtrv(); // 0, or -1 after a message
 void dfHaltLastRtrv();

@@ -224,7 +224,7 @@ void AggregateAudit::remove()
     if (hasAttributes) tables.remove(aggregates, attributes);
 }
 
-// ---- Where they lie ------------------------------------------------------------------------------------------------
+// ---- Places of files in aggregates ---------------------------------------------------------------------------------
 
 // Corrects one place with a wrong offset or length, if the other places leave a gap of just this file's size.
 bool AggregateAudit::correctPlace()
@@ -329,7 +329,7 @@ void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& 
     });
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- The whole audit -----------------------------------------------------------------------------------------------
 
 template <typename Row>
 static void removeCopies(AuditTables& tables, FileAudit<Row>& files, const Table<Row>& table, std::uint64_t id)

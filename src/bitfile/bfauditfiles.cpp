@@ -52,7 +52,7 @@ template <typename Row> void FileAudit<Row>::removeRows(const Row& row)
     tables.remove(in.files, row);
 }
 
-// ---- What differs between the rows of both strategies --------------------------------------------------------------
+// ---- Differences between the rows of both strategies ---------------------------------------------------------------
 
 using Segments = std::vector<BitfileSegment>;
 
@@ -140,7 +140,7 @@ void bfAuditServers(AuditControl& control, AuditTables& tables)
     for (const auto& [table, column] : servers) checkServer(control, tables, *table, column);
 }
 
-// ---- What is lost and can be made again ----------------------------------------------------------------------------
+// ---- Restoring lost rows -------------------------------------------------------------------------------------------
 
 template <typename Row> bool FileAudit<Row>::isExpected(std::int32_t pool, std::uint64_t id, std::uint32_t number)
 {

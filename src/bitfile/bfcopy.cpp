@@ -15,7 +15,7 @@
 #include "storage/spcpool.h"
 #include "storage/ssformat.h"
 
-// ---- What copies count for -----------------------------------------------------------------------------------------
+// ---- Usage by copies -----------------------------------------------------------------------------------------------
 
 BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate)
 {
@@ -49,7 +49,7 @@ BfRc BfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bo
     return bfOk;
 }
 
-// ---- Where they go -------------------------------------------------------------------------------------------------
+// ---- Pools for new copies ------------------------------------------------------------------------------------------
 
 static bool isRefusal(SsRc rc)
 {

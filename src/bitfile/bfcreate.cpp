@@ -183,7 +183,7 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
     return addFile(*part, object, rc, length);
 }
 
-// ---- The end of what belongs together ------------------------------------------------------------------------------
+// ---- The end of a group of objects ---------------------------------------------------------------------------------
 
 void bfExpect(BfSession& session, std::uint64_t bytes) { session.state->together = bytes; }
 

@@ -11,7 +11,7 @@
 #include "output/stream.h"
 #include "session/assignid.h"
 
-// ---- Where to begin ------------------------------------------------------------------------------------------------
+// ---- Progress of repairs -------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -242,7 +242,7 @@ BfRc OrphanStep::check(const Listed& bitfile)
     return checkCopies(bitfile.id, all);
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- All bitfiles --------------------------------------------------------------------------------------------------
 
 static BfRc readSome(std::uint64_t after, std::vector<Listed>& some)
 {

@@ -12,7 +12,7 @@
 #include "process/process.h"
 #include "session/assignid.h"
 
-// ---- How far the audit is ------------------------------------------------------------------------------------------
+// ---- Progress of the audit -----------------------------------------------------------------------------------------
 
 const Table<ReclaimAuditState> reclaimAuditStates{
     "BF.Attributes",
@@ -116,7 +116,7 @@ BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged)
     return hasPrimary ? bfOk : bfNotFound;
 }
 
-// ---- What a cut aggregate can have lost ----------------------------------------------------------------------------
+// ---- Losses of a cut aggregate -------------------------------------------------------------------------------------
 
 namespace
 {
@@ -296,7 +296,7 @@ BfRc ReclaimAudit::audit(std::uint64_t id)
     return isSuspect ? record(finding) : bfOk;
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- All bitfiles --------------------------------------------------------------------------------------------------
 
 template <typename Row> static BfRc findNextIn(tmTxnDesc* txn, const Table<Row>& table, std::uint64_t& id)
 {

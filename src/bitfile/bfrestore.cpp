@@ -49,7 +49,7 @@ bool BfMayLeaveOut(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const
     return lost.isInActivePools && BfLiesOnLost(copy, lost) && !AfIsActive(txn, file.file);
 }
 
-// ---- What a restore has to do --------------------------------------------------------------------------------------
+// ---- Work of a restore ---------------------------------------------------------------------------------------------
 
 static void addSource(const BfCandidate& from, BfRestorable& found)
 {

@@ -23,7 +23,7 @@ BfSession::~BfSession() = default;
 void BfSession::cancel() { state->isCancelled = true; }
 void bfEndRtrv(BfSession& session) { session.state->reads.reset(); }
 
-// ---- What the caller gets ------------------------------------------------------------------------------------------
+// ---- Delivery to the caller ----------------------------------------------------------------------------------------
 
 namespace
 {
@@ -224,7 +224,7 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
     return rc;
 }
 
-// ---- Where objects lie ---------------------------------------------------------------------------------------------
+// ---- Places of objects ---------------------------------------------------------------------------------------------
 
 // The copy that would be read first, and the object's place in it.
 static BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, AggregatedFile& place, BfCopy& copy)

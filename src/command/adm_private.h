@@ -1,4 +1,4 @@
-// What the files of nodes, administrators, servers and settings share.
+// Shared by the files for nodes, administrators, servers and settings.
 #pragma once
 
 #include <optional>

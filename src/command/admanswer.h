@@ -1,4 +1,4 @@
-// What the services for nodes, administrators, servers and settings answer.
+// Results of the services for nodes, administrators, servers and settings.
 #pragma once
 
 enum AdmAnswer : int { // fixed: storage agents get these numbers from their server

@@ -1,4 +1,4 @@
-// Who may do what. System authority covers every class; a check without a domain or pool takes the unrestricted class.
+// Rights of administrators. System authority covers every class; a check without a domain or pool takes the full class.
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admmanaged.h"

@@ -23,8 +23,8 @@ struct RightDate {
     pkMutex mutex{"right date"};
     Date gmt GUARDED_BY(mutex) = GmtDate();
     std::int64_t passed GUARDED_BY(mutex) = clockPassedSeconds(); // at that date
-    // How many seconds the clock may be behind or ahead of the counted time. Administrators adjust clocks by hours, and
-    // a machine can have been suspended.
+    // The limits in seconds by which the clock may be behind or ahead of the counted time. Administrators adjust clocks
+    // by hours, and a machine can have been suspended.
     std::int64_t mostBehind GUARDED_BY(mutex) = withoutLimit, mostAhead GUARDED_BY(mutex) = withoutLimit;
 };
 } // namespace

@@ -156,7 +156,7 @@ public:
         (void)look(name, entry);
         return entry;
     }
-    // The same; other answers than admOk: it is unknown whether there is such an entry.
+    // As find(). Other answers than admOk: it is unknown whether there is such an entry.
     [[nodiscard]] AdmAnswer look(std::string_view name, Pointer& entry) const
     {
         const AdmOwnEntries& own = admOwnEntries(this);
@@ -172,7 +172,7 @@ public:
     }
     // A storage agent asks its server for each name that is not in memory, every time.
     using Ask = AdmAnswer (*)(std::string_view name, Pointer& entry);
-    void askElsewhere(Ask ask) { elsewhere = ask; } // null: there is none to ask
+    void askElsewhere(Ask ask) { elsewhere = ask; } // null: no other server is asked
     Pointer find(std::uint32_t id) const
     {
         const AdmOwnEntries& own = admOwnEntries(this);

@@ -54,7 +54,7 @@ static bool isAvailable(std::string_view heading)
     return !admResolveCmdName(words[1], words.size() > 2 ? words[2] : "").empty();
 }
 
-// The headings stand twice: in the table of contents, and above their sections.
+// Finds the end of the table of contents, where the first heading occurs again.
 static Line endOfContents(const Lines& sections)
 {
     const auto isFirstHeading = [](std::string_view line) { return line.starts_with("1.0"); };

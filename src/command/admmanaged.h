@@ -6,17 +6,17 @@
 inline constexpr const char* admConfigManager = "$$CONFIG_MANAGER$$"; // fixed: stored
 
 enum class CcDeletion {
-    replacesLocal,   // a managed object takes its place
-    replacesManaged, // a newer version of it does
+    replacesLocal,   // a managed object takes the place of a local one
+    replacesManaged, // a newer version takes the place of a managed object
     leftProfile,
-    discarded, // with the subscription
+    discarded, // the object is deleted with the subscription
     byCommand,
 };
 constexpr bool ccReplaces(CcDeletion reason) { return reason <= CcDeletion::replacesManaged; }
 
 enum CcFate : int {
-    ccGone = 0,        // deleted, or ready to be replaced in place
-    ccAbsent,          // there was none
+    ccGone = 0,        // the object is deleted, or ready to be replaced in place
+    ccAbsent,          // there was no such object
     ccLeavesSchedules, // deleted; schedules that ran with this administrator's rights remain
     ccReplacedGroup,   // deleted, and the server group of that name, too
     // The object stays:

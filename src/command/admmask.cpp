@@ -80,9 +80,9 @@ std::string admMaskPasswords(std::string_view text)
     const std::string servers = admTakeServers(command);
     if (!servers.empty()) return servers + ": " + admMaskPasswords(command);
     std::vector<admToken> tokens;
-    (void)admTokenizeCommand(text, tokens); // what cannot be taken apart has no name either
+    (void)admTokenizeCommand(text, tokens); // a line that cannot be split has no name, either
     const std::string name = admNameOfLine(text);
-    if (name.empty()) return onlyVerb(tokens); // it is unknown where a password is in it
+    if (name.empty()) return onlyVerb(tokens); // any word of an unknown command can be a password
     if (tokens[0].text == "SELECT") return std::string(text);
     std::string shown;
     const std::vector<bool> isSecret = findPasswords(name, tokens);

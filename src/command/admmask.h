@@ -1,4 +1,4 @@
-// What admMaskPasswords puts in the place of each password. A command that contains it cannot be run as it stands.
+// The text by which admMaskPasswords replaces each password. A command that contains it cannot be run as it stands.
 #pragma once
 
 inline constexpr const char* admPasswordMark = "?***?";

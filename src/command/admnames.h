@@ -14,11 +14,11 @@ struct AdmNames {
     std::vector<std::string> patterns{};        // encoded
 
     bool fits(std::string_view name) const;
-    std::string prefix() const; // with which all fitting names begin
+    std::string prefix() const; // the beginning that all matching names have in common
 };
 AdmNames admNames(const std::vector<std::string>& items); // none: everything
 AdmNames admNames(const std::string& item);
-// The same for nodes; a node group stands for its members.
+// As admNames, for nodes; a node group stands for its members.
 [[nodiscard]] AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names);
 
 // Reports a name for which there is no object. The command goes on with the others, but scripts and schedules see that
@@ -47,7 +47,7 @@ void admForEach(const Directory<Entry>& directory, const AdmNames& wanted, Work 
     }
 }
 
-AdmRc admNothingFits(const admCmdDesc& cmd); // reports it: RC_NOTFOUND
+AdmRc admNothingFits(const admCmdDesc& cmd); // reports that no object matches; RC_NOTFOUND
 
 // The names of the fitting entries. RC_NOTFOUND after a message: none fits, or a whole name does not exist; `missing`
 // reports that, with the command and the name as inserts.
@@ -66,6 +66,6 @@ template <typename Entry>
 // Nodes of a list, with those of its node groups.
 [[nodiscard]] AdmRc admFindNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
                                  std::vector<std::string>& found);
-// The same, but names that are no nodes are reported and skipped.
+// As admFindNodes, but names that are no nodes are reported and skipped.
 [[nodiscard]] AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
                                       std::vector<std::string>& found);

@@ -19,7 +19,7 @@ enum class NodeType : std::uint32_t { client = 1, server = 3, nas = 4 }; // fixe
 
 struct NodeOpen { // what a session needs of its node
     std::uint32_t id = 0;
-    std::string password; // empty: it has none, and nobody can sign on as this node; the caller wipes it
+    std::string password; // empty: the node has no password, and nobody can sign on as it; the caller wipes the text
     bool passwordExpired = false;
     Date passwordDate, lastAccess;
     NodeType type = NodeType::client;
@@ -80,7 +80,7 @@ struct NodeRegistration {
 [[nodiscard]] AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name,
                                          std::string_view key); // see admserver.h
 
-// What the inventory component does for nodes.
+// Services of the inventory for nodes.
 struct AdmInventory {
     AdmAnswer (*addNode)(tmTxnDesc* txn, std::uint32_t node); // together with the node itself
     bool (*hasUnicodeFs)(tmTxnDesc* txn, std::uint32_t node); // also true when that is unknown

@@ -1,4 +1,4 @@
-// Which nodes may act for which others.
+// Proxy nodes: nodes that may act for other nodes.
 #pragma once
 
 #include "command/admtables.h"

@@ -21,8 +21,8 @@ struct ResourceWaiter {
     std::uint32_t lockType = 0, nameSpace = 0; // the lock that is awaited, when known
     std::string resource{};
     std::uint32_t timeoutMinutes = 0; // 0: RESOURCETIMEOUT
-    // Ends the wait. Called once, without any lock and by another thread, perhaps until after the wait has ended: it
-    // must own what it uses.
+    // Ends the wait. Called once by another thread, without any lock. The wait can end by itself during the call, so
+    // the routine must own the data that it uses.
     std::function<void()> abort{};
 };
 
@@ -44,5 +44,5 @@ private:
 // for the agent's next steps in any session. False: there are none.
 bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
 bool admResAbortByTsn(Tsn txn);                                   // ends the transaction's waits; false: there are none
-void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends those that last too long; asked once a minute
+void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long; called every minute
 void admResShowWaiters(outStreamDesc* out);

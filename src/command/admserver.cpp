@@ -147,9 +147,9 @@ AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& definition)
     return admAnswerOfTable(rc);
 }
 
-// ---- What sessions leave behind ------------------------------------------------------------------------------------
+// ---- Data of sessions ----------------------------------------------------------------------------------------------
 
-// The work changes both records and writes what it has changed.
+// Reads both rows of a server for a change. `work` changes the records, and writes the rows that it has changed.
 template <typename Work> static AdmAnswer changeServer(tmTxnDesc* txn, std::string_view name, Work work)
 {
     ServerConnect connect;
@@ -273,7 +273,7 @@ AdmAnswer admSetServerPassword(std::string_view name, std::string_view password,
 
 // ---- Passwords in files --------------------------------------------------------------------------------------------
 
-// How a password in a file begins tells its cipher.
+// The first character of a password in a file, and the cipher that it stands for.
 static constexpr std::pair<char, std::uint8_t> fileMarks[] = {{'\x18', 1}, {'!', 2}, {'#', 4}}; // fixed: stored
 
 std::string admFilePassword(std::string_view password, std::string_view server)

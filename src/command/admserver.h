@@ -15,12 +15,12 @@ class tmTxnDesc;
 struct ServerDefinition {
     std::string name{};
     std::string method = "TCPIP", highAddress{}, lowAddress{};
-    std::string password{};       // the partner's, with which it signs on here; the caller wipes it
-    std::string nodeName{};       // under which this server keeps its data there
-    std::string nodePassword{};   // of that node
+    std::string password{};       // the password with which the partner signs on here; the caller wipes it
+    std::string nodeName{};       // the node that owns this server's data on the partner
+    std::string nodePassword{};   // the password of that node
     std::string key{}, nodeKey{}; // verification keys: of server sessions, and of this server's data there; empty: none
-    bool keyReset = false, nodeKeyReset = false; // the next sign-on makes a new one
-    std::uint32_t graceDays = 5;                 // how long deleted data stays there
+    bool keyReset = false, nodeKeyReset = false; // the next sign-on makes a new key
+    std::uint32_t graceDays = 5;                 // how long the partner keeps deleted data
     bool isLocked = false;
     std::string definedBy{}, description{}, url{};
 };
@@ -35,10 +35,10 @@ bool admIsAgentsServer(std::string_view name);
 [[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // replaces one of that name
 
 [[nodiscard]] AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode);
-// The same in a transaction of its own. A storage agent keeps keys in memory, and agrees on new ones at its next start.
+// As admSetServerKey, in its own transaction. A storage agent keeps keys in memory, and gets new ones at its start.
 [[nodiscard]] AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofNode);
 
-// What a session with the server leaves behind; each has a transaction of its own.
+// Record data of a session with the server, each in a transaction of its own.
 [[nodiscard]] AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level, const FunctionMap& map,
                                               bool success); // a wrong password is counted here, not on a node
 struct ServerSessionStats {

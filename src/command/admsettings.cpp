@@ -1,5 +1,5 @@
-// The server's settings stand in two rows, and in memory for all readers. The password in the row is enciphered
-// by the server's name: both are always written together.
+// The server's settings: they are stored in two rows, and kept in memory for all readers. The password in the row is
+// enciphered by the server's name: both are always written together.
 #include "command/admsettings.h"
 
 #include <array>

@@ -14,7 +14,7 @@ class tmTxnDesc;
 struct ServerIdentity { // of this process: a storage agent takes all other settings from its server
     std::string serverName = "SERVER1", highAddress, lowAddress;
     std::string serverPassword; // empty: none is set
-    std::string eventServer;    // which gets its events; empty: none
+    std::string eventServer;    // the server that gets this server's events; empty: none
 
     ~ServerIdentity(); // wipes the password
 };
@@ -23,12 +23,12 @@ struct ServerSettings : ServerIdentity {
     bool authentication = true, accounting = false, crossDefine = false, subfile = false, contextMessaging = false;
     bool archiveRetentionProtection = false;
     bool openRegistration = false;
-    std::uint16_t passwordDays = 90;        // 0: they never expire
-    std::uint16_t invalidPasswordLimit = 0; // 0: none
+    std::uint16_t passwordDays = 90;        // 0: passwords never expire
+    std::uint16_t invalidPasswordLimit = 0; // 0: no limit
     std::uint16_t minPasswordLength = 0;
     std::uint16_t webAuthTimeoutMinutes = 10, tocLoadRetentionMinutes = 120;
     std::uint16_t activityLogRetention = 1, summaryRetentionDays = 30;
-    bool activityLogBySize = false; // its retention counts megabytes, not days
+    bool activityLogBySize = false; // the log's retention counts megabytes, not days
     std::string url;
     Date installDate;
 };

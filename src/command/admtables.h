@@ -124,7 +124,7 @@ struct EmailAddress {     // a row for each address, in the order given
 };
 extern const Table<EmailAddress> nodeEmails, adminEmails;
 
-// Which nodes may act for which, in both directions: two rows for each pair.
+// Proxy nodes: two rows for each pair, so that it can be found from both nodes.
 enum class ProxySide : std::uint32_t { target = 1, agent = 2 }; // fixed: stored; what the first node is
 struct ProxyNode {
     ProxySide side = ProxySide::target;
@@ -219,7 +219,7 @@ struct LogEntry {
 };
 extern const Table<LogEntry> activityLog;
 
-// What processes, sessions and mounts have done.
+// Summaries of ended processes, sessions and mounts.
 struct ActivitySummary {
     Date start{};
     std::uint16_t sequence = 0;
@@ -234,7 +234,7 @@ struct ActivitySummary {
 };
 extern const Table<ActivitySummary> activitySummaries;
 
-// Which receivers get which events. One table is for events of this server and other servers, one for those of clients.
+// Event rules: the receivers of events. One table is for this server and other servers, one for clients.
 struct EventRule {
     Date date{};
     std::uint16_t sequence = 0;

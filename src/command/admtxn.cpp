@@ -9,7 +9,7 @@
 #include "messages/command.h"
 #include "output/outmsg.h"
 
-// ---- Its end -------------------------------------------------------------------------------------------------------
+// ---- The end of the transaction ------------------------------------------------------------------------------------
 
 static void (*writeDeviceConfig)(); // set while the components start
 
@@ -39,7 +39,7 @@ static AdmRc commit(admCmdDesc& cmd)
     return RC_NOTXN;
 }
 
-// ---- Commands in it ------------------------------------------------------------------------------------------------
+// ---- Commands in the transaction -----------------------------------------------------------------------------------
 
 static AdmRc begin(admCmdDesc& cmd)
 {
@@ -89,7 +89,7 @@ AdmRc AdmRollback(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- What its commands see -----------------------------------------------------------------------------------------
+// ---- The view of commands in the transaction -----------------------------------------------------------------------
 
 static thread_local const AdmCmdTxn* seenTxn;
 

@@ -24,7 +24,7 @@ private:
 void admOnDeviceChange(void (*write)());
 void admTellDeviceChange(); // for a change that is committed already
 
-// Joins a command to the open transaction of its session, or begins that. RC_OK: the command can run.
+// Joins a command to the open transaction of its session, or begins one. RC_OK: the command can run.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
 // Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);

@@ -33,7 +33,7 @@
 static constexpr AdmCommandRow ownCommands[] = {
     {"HALT", AdmHalt}, {"HELP", AdmHelp}, {"COMMIT", AdmCommit}, {"ROLLBACK", AdmRollback}};
 
-// ---- What there is -------------------------------------------------------------------------------------------------
+// ---- Registered commands -------------------------------------------------------------------------------------------
 
 using Rows = std::span<const AdmCommandRow>;
 
@@ -60,7 +60,7 @@ void admRegisterCommands(Rows rows)
     commands.push_back(rows);
 }
 
-// ---- Finding one ---------------------------------------------------------------------------------------------------
+// ---- Finding a command ---------------------------------------------------------------------------------------------
 
 std::span<const AdmCommandInfo> admCatalogue() { return commandTable; }
 
@@ -115,7 +115,7 @@ std::string admNameOfLine(std::string_view text)
     return findHandler(name) ? name : "";
 }
 
-// ---- Running one ---------------------------------------------------------------------------------------------------
+// ---- Running a command ---------------------------------------------------------------------------------------------
 
 AdmRc admSplitCommand(admCmdDesc& cmd)
 {
@@ -197,8 +197,8 @@ static AdmRc demandQueryRight(const admCmdDesc& cmd)
     return looks ? admDemand(cmd, admMayQuery) : RC_OK;
 }
 
-// On its machine the server can read, write and run more than the administrator may. A list that can stand in a file
-// demands the right for that itself.
+// Checks the right to operands that name files or programs: the server can read, write and run more on its machine than
+// the administrator may. The reader of a list that can be in a file checks that itself.
 static AdmRc demandOperands(const admCmdDesc& cmd, const AdmCommandInfo& info)
 {
     for (const AdmKeywordInfo& keyword : info.keywords) {
@@ -285,8 +285,8 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     return rc;
 }
 
-// While the date looks wrong, commands of schedules, and of clients that have signed on since, are refused: all of them
-// while the clock is behind, else those that delete.
+// Refuses commands while the server's date is in doubt, if a schedule gives them, or a client that has signed on since:
+// all commands while the clock is behind, else only those that delete.
 static AdmRc checkDate(const admCmdDesc& cmd)
 {
     const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;

@@ -23,12 +23,12 @@ struct admToken {
     bool isKeyword = false; // has a value
 };
 
-// What a session keeps from one command to the next. Only one command at a time works with it.
+// The state of a session between its commands. Only one command at a time works with it.
 struct AdmSessionState {
     std::shared_ptr<AdmCmdTxn> txn{};     // the open transaction, which the next command joins; null: none
-    std::shared_ptr<AdmSqlSession> sql{}; // settings and cursors of its SELECT commands; null: as usual
-    bool mustAcceptDate = false;          // it began when the date looked wrong
-    bool mayWait = false;                 // for processes, even as the console: no person uses it
+    std::shared_ptr<AdmSqlSession> sql{}; // its SELECT settings and cursors; null: default settings
+    bool mustAcceptDate = false;          // the session began while the server's date was in doubt
+    bool mayWait = false; // commands may wait for processes, even at the console, since no person uses this session
 };
 
 struct admCmdDesc {
@@ -40,7 +40,7 @@ struct admCmdDesc {
     bool impliedCommit = true;    // false: its transaction stays open for the next command
     bool confirms = false;        // a command that must be confirmed asks, and does nothing yet
     bool isRegistration = false;  // the administrator is a server, which may define itself and nothing else
-    std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // of its own, unless it gets one
+    std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // by default one for this command
 };
 
 inline constexpr int admCommandLimit = 1500; // characters of all its words together

@@ -1,11 +1,11 @@
-// What the catalogue tells of every command, whether its component exists yet or not.
+// The catalogue of all commands, including those whose component does not exist yet.
 #pragma once
 
 #include <cstdint>
 #include <span>
 #include <string_view>
 
-enum AgentUse : std::uint8_t { // on a storage agent
+enum AgentUse : std::uint8_t { // how a storage agent treats the command
     runsOnAgent,
     notOnAgent,
     forwardedByAgent, // to its server
@@ -30,7 +30,7 @@ struct AdmKeywordInfo {
     unsigned least;    // letters of its shortest form
     const char* value; // "(YES,NO)", or what is meant, such as "pool"
     bool takesMany;
-    const char* usual; // when it is not given; empty: nothing, or it depends
+    const char* usual; // the default value; empty: none, or it depends on other keywords
 };
 
 struct AdmCommandInfo {
@@ -38,7 +38,7 @@ struct AdmCommandInfo {
     unsigned leastVerb; // letters of its shortest form
     const char* object; // null: the command is one word
     unsigned leastObject;
-    bool isScheduled; // a schedule may give it
+    bool isScheduled; // a schedule may run the command
     AgentUse agentUse;
     std::uint8_t rights; // AdmRight
     std::span<const AdmKeywordInfo> keywords;

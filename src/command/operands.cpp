@@ -1,5 +1,5 @@
-// Reads a command's operands as its handler has declared them. The first one that is wrong is told, and nothing is
-// done.
+// Reads a command's operands as its handler has declared them. The first wrong operand is reported, and the command
+// does nothing.
 #include "command/operands.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// What stands behind the words of a command. A handler declares its operands once; counting, abbreviations, checks and
-// the messages for what is wrong come from that:
+// Operands of commands. A handler declares its operands once; counting, abbreviations, checks and the messages for
+// wrong operands follow from that:
 //
 //     std::string name;
 //     std::optional<unsigned> days;
@@ -8,8 +8,8 @@
 //                                {{"PASSEXP", aNumber(days, 0, 9999)}, {"WAIT", aYesNo(wait)}}))
 //         return rc;
 //
-// A variable keeps what it held when its operand is not given; an optional one then tells that. The catalogue of
-// commands says by which abbreviations a command takes a keyword; one that it lacks is refused.
+// A variable keeps its value when its operand is not given; an optional one then stays empty. The catalogue of commands
+// has the abbreviations of each command's keywords; a keyword that it lacks is refused.
 #pragma once
 
 #include <cstdint>

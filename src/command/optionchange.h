@@ -14,16 +14,16 @@ enum class OptChange {
     done,
     doneForNow, // until the halt: what a test of write-once volumes changes is not written to the options file
     unknown,    // there is no such option
-    noEffect,   // it is known, but does nothing here
-    badValue,   // not one that the option takes
-    fixed,      // it cannot change while the server runs
-    refused,    // its component could not take the new value
+    noEffect,   // the option is known, but has no effect here
+    badValue,   // the option does not take this value
+    fixed,      // the option cannot change while the server runs
+    refused,    // the option's component could not take the new value
     notInFile,  // changed, but the options file could not be written
 };
 
 // All of these take the option's name as it was typed, also shortened.
 std::optional<std::string> optGetValue(std::string_view name);
-OptChange optCheckValue(std::string_view name, std::string_view value); // what stands against it; changes nothing
+OptChange optCheckValue(std::string_view name, std::string_view value); // why the value would be refused; no change
 OptChange optSetValue(std::string_view name, std::string_view value);   // only in this process
 OptChange optSetInFile(std::string_view name, std::string_view value);  // for the next starts too
 

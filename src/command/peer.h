@@ -1,4 +1,4 @@
-// What clients, storage agents and servers tell of themselves when they sign on.
+// Attributes of clients, storage agents and servers, which they state when they sign on.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 // Bits of a peer's function map; fixed: sent. Several names for a bit: all of that came with one release.
 enum Capability : std::uint8_t {
     // Clients.
-    takesLongAnswers = 1, // of the former level
+    takesLongAnswers = 1, // takes VB_ArchQryRespEnhanced1 and VB_BackQryRespEnhanced1
     canConverted = 3,
     canDecline = 4, // can decline the rest of an object while it is sent
     canPlainCompression = 5,
@@ -31,7 +31,7 @@ enum Capability : std::uint8_t {
     canNas = 16,
     canCrc = 17,
     canLongNames = 18,
-    knowsPaths = 19, // its data may be kept away from the server
+    knowsPaths = 19, // knows that a node's rules can forbid to send its data through the server
     canRetentionAnswer = 20,
     takesParts = 20, // takes parts of migrated files
     canRetention = 21,
@@ -41,7 +41,7 @@ enum Capability : std::uint8_t {
     canDaySets = 24,
     knowsKeys = 24, // takes keys of enciphered files
     canAes = 25,
-    takesNewSets = 26, // with 29: the present forms of what lies in backup sets
+    takesNewSets = 26, // with takesNewerSets: takes the verbs of a backup set in their current forms
     sendsMany = 28,    // sends several requests for one backup set
     isTrustedAdmin = 28,
     takesNewerSets = 29,

@@ -27,7 +27,7 @@ private:
 
     std::vector<ScriptCommand> commands;
     ScriptCommand current;
-    bool inComment = false; // that began in a line before
+    bool inComment = false; // in a comment that began in an earlier line
 };
 
 enum class ScriptVerb { command, goTo, exit, parallel, serial };

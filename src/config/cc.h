@@ -1,8 +1,8 @@
-// The configuration manager: profiles, the objects in them, and who subscribes to them. A server hands profiles out, or
+// The configuration manager: profiles, their objects, and their subscribers. A server either distributes profiles, or
 // gets them from one other server, or does neither.
 //
-// To change any of these tables, lock them all first with ccLockUniverse. The answers are TbRc unless something else is
-// told.
+// To change any of these tables, lock them all first with ccLockUniverse. Results are TbRc unless something else is
+// said.
 #pragma once
 
 #include <functional>
@@ -12,7 +12,7 @@
 
 struct CcRole {
     bool isManager = false;
-    std::string manager{}; // of this server; empty: it is not managed
+    std::string manager{}; // the configuration manager of this server; empty: there is none
     std::uint32_t refreshMinutes = 60;
     Date lastRefresh{};
 };
@@ -40,7 +40,7 @@ struct CcRole {
 // versions. An object that has come with a profile must not be changed on a managed server.
 enum class CcChange { defined, updated, deleted };
 [[nodiscard]] int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
-// The profiles with which this server has got the object; none: the object is its own.
+// The profiles from which this server has received the object; none: the object is local.
 [[nodiscard]] int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                      std::vector<std::string>& found);
 // The profiles of this configuration manager that name the object, without those that have all objects of its type.

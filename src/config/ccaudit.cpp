@@ -1,5 +1,5 @@
-// Checks what ties profiles, objects and subscriptions to each other; what they hold themselves counts as right. Where
-// a profile from a configuration manager does not fit, the next refresh brings it again.
+// Checks whether profiles, their objects and subscriptions fit each other. When a profile from a configuration manager
+// has another version than its subscription, the next refresh fetches the profile again.
 #include "config/ccaudit.h"
 
 #include <algorithm>
@@ -30,7 +30,7 @@ private:
     AuditControl& control;
     AuditTables tables;
     std::vector<Profile> known{};
-    std::set<std::string> managers{}; // to which this server subscribes
+    std::set<std::string> managers{}; // configuration managers to which this server subscribes
     std::map<CcType, std::vector<std::string>> lists{};
 };
 } // namespace
@@ -50,7 +50,7 @@ void ProfileAudit::checkSettings()
                                     [](const Profile& profile) { return profile.manager == ccLocalServer; });
     CcSettings row;
     if (!tables.find(ccSettings, row)) {
-        // A server that has never had anything to do with profiles needs none.
+        // A server without profiles needs no settings.
         if (tables.hasFailed() || known.empty() || !control.found(CC_AUD_NO_GLOBALS, CC_AUD_NO_GLOBALS_FIX)) return;
         row.isManager = hasOwn;
         return tables.insert(ccSettings, row);
@@ -73,7 +73,7 @@ void ProfileAudit::checkOwner(const Profile& profile)
     tables.write([&profile](tmTxnDesc* txn) { return ccDeleteProfile(txn, profile.manager, profile.name); });
 }
 
-// ---- What is in them -----------------------------------------------------------------------------------------------
+// ---- Objects in profiles -------------------------------------------------------------------------------------------
 
 void ProfileAudit::checkAll(const ProfileObject& all)
 {
@@ -120,7 +120,7 @@ void ProfileAudit::checkObjects()
         if (isOwn && isAll) checkAll(object);
     }
     checkVersions(std::move(highest));
-    (void)tables.end(); // the next ones are compared with what is there now
+    (void)tables.end(); // commits, so that the next check finds the corrected rows
     tables.each(objectProfiles, [this](const ObjectProfile& row) {
         ProfileObject object{row.manager, row.profile, row.type, row.name};
         if (!tables.find(profileObjects, object) && !tables.hasFailed() &&
@@ -153,7 +153,7 @@ int ProfileAudit::run()
         if (row.manager != ccLocalServer) managers.insert(row.manager);
     });
     checkSettings();
-    (void)tables.end(); // the role of this server is read from there
+    (void)tables.end(); // commits, so that checkOwner reads the corrected settings
     for (const Profile& profile : known) checkOwner(profile);
     (void)tables.end();
     checkObjects();

@@ -1,4 +1,4 @@
-// What this server has deleted or kept for its configuration manager, and how that is told.
+// Objects that this server deletes or keeps on behalf of its configuration manager, and the messages about them.
 #include "command/admtxn.h"
 #include "config/cc.h"
 #include "config/ccobjects.h"

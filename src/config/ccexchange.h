@@ -1,11 +1,11 @@
-// What a configuration manager and the servers that it manages say to each other. Each session serves one request:
+// The exchange between a configuration manager and its managed servers. Each session serves one request:
 //
 //     managed server                               configuration manager
 //     its subscriptions, with their versions  -->  notes them
 //                                             <--  each profile; of those that have changed, also the objects
 //     that it has applied one                 -->  notes its version
 //
-// All of it is answered with a ServRc.
+// The result is a ServRc.
 #pragma once
 
 #include <functional>
@@ -15,11 +15,11 @@
 
 struct SignOn;
 
-void SmConfigSession(SESSDESC& sess, SignOn&); // answers one such request
+void SmConfigSession(SESSDESC& sess, SignOn&); // serves one such request
 
 [[nodiscard]] int ccOpenSession(const std::string& server, ServerSession& session);
 
-[[nodiscard]] int smRefreshConfig(SmServSess& manager, const std::string& name); // after messages when it fails
+[[nodiscard]] int smRefreshConfig(SmServSess& manager, const std::string& name); // 0, or another value after messages
 
 struct CcRemoteProfile {
     std::string name{}, description{};
@@ -30,5 +30,5 @@ inline constexpr int ccNoManager = 1; // the server is no configuration manager
 [[nodiscard]] int ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
                                 std::vector<CcRemoteProfile>& found);
 
-// Tells a managed server to refresh now. One that has another manager by now is forgotten.
+// Asks a managed server to refresh now. A server that has another manager by now is removed from the subscribers.
 [[nodiscard]] int ccNotifyServer(const std::string& server);

@@ -10,26 +10,26 @@
 #include "config/cctables.h"
 #include "session/signon/outbound.h"
 
-struct CcReceived { // an object that is being taken over, piece by piece
+struct CcReceived { // an object that is received from the configuration manager, piece by piece
     tmTxnDesc* txn = nullptr;
     const SmServSess& from;
     std::string name{};
-    bool isFirst = true;              // piece
-    std::set<std::string> received{}; // schedules of a domain
-    CcFate fate = ccAbsent;           // of this server's object of that name; if it stays, further pieces are ignored
+    bool isFirst = true;              // the next piece is the object's first one
+    std::set<std::string> received{}; // the schedules of the domain that were received so far
+    CcFate fate = ccAbsent;           // of this server's object of that name; if that stays, further pieces are ignored
 };
 
 struct CcObjectKind {
     CcType type;
-    int (*list)(tmTxnDesc* txn, std::vector<std::string>& names);                      // that exist here; TbRc
-    int (*findChanger)(tmTxnDesc* txn, const std::string& name, std::string& changer); // the last one; TbRc
+    int (*list)(tmTxnDesc* txn, std::vector<std::string>& names); // lists the objects of this server; TbRc
+    int (*findChanger)(tmTxnDesc* txn, const std::string& name, std::string& changer); // who has changed it last; TbRc
     // Sends the object's definition; 0, or -1: it cannot be read, or the session is lost.
     int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
     // Deletes this server's object of that name. When a new one is to take its place, a part of it may stay until then.
     // `fate` tells what has become of it.
     AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
-    AdmAnswer (*take)(CcReceived& object, const Verb& verb); // one piece; admNoRow: it makes no sense here
-    AdmAnswer (*end)(CcReceived& object) = nullptr;          // behind its last piece
+    AdmAnswer (*take)(CcReceived& object, const Verb& verb); // takes one piece; admNoRow: the piece does not fit here
+    AdmAnswer (*end)(CcReceived& object) = nullptr;          // called after the last piece
 };
 extern const std::span<const CcObjectKind> ccObjectKinds; // by their types
 const CcObjectKind& ccObjectKind(CcType type);
@@ -37,7 +37,7 @@ const CcObjectKind& ccObjectKind(CcType type);
 // Whether the object has come from a configuration manager and was not changed here since.
 [[nodiscard]] int ccIsFromManager(tmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom); // TbRc
 
-// Without a stream these go to the server's log.
+// Report what has become of an object, or why it could not be changed: to the stream or, without one, to the log.
 void ccTellFate(outStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name);
 void ccTellFailure(outStreamDesc* out, AdmAnswer answer, const std::string& name);
 

@@ -1,6 +1,6 @@
-// One thread keeps what a managed server has got up to date: on request, when the configuration manager calls, and
-// every so many minutes. On a configuration manager it calls the managed servers. A server that does not answer is
-// tried again.
+// The refresh of profiles. On a managed server, one thread fetches new versions: on request, when the configuration
+// manager calls, and periodically. On a configuration manager the thread calls the managed servers. A server that does
+// not answer is tried again.
 #pragma once
 
 #include <string>
@@ -8,10 +8,10 @@
 
 int ccStartRefresh(); // start step; 0, or not after a message
 void ccHaltRefresh();
-void ccDoRefresh(); // now, or once more when one runs
+void ccDoRefresh(); // starts a refresh, or has the running one repeated
 
-// Held by commands that give up what a refresh would bring back. Meanwhile no refresh begins, and one that runs takes
-// nothing more and is repeated afterwards.
+// Held by commands that delete objects which a refresh would fetch again. Meanwhile no refresh begins; one that runs
+// takes no more objects and is repeated afterwards.
 class CcRefreshPause
 {
 public:
@@ -20,6 +20,6 @@ public:
     CcRefreshPause(const CcRefreshPause&) = delete;
     CcRefreshPause& operator=(const CcRefreshPause&) = delete;
 };
-bool ccWasRefreshPaused(); // there was such a pause since it began
+bool ccWasRefreshPaused(); // whether there was such a pause since the running refresh began
 
-void CcDoNotify(const std::vector<std::string>& servers); // calls them to refresh
+void CcDoNotify(const std::vector<std::string>& servers); // asks these managed servers to refresh

@@ -1,4 +1,5 @@
-// The side of the configuration manager, and the answer of a managed server to its call.
+// Sessions that a configuration manager serves for managed servers, and the answer of a managed server to the manager's
+// call.
 #include <map>
 
 #include "config/ccexchange.h"
@@ -22,7 +23,7 @@ static int end(SESSDESC& sess, VerbCode code, VerbNumber<std::uint16_t> field, s
     return SmSendVerb(sess, verb.set(field, status)) ? loseSession(sess) : int{servOk};
 }
 
-// ---- What the other server has -------------------------------------------------------------------------------------
+// ---- Subscriptions of the other server -----------------------------------------------------------------------------
 
 static int noteSubscription(tmTxnDesc* txn, const std::string& subscriber, const std::string& profile,
                             std::uint64_t version)

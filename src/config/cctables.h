@@ -1,7 +1,7 @@
-// What a configuration manager hands out, and what a managed server has got from one. A profile names objects that
-// managed servers take over; its version grows whenever one of them changes, so that each server learns what it lacks.
+// The tables of profiles, on the configuration manager and on managed servers. A profile names objects that managed
+// servers take over. Its version grows with each change of an object, so that a server can see what it lacks.
 //
-// Profiles stand under the server that has defined them. This one is "$$LOCALSERVER$$" in all of these tables.
+// Profiles are stored under the name of the server that has defined them; for this server, that is "$$LOCALSERVER$$".
 #pragma once
 
 #include <optional>
@@ -48,7 +48,7 @@ struct ProfileObject {
     CcType type = CcType::administrator;
     std::string name{};                      // the key, up to here
     std::uint64_t version = 0;               // the profile's at its last change; of a profile from elsewhere 0, or:
-    static constexpr std::uint64_t left = 1; // the profile has lost it, but here it is still in use
+    static constexpr std::uint64_t left = 1; // the profile no longer has the object, but it is still in use here
     bool hasLeft() const { return manager != ccLocalServer && version == left; }
 };
 extern const Table<ProfileObject> profileObjects;
@@ -62,7 +62,7 @@ extern const Table<ObjectProfile> objectProfiles;
 
 struct Subscription { // of this server to a profile from elsewhere, or of another one to one of this server's
     std::string manager = ccLocalServer, subscriber = ccLocalServer, profile{}; // the key
-    std::uint64_t version = 0;                                                  // 0: it has not come yet
+    std::uint64_t version = 0; // 0: the profile has not been received yet
     Date updated{};
 };
 extern const Table<Subscription> subscriptions;

@@ -1,5 +1,5 @@
-// The side of the managed server. Each object is committed by itself. The new version of a profile is noted only when
-// all of its objects have come: else the next refresh gets the profile again.
+// Refreshes the profiles of a managed server. Each object is committed by itself. The new version of a profile is noted
+// only when all of its objects have come: else the next refresh gets the profile again.
 #include <set>
 
 #include "command/admsettings.h"
@@ -47,7 +47,7 @@ private:
     const std::string manager;
     std::set<std::string> offered;
     std::set<std::pair<CcType, std::string>> objects; // of the profile that is coming
-    std::vector<ProfileObject> left;                  // that it has lost, and that are still in use here
+    std::vector<ProfileObject> left; // objects that the profile no longer has, but that are still in use here
     bool isLocked = false;
     bool hasFailed = false; // something of the profile that is coming
 };
@@ -189,7 +189,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     tmTxn txn(HERE);
     CcRole role;
     if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
-    if (role.manager != manager) return servOk; // its last subscription has been deleted meanwhile
+    if (role.manager != manager) return servOk; // the last subscription to that manager has been deleted meanwhile
     if (ccWasRefreshPaused()) return servOk;    // the next refresh takes the profile
     Subscription mine{manager, ccLocalServer, profile.name};
     int rc = isWanted ? subscriptions.fetch(txn, mine) : int{tbNotFound};
@@ -207,7 +207,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     return rc || txn.end() != tmOk ? servFailed : servOk;
 }
 
-// Notes that the profile is locked. Its objects here stay as they are until it is sent again.
+// Notes that the profile is locked. Its objects here are not changed until it is sent again.
 int Refresh::noteLocked(Profile profile)
 {
     tmTxn txn(HERE);

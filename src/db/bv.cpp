@@ -77,7 +77,7 @@ std::string bvDescribeRange(const DbLogRecord& record)
     return "Start=" + std::to_string(range.start) + ", Count=" + std::to_string(range.count);
 }
 
-// ---- What memory knows ---------------------------------------------------------------------------------------------
+// ---- Free ranges in memory -----------------------------------------------------------------------------------------
 
 namespace
 {

@@ -73,7 +73,7 @@ public:
     ~DbHold();
     DbHold(const DbHold&) = delete;
     DbHold& operator=(const DbHold&) = delete;
-    explicit operator bool() const { return isComplete; } // false: some of these have not ended
+    explicit operator bool() const { return isComplete; } // false: some transactions with changes have not ended
 
 private:
     bool isComplete = false;

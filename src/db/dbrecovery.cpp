@@ -72,7 +72,7 @@ static void forEachRecord(logLsn from, logLsn to, auto routine)
     }
 }
 
-// ---- Which transactions and pages matter ---------------------------------------------------------------------------
+// ---- Transactions and pages to recover -----------------------------------------------------------------------------
 
 OpenTxn& Recovery::open(const Tsn& tsn, logLsn lsn)
 {

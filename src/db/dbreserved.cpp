@@ -111,7 +111,7 @@ bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
     return isOwnGap || (lent += pagesOfRow) <= forRemoving;
 }
 
-// ---- When too few pages are free -----------------------------------------------------------------------------------
+// ---- Shortage of pages ---------------------------------------------------------------------------------------------
 
 // Counts one split for the leaf of each restored row, and one more for each half leaf of restored bytes.
 static std::uint64_t pagesToUndo(dbTxnDesc& txn)

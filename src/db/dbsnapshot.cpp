@@ -34,7 +34,7 @@ void DbSnapshot::add(std::uint32_t page)
     if (error || places.count(page)) return;
     lvmReadAhead(lvDb, {&wanted, 1});
     if (!wanted.buffer && dbWasNeverWritten(page)) return;                     // the page will not be requested
-    if (!wanted.buffer && lvmReadPage(lvDb, page, old.get()) != lvmOk) return; // it was unreadable then, too
+    if (!wanted.buffer && lvmReadPage(lvDb, page, old.get()) != lvmOk) return; // the page was unreadable before, too
     const std::uint64_t place = places.size() * lvmPageSize;
     error = file.writeAt(place, {old.get(), lvmPageSize});
     if (error) return outDiagf(HERE, "Error %d keeping page %u of the database for its dump.", error, page);

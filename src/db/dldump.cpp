@@ -73,7 +73,7 @@ std::vector<PageAddr> DlPages::pagesInUse(PageAddr first)
 
 bool DlPages::visitGroup(PageAddr map, const Visit& visit) { return visitEach(pagesInUse(map), visit); }
 
-// ---- What is written of them ---------------------------------------------------------------------------------------
+// ---- Writing pages -------------------------------------------------------------------------------------------------
 
 DlDump::DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table, DbSnapshot* moment)
     : DlPages(command, moment), writer(output, isUpToDate), table(std::move(table)), told(clockMonotonicNs())

@@ -150,7 +150,7 @@ bool DlLoad::addBits(const DlReader& record)
     return fail(rc == bvNoDbSpace ? int{tbNoDbSpace} : rc == bvNoLogSpace ? int{tbNoLogSpace} : int{rc}, record.name);
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- Records of a dump ---------------------------------------------------------------------------------------------
 
 bool DlLoad::add(const DlReader& record)
 try {

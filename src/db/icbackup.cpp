@@ -115,7 +115,7 @@ try {
     return icPageLost;
 }
 
-// ---- Which pages ---------------------------------------------------------------------------------------------------
+// ---- Choosing pages ------------------------------------------------------------------------------------------------
 
 // Chooses the pages of a group and resets its marks; the log gets the marks and the taken pages.
 IcRc IcBackup::chooseGroup(std::uint32_t group)
@@ -402,7 +402,7 @@ IcRc IcBackup::copyUndo(IcRecordWriter& writer)
     return icOk;
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- The whole backup ----------------------------------------------------------------------------------------------
 
 static bool putEnd(IcRecordWriter& writer, IcRecordType type, logLsn lsn)
 {

@@ -202,7 +202,7 @@ std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& e
     return used;
 }
 
-// ---- The files follow ----------------------------------------------------------------------------------------------
+// ---- Updating the files --------------------------------------------------------------------------------------------
 
 static pkMutex mutex("&ICV->refreshMutex");
 static pkCondition wanted;

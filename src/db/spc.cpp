@@ -19,7 +19,7 @@
 
 static constexpr std::uint32_t pagesPerMB = 256, partitionMB = lvmPartitionPages / pagesPerMB;
 
-// ---- What differs between the database and the log -----------------------------------------------------------------
+// ---- Differences between the database and the log ------------------------------------------------------------------
 
 static double databaseFullness()
 {

@@ -41,7 +41,7 @@ private:
     pkCommonLatch& latch;
 };
 
-class ObjectAlone // the same exclusively: no other thread uses the object
+class ObjectAlone // holds the object's latch exclusively: no other thread uses the object
 {
 public:
     explicit ObjectAlone(dbObjDesc& object) NO_THREAD_SAFETY_ANALYSIS : latch(object.latch) { latch.acquire(); }

@@ -24,7 +24,7 @@ TbBytes tbStoredKey(const TbNode& node, TbBytes key)
     return node.partCols() == 0 ? key : key.subspan(static_cast<std::size_t>(tbEncodedLen(key, node.partCols())));
 }
 
-// ---- The way down --------------------------------------------------------------------------------------------------
+// ---- From the root to a leaf ---------------------------------------------------------------------------------------
 
 // Latches the leaf that the key belongs to. Each child is latched before its parent is released, so that no change of
 // structure comes in between. `floor` gets the highest key that the previous leaf may contain; empty: no previous leaf.

@@ -11,7 +11,7 @@
 #include "kernel/pkthread.h"
 #include "platform/point.h"
 
-// ---- What is to be taken back --------------------------------------------------------------------------------------
+// ---- Changes to undo -----------------------------------------------------------------------------------------------
 
 bool TbUndoBatch::isFull() const
 {
@@ -83,7 +83,7 @@ void TbUndoBatch::keepOldest()
     rows.resize(kept);
 }
 
-// ---- Taking it back ------------------------------------------------------------------------------------------------
+// ---- Undoing a batch -----------------------------------------------------------------------------------------------
 
 // The record that a compensation refers to. After the compensation, the transaction's newest change in the batch is the
 // next one to undo.
@@ -199,7 +199,7 @@ void TbUndoBatch::takeBack()
     leavesRead = 0;
 }
 
-// ---- One batch after the other -------------------------------------------------------------------------------------
+// ---- All batches ---------------------------------------------------------------------------------------------------
 
 bool TbUndo::add(dbTxnDesc& txn, const DbLogRecord& record)
 {

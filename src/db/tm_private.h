@@ -53,15 +53,15 @@ public:
 
     std::array<TxnPart, tmPartCount> parts;
     std::atomic<bool> mustAbort{false};
-    std::atomic<bool> isInTheWay{false}; // of others, so that its owner must end it
-    std::atomic<bool> isKept{false};     // after its end
+    std::atomic<bool> isInTheWay{false}; // the transaction blocks others, so its owner must end it
+    std::atomic<bool> isKept{false};     // the transaction was kept after its end: see tmKeepTxn
 
     TxnState state GUARDED_BY(tmMutex) = TxnState::open;
     int endThreadId GUARDED_BY(tmMutex) = -1;
-    std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex); // that it holds
-    std::vector<LockWait*> waits GUARDED_BY(tmMutex);          // several when several threads work for it
-    tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;            // that waits for this one's end
-    std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex);         // for whose end it waits
+    std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex); // the locks that the transaction holds
+    std::vector<LockWait*> waits GUARDED_BY(tmMutex);          // several if several threads work for the transaction
+    tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;            // the transaction that waits for this one's end
+    std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex);         // the transactions for whose end this one waits
 
     // For the search for deadlocks.
     std::uint64_t reachedIn GUARDED_BY(tmMutex) = 0;
@@ -135,7 +135,7 @@ struct DetectorTimes { // in milliseconds; tests shorten them before the start
 };
 void tmStopDetector();
 
-// ---- The whole -----------------------------------------------------------------------------------------------------
+// ---- Shared state --------------------------------------------------------------------------------------------------
 
 struct TmGlobals {
     explicit TmGlobals(tmRemote* remote) : remote(remote) {}
@@ -151,7 +151,7 @@ struct TmGlobals {
     pkCondition restartNotLatched;
 
     DetectorTimes times;
-    int detector = -1; // its thread
+    int detector = -1; // the thread that searches for deadlocks
     bool isEnding GUARDED_BY(tmMutex) = false;
     pkCondition detectorWakes;
 };

@@ -1,4 +1,4 @@
-// What a failed request to a drive means for the volume in it.
+// Reports of failed requests to drives, and what they mean for the volume in the drive.
 #pragma once
 
 #include "device/pvr.h"

@@ -1,4 +1,4 @@
-// What tapes and disks have in common while they are in a drive. `Loaded` is a LoadedTape or a LoadedDisk.
+// The common part of tapes and disks in drives. `Loaded` is a LoadedTape or a LoadedDisk.
 #pragma once
 
 #include "device/bydevice.h"

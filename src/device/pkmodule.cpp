@@ -1,4 +1,4 @@
-// Failures are only traced: on most machines a missing module is no fault.
+// Loads optional modules. Failures are only traced: on most machines a missing module is no fault.
 #include "device/pkmodule.h"
 
 #include <utility>

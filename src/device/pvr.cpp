@@ -154,7 +154,7 @@ bool pvrMayOpenBoth(std::uint32_t classId, std::uint32_t otherId)
     return isWithinLimits(needs) && hasDrives(needs, false);
 }
 
-// ---- Who goes first ------------------------------------------------------------------------------------------------
+// ---- Priorities ----------------------------------------------------------------------------------------------------
 
 PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user)
 {
@@ -238,7 +238,7 @@ static void makeRoom(const Waiting& me) REQUIRES(mutex)
     }
 }
 
-// ---- Drives that stay with who has used them -----------------------------------------------------------------------
+// ---- Mount points kept for their last user -------------------------------------------------------------------------
 
 static thread_local const PvrKeep* keeper = nullptr;
 PvrKeep::PvrKeep(bool writesToTheEnd) : writesToTheEnd(writesToTheEnd), before(std::exchange(keeper, this)) {}
@@ -286,8 +286,9 @@ bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass)
 
 bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
 
-// How long a returned mount point is kept for its user. A volume without a drive is opened quickly, so only reading
-// keeps it. A storage agent keeps nothing, since its server may need the volume next. 0: it is released at once.
+// The time until which a returned mount point is kept for its user. A volume without a drive is opened quickly, so only
+// reading keeps it. A storage agent keeps nothing, since its server may need the volume next. 0: it is released at
+// once.
 static std::uint64_t keepUntilNs(const PvrMount& one)
 {
     static constexpr std::uint64_t secondNs = 1'000'000'000;
@@ -412,7 +413,7 @@ static PvrRc take(const std::vector<DevClassPointer>& classes, Waiting& me, bool
     return pvrOk;
 }
 
-// ---- Elsewhere -----------------------------------------------------------------------------------------------------
+// ---- Reservations at library managers ------------------------------------------------------------------------------
 
 using ByClass = std::map<std::uint32_t, Reservations>;
 

@@ -39,7 +39,7 @@ enum PvrRc : int {
     pvrIoError = 30,
     pvrUnreachable = 32, // for now; the volume itself is not at fault
     pvrWrongBlock = 33,  // the block is not the one that was written there
-    pvrInUse = 53,       // it holds data that may be needed
+    pvrInUse = 53,       // the volume holds data that may be needed
     pvrBlank = 77,       // nothing was ever written there
     pvrEndOfVolume = 95,
     pvrEndOfSide = 96, // the other side is up now: the rest is to be written there
@@ -200,9 +200,9 @@ public:
     virtual void leaveToOthers() {} // the calling thread no longer uses it
 
     std::string name{};                // from pvrOpen
-    DevClassPointer devClass{};        // the same
-    PvrMountPoint mountPoint;          // the same; none: it was lost, which the next call reports
-    std::shared_ptr<MmsDrive> drive{}; // the same; null: the class has no library
+    DevClassPointer devClass{};        // from pvrOpen
+    PvrMountPoint mountPoint;          // from pvrOpen; none: it was lost, which the next call reports
+    std::shared_ptr<MmsDrive> drive{}; // from pvrOpen; null: the class has no library
 };
 bool pvrUsesLibrary(const DevClass& devClass);
 // Errors are reported.

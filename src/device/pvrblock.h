@@ -16,7 +16,7 @@ inline constexpr std::uint32_t pvrBlockSize = 262'144; // of volumes that are wr
 
 struct PvrBlock {
     std::uint32_t volume = 0, number = 0;
-    std::uint32_t bytes = 0;  // that follow the header
+    std::uint32_t bytes = 0;  // number of bytes behind the header
     std::uint16_t home = 0;   // number of the first block, on tapes
     std::uint32_t server = 0; // installation id of the server that has written it, on tapes
 };

@@ -53,7 +53,7 @@ struct DevClass {
     std::vector<std::string> directories{}; // of a FILE class, absolute; new volumes go to each in turn
     bool isShared = false;
     bool isTwoSided = false;                            // people turn its media over
-    std::string server{};                               // that keeps the volumes of a SERVER class
+    std::string server{};                               // the server that keeps the volumes of a SERVER class
     std::string addresses{};                            // of the storage behind a CENTERA class
     std::uint32_t retryMinutes = 10, retrySeconds = 30; // how long, and how often, a connection is tried
     std::uint32_t format = 0;                           // of tapes; 0: the drive's own

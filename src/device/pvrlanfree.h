@@ -1,4 +1,4 @@
-// Which device classes a storage agent can use by itself: those with a library of which it reaches a drive.
+// The device classes that a storage agent can use by itself: those with a library of which it reaches a drive.
 #pragma once
 
 #include <map>

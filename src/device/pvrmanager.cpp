@@ -29,16 +29,16 @@ struct Lent {
     PvrMountPoint mountPoint{}; // none: it is from an earlier run, or only its volume is left
     MmsDrive drive{};
     std::string volume{}; // in the drive
-    std::string newFor{}; // the owner of a new volume, until it surely has it in a pool
+    std::string newFor{}; // the owner of a new volume, until it is certain that a pool has the volume
     bool writes = false;
-    bool endsWithVolume = false; // the client has no token for it
+    bool endsWithVolume = false; // ends with the volume's use, since the client has no token for it
     bool isIdle = false;         // the client does not use the volume, but may still have the drive open
     bool isBusy = false;
     std::uint64_t seenNs =
         clockMonotonicNs(); // the client's last sign of life; for an idle volume the time since when it is idle
     std::uint32_t retentionMinutes = 0;
-    // From then on the client has to be asked whether it still uses a volume from an earlier run of this server. 0:
-    // this server knows.
+    // The time from which the client has to be asked whether it still uses a volume from an earlier run of this server.
+    // 0: this server knows.
     std::atomic<std::uint64_t> askAfterNs{0};
 };
 using LentPointer = std::shared_ptr<Lent>;

@@ -1,5 +1,5 @@
-// What the manager of a shared library does for its clients, which are other servers and storage agents. A client gets
-// mount points, each named by a token, and has volumes opened on them. It reads and writes a volume itself, in the
+// Services of the manager of a shared library for its clients, which are other servers and storage agents. A client
+// gets mount points, each named by a token, and has volumes opened on them. It reads and writes a volume itself, in the
 // drive that it is told. Closed volumes stay in their drives for a while, and are taken back when a drive is needed.
 //
 // A client can only name what it has itself. It keeps its drives when this server restarts.
@@ -49,7 +49,7 @@ void pvrFreeAllSharedDrives(const std::string& client); // for a client that has
 struct PvrSharedMount {
     std::string library{};
     std::uint32_t deviceType = UINT32_MAX, format = 0; // UINT32_MAX: any
-    std::vector<std::string> drives{};                 // that the client knows; empty: by their paths
+    std::vector<std::string> drives{}; // the drives that the client can use; empty: decided by their paths
 };
 [[nodiscard]] int pvrMountSharedLibVol(const std::string& client, const std::string& owner,
                                        const PvrSharedMount& wanted, LibShareOpen& open);

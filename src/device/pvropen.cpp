@@ -98,7 +98,7 @@ static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request
     return pvrOk;
 }
 
-// ---- Open ones -----------------------------------------------------------------------------------------------------
+// ---- Open volumes --------------------------------------------------------------------------------------------------
 
 class PvrOpenVolume final : public PvrVolume
 {
@@ -173,7 +173,7 @@ private:
         worksWell = !rc;
         return rc;
     }
-    // The same. If its drive fails, the work goes on in another drive where that is wanted.
+    // As the routine above. If the drive fails, the work continues in another drive where that is wanted.
     template <typename Work> PvrRc useAnyDrive(Work work)
     {
         const Use held(*this);
@@ -185,8 +185,8 @@ private:
 
     std::atomic<ThreadIndex> user = pkGetThreadIndex(); // lays the volume down before a wait
     PvrRequest request;
-    std::unique_ptr<PvrVolume> medium{}; // null: it lies down, or is lost
-    std::string place{};                 // where it was laid down
+    std::unique_ptr<PvrVolume> medium{}; // null: the volume is laid down, or is lost
+    std::string place{};                 // the position at which the volume was laid down
     PvrRc lost = pvrOk;
     mutable pkMutex mutex{"open volume"};
     mutable pkCondition changed;

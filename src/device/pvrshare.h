@@ -1,4 +1,4 @@
-// What the manager of a shared library may ask of this server or storage agent, which has some of its volumes.
+// Requests from the manager of a shared library to this server or storage agent, which has some of its volumes.
 #pragma once
 
 #include <cstdint>

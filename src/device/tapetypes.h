@@ -1,4 +1,4 @@
-// What drives can record: the device types of tapes and optical disks, their formats, and how much fits on a cartridge.
+// The device types of tapes and optical disks, their recording formats, and how much fits on a cartridge.
 #pragma once
 
 #include <cstdint>

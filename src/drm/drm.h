@@ -1,5 +1,5 @@
-// What the server knows for the time after a disaster: the machines that have to be rebuilt, which client nodes run on
-// them, and the media that help to rebuild them. A change locks all of these tables: they are small, and seldom change.
+// Data for the time after a disaster: the machines that have to be rebuilt, the client nodes that run on them, and
+// the media that help to rebuild them. A change locks all of these tables: they are small, and seldom change.
 #pragma once
 
 #include "command/admanswer.h"
@@ -10,7 +10,7 @@ struct Machine {
     std::string building = "NONE", floor = "NONE", room = "NONE";
     std::string name{};
     std::uint32_t id = 0;
-    std::uint16_t holdsServer = 0; // this one
+    std::uint16_t holdsServer = 0; // 1: this server runs on the machine
     std::string description{};
     std::string instructionsFile{}, characteristicsFile{}; // where an administrator keeps these texts
 };
@@ -49,7 +49,7 @@ extern const Table<MachineMedia> machineMedia;
 
 [[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode); // shared: what is read fits together
 
-// All of these are TbRc. The caller holds the lock.
+// Results are TbRc. The caller holds the lock.
 [[nodiscard]] int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine); // tbNotFound
 [[nodiscard]] int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id);
 [[nodiscard]] int drmNextMediaId(tmTxnDesc* txn, std::uint32_t& id);

@@ -121,7 +121,7 @@ void RecoveryAudit::checkMedia(const RecoveryMedia& media)
         tables.replace(recoveryMedia, corrected);
 }
 
-// ---- What is tied to them ------------------------------------------------------------------------------------------
+// ---- References to machines and media ------------------------------------------------------------------------------
 
 void RecoveryAudit::checkTies()
 {

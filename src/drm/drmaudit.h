@@ -1,4 +1,4 @@
-// The part of disaster recovery in the audit of the database. Nodes are known.
+// Audits machines and recovery media in the database. The directory of nodes must be loaded.
 #pragma once
 
 #include "db/audit.h"

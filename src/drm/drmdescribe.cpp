@@ -1,4 +1,5 @@
-// The stanzas that people read: what the plan is, what the recovery needs, and the machine that holds the server.
+// The stanzas for people: the description of the plan, the requirements of the recovery, and the machine that holds the
+// server.
 #include "command/admsettings.h"
 #include "db/db.h"
 #include "db/icvolhist.h"
@@ -151,7 +152,7 @@ DrmPrRc drmPrRequiredDevices(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
 {
     if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::primary)) return rc;
     for (const DrmPrPool& pool : plan.primaryPools)
-        if (pool.classId && !pool.isRemote) plan.classes.insert(pool.className); // data is restored to these, too
+        if (pool.classId && !pool.isRemote) plan.classes.insert(pool.className); // a restore writes there, too
     body = outGetMsgText(DRM_REC_DEVS_REQ_001);
     for (const std::string& name : plan.classes) {
         const DevClassPointer devClass = pvrFindDevClass(name);

@@ -61,7 +61,7 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
     request.library = ofLibrary;
     request.volume = name;
     const LibraryPointer its = MmsFindLibDesc(ofLibrary);
-    request.removes |= its && its->type == LibraryType::l8tx; // left in this library, it could be taken by others
+    request.removes |= its && its->type == LibraryType::l8tx; // other systems could take a volume left there
     request.location = location;
     outTextLogf(out, DRM_ORM_BEGIN_CHECKOUT_LIBVOL, command, operation, name, ofLibrary);
     tell(ofLibrary, name);
@@ -145,7 +145,7 @@ static State stateOfBackup(const VolHistRow& entry, const Series& series, bool i
     }
 }
 
-// ---- Which ones ----------------------------------------------------------------------------------------------------
+// ---- Choosing volumes ----------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -242,7 +242,7 @@ int Search::addBackups()
         const bool isSnapshot = entry.type == VolHistType::dbSnapshot;
         const DrmMediaKind kind = isSnapshot ? DrmMediaKind::dbSnapshot : DrmMediaKind::dbBackup;
         Series& series = isSnapshot ? snapshots : full;
-        series.follow(entry); // whether it is wanted or not
+        series.follow(entry); // also called for entries that are not wanted
         const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
         if (!wanted.withAllBackups && wanted.backups != kind) continue;
         if (!isNamed(entry.volume) || !isForMedia(devClass.get())) continue;

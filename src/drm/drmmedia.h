@@ -32,7 +32,7 @@ enum class DrmMediaKind { dbBackup = 0, copyPool = 1, dbSnapshot = 2 }; // fixed
 struct DrmMedia {
     DrmMediaKind kind = DrmMediaKind::copyPool;
     std::string name{}, pool{}, deviceClass{}, location{};
-    std::string library{}; // that has it now
+    std::string library{}; // the library that has the volume now
     DrmMediaState state = DrmMediaState::none;
     Date since{};
     VolHistRow entry{}; // of a database backup
@@ -42,19 +42,19 @@ struct DrmMediaWanted {
     std::string volume = "*";
     std::optional<std::string> copyPool{}; // a pattern; null: those of SET DRMCOPYSTGPOOL, and all that is away
     std::optional<std::string> location{};
-    Date from{}, until{}; // its state began then
+    Date from{}, until{}; // dates between which the present state of the volume began
     std::optional<DrmMediaState> state{};
     std::optional<DrmMediaKind> backups = DrmMediaKind::dbBackup; // null: none
-    bool withAllBackups = false;                                  // of both kinds, whatever `backups` says
+    bool withAllBackups = false;                                  // backups and snapshots, whatever `backups` says
     bool withRemote = true;
-    std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>(); // by which managers of libraries are asked
+    std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>(); // talks with managers of libraries
 };
 // Lists volumes of copy pools first, then those of backups, the newest ones first. As TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
-// The state one step further, or the given one; none: no way leads there.
+// The next state, or the given one; none: the volume cannot get into that state.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
-// Where media of this state usually are.
+// The usual place of media in this state.
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
 // Brings a volume into the state; the administrator is noted as who has changed it. A database backup that is back
 // leaves the volume history. ssVolDeleted: the volume is not there any more.
@@ -64,17 +64,17 @@ std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
 class DrmCheckout // takes volumes, one after the other, out of libraries that move them by themselves
 {
 public:
-    MmsCheckout how{}; // all of them
+    MmsCheckout how{}; // the parameters for all volumes
     // Messages tell the begin and any failure but mmsCancelled.
     [[nodiscard]] MmsRc drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
                                     const std::string& volume, const std::string& location);
-    // How far the command has come, in its words for between two volumes and for one that is leaving.
+    // The progress of the command, by its messages for the time between two volumes and for the present volume.
     std::string text(std::uint64_t count, Message<Int> between, Message<Int, Text, Text> leaves);
 
 private:
     void tell(const std::string& ofLibrary, const std::string& name);
     pkMutex mutex{"&(moveDescP->mutex)"};
-    std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // that is leaving
+    std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
 // The library that has the volume now; empty: none has it, or people have to bring it. False, after a message: that
 // cannot be found out.

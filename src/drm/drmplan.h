@@ -16,7 +16,7 @@
 enum DrmPrRc : int {
     drmPrOk = 0,
     drmPrLockConflict = 5,
-    drmPrNothing = 12, // of a stanza: it is left out
+    drmPrNothing = 12, // the stanza is left out of the plan, since it has no content
     drmPrOpenFailed = 51,
     drmPrWriteFailed = 52,
     drmPrFailed = 53,
@@ -24,15 +24,15 @@ enum DrmPrRc : int {
     drmPrTold = 61, // after a message
 };
 
-// One PREPARE: what it was asked for, and how far it is.
+// The parameters of one PREPARE, and its progress.
 class DrmPrParms final : public procStatus
 {
 public:
     std::string command{};
-    DrmSettings settings{}; // with what the command has said in their place
+    DrmSettings settings{}; // the settings, with the operands of the command in their place
     bool isSnapshot = false;
-    DevClassPointer devClass{}; // by which the plan goes to another server; null: it stays here
-    bool keepsFile = false;     // the plan stays here, too
+    DevClassPointer devClass{}; // the class for a plan on another server; null: the plan becomes a file here
+    bool keepsFile = false;     // the plan is also kept as a file here
     bool isTested = false;      // the plan is read back into a file
 
     // Give commands for the machine that will take this one's place. The components that read these commands write
@@ -73,19 +73,19 @@ struct DrmPlan {
     DrmPrParms& parms;
     std::string prefix, instructionsPrefix; // absolute
     Date date = LocalDate();
-    std::optional<Machine> machine{};                   // that holds the server
+    std::optional<Machine> machine{};                   // the machine that this server runs on
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // those for active data are among the first
-    std::set<std::string> classes{};                    // whose volumes are needed
-    Date backupDate{};                                  // of the newest database backup; or none
-    std::uint32_t backupSeries = 0;                     // its number
+    std::set<std::string> classes{};                    // device classes whose volumes are needed
+    Date backupDate{};                                  // date of the newest database backup; none: there is no backup
+    std::uint32_t backupSeries = 0;                     // the series of that backup
 
-    // How the names of files begin that stanzas become, without the folder.
+    // The beginning of the names of the files that are made from stanzas, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
 };
 std::string drmPrJoin(const std::string& prefix, const std::string& name); // of a file
-std::string drmPrStamp(const Date& date);                                  // by which the names of plans differ
+std::string drmPrStamp(const Date& date); // the part of a plan's name that differs from those of other plans
 
-// What the stanzas hold between their first and last line. drmPrNothing: this plan has none.
+// Write the content of a stanza, between its first and last line. drmPrNothing: this plan lacks the stanza.
 using DrmStanzaWriter = DrmPrRc(DrmPlan& plan, tmTxnDesc* txn, std::string& body);
 DrmStanzaWriter drmPrDescription, drmPrRequirements, drmPrRequiredVolumes, drmPrRequiredDevices;
 DrmStanzaWriter drmPrDisasterScript, drmPrNormalScript, drmPrLogVolumes, drmPrDbVolumes, drmPrInstallScript;

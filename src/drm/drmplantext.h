@@ -13,7 +13,7 @@
 
 struct DrmStanzaName {
     const char *title, *name; // for people, and in plans
-    const char* hlxName;      // in plans of that platform, whose names are short; empty: they have none
+    const char* hlxName;      // the short name in plans from the platform HLX; empty: its plans lack the stanza
 };
 std::span<const DrmStanzaName> drmStanzaNames();      // in the order of a plan
 const DrmStanzaName* drmFindStanza(std::string_view); // by any of its names, in capitals; null: there is none
@@ -24,13 +24,13 @@ class DrmPlanText
 public:
     using Show = std::function<void(std::string_view lines)>;
     DrmPlanText(Show show, std::vector<const DrmStanzaName*> wanted); // none: all
-    void setPlatform(std::string_view name);                          // that has written it; before the text
+    void setPlatform(std::string_view name);                          // of the plan's server; called before take()
     void take(std::string_view piece);
     std::vector<std::string> end(); // the titles of wanted stanzas that the plan does not have
 
 private:
     struct Wanted {
-        const DrmStanzaName* stanza; // null: it only goes with another one
+        const DrmStanzaName* stanza; // null: the stanza is only shown together with another one
         std::string name;
         bool isFound = false, isDone = false;
     };

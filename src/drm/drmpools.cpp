@@ -16,7 +16,7 @@
 
 static constexpr std::size_t longestName = 1023;
 
-// ---- Which ones ----------------------------------------------------------------------------------------------------
+// ---- Choosing pools and volumes ------------------------------------------------------------------------------------
 
 static bool addPools(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
 {
@@ -283,7 +283,7 @@ DrmPrRc drmPrReplacements(DrmPlan& plan, tmTxnDesc*, std::string& body)
     for (const DrmPrPool& pool : plan.primaryPools) {
         bool isTold = false;
         for (const DrmPrVolume& volume : pool.onsite) {
-            if (volume.isScratch && pool.classId != 0 && pool.maxScratch != 0) continue; // the pool takes new ones
+            if (volume.isScratch && pool.classId != 0 && pool.maxScratch != 0) continue; // the pool gets new volumes
             if (pool.classId == 0 && !isThere(plan, volume, DRM_PRVOLS_REPL_000)) continue;
             if (!isReplaceable(plan, volume) && !std::exchange(isTold, true))
                 plan.parms.tell(DRM_REPVOLNAME_INVALID, pool.name, pool.className, DRM_PRVOLS_REPL_000);

@@ -15,7 +15,7 @@
 #include "messages/export.h"
 #include "platform/file.h"
 
-// ---- How far it is -------------------------------------------------------------------------------------------------
+// ---- Progress ------------------------------------------------------------------------------------------------------
 
 std::string DrmPrParms::text()
 {
@@ -132,7 +132,7 @@ static std::string framed(const Stanza& stanza)
     std::string text = outGetMsgText(DRM_Start_Stanza, name) + "\n";
     if (stanza.row->frame & gapBefore) text += "\n";
     text += stanza.body;
-    if (!text.ends_with('\n')) text += "\n"; // else the last line would take the end of the stanza with it
+    if (!text.ends_with('\n')) text += "\n"; // else the line that ends the stanza would be joined to the last line
     if (stanza.row->frame & gapAfter) text += "\n";
     return text + outGetMsgText(DRM_End_Stanza, name) + "\n\n" + drmSeparator() + "\n\n";
 }
@@ -234,7 +234,7 @@ static void test(const DrmPrParms& parms, const std::string& name)
 // Deletes this server's plans under the same prefix that are too old, and old plans that were never finished.
 static void removeOld(const DrmPlan& plan)
 {
-    if (!admCheckServerDate()) return; // for a clock that is ahead all others are old
+    if (!admCheckServerDate()) return; // with a clock that is ahead, all other plans would seem old
     const std::string ours = outGetMsgText(DRM_PLAN_DESC_001, admGetSettings().serverName) + "\n";
     const Date since = AddDays(std::min(plan.date, LocalDate()), -static_cast<int>(plan.parms.settings.planDays));
     const std::string base = plan.fileBase(), oldest = base + drmPrStamp(since);
@@ -249,7 +249,7 @@ static void removeOld(const DrmPlan& plan)
         if (found != name)
             fileRemoveUnfinished(file);
         else if (fileReadStart(file, start) == 0 && start.find(ours) != start.npos)
-            (void)fileRemove(file); // else the next plan tries again
+            (void)fileRemove(file); // after a failure the next plan tries again
     }
 }
 

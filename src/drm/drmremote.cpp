@@ -28,7 +28,7 @@
 
 static constexpr std::size_t headerSize = 255, sizePlace = 10, platformPlace = 42;
 static constexpr std::string_view mark = "RPFID";
-static constexpr std::size_t streamHeader = 8; // in front of it
+static constexpr std::size_t streamHeader = 8; // bytes in front of the plan's text
 
 namespace
 {
@@ -44,7 +44,7 @@ static std::string_view textOf(std::span<const std::byte> bytes)
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// The stanzas have the names that this platform stands for.
+// Makes the header of a stored plan. Its platform determines the names of the stanzas.
 static std::string putHeader(std::uint64_t bytes)
 {
     std::string header(headerSize, '\0');

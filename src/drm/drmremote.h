@@ -1,5 +1,5 @@
-// Recovery plans that lie on other servers, each a volume of a device class of the type SERVER. They can be found from
-// both sides: by the server that has made them, and on the one that keeps them. When the first is lost, the second one
+// Recovery plans on other servers: each is a volume of a device class of the type SERVER. Both the server that has made
+// a plan and the one that keeps it can find it. When the first server is lost, the plan on the second one
 // tells how to bring it back.
 #pragma once
 
@@ -13,21 +13,21 @@
 #include "storage/ss.h"
 
 struct DrmStoredPlan {
-    std::string name{}, node{}, deviceClass{}; // the class of the server that has made it
-    std::string managementClass{};             // only the server that keeps it knows its name
-    bool isSnapshot = false;                   // it begins with a snapshot of the database
-    bool isMarked = false;                     // for deletion
+    std::string name{}, node{}, deviceClass{}; // deviceClass: a class of the server that has made the plan
+    std::string managementClass{};             // known only to the server that keeps the plan
+    bool isSnapshot = false;                   // the plan begins with a snapshot of the database
+    bool isMarked = false;                     // marked for deletion
     Date marked{};
-    std::uint64_t bytes = 0;              // of its text
-    std::vector<std::uint64_t> objects{}; // that hold it, in their order
+    std::uint64_t bytes = 0;              // size of the plan's text
+    std::vector<std::uint64_t> objects{}; // the objects with the plan's text, in their order
 };
 
-// Plans of this server that went through the class; what was found before an error stays. As ServRc.
+// Lists this server's plans that were stored through the class; those found before an error are kept. As ServRc.
 [[nodiscard]] int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plans);
-// Plans of another server here, which is a node. A node that is none has no plans.
+// Lists the plans that another server keeps here, by the name of its node.
 [[nodiscard]] ImRc drmListPlansHere(tmTxnDesc* txn, const std::string& node, std::vector<DrmStoredPlan>& plans);
 
-// The text is complete when they answer with 0; else a part of it can have been taken.
+// Read a plan's text. It is only complete when the result is 0.
 [[nodiscard]] SsRc drmReadPlanThere(const DevClassPointer& devClass, const std::string& name, DrmPlanText& text);
 [[nodiscard]] BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text); // bfDamaged: it is no plan
 

@@ -1,4 +1,4 @@
-// What an export or import reports during its work and at the end.
+// Reports of exports and imports, during their work and at the end.
 #include "command/actsummary.h"
 #include "export/xi_private.h"
 #include "export/xisessions.h"
@@ -42,7 +42,7 @@ XiCancelHook::~XiCancelHook()
     std::erase(parms.wakes, this);
 }
 
-// ---- While it works ------------------------------------------------------------------------------------------------
+// ---- Progress ------------------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -78,7 +78,7 @@ std::string XiParms::text()
     return text + outGetMsgText(RESP_COUNT_ERRORS, static_cast<int>(counts[xiErrors]));
 }
 
-// ---- In the end ----------------------------------------------------------------------------------------------------
+// ---- Final reports -------------------------------------------------------------------------------------------------
 
 namespace
 {

@@ -47,7 +47,7 @@ enum class XiFileData : std::uint8_t {                                          
     allActive = 6
 };
 
-// What is counted. The first ones and all failures are also columns of the table of exports.
+// The counters of an export or import. The first ones and all failures are also columns of the table of exports.
 enum XiCount {
     xiDomains,
     xiPolicySets,
@@ -64,7 +64,7 @@ enum XiCount {
     xiFailedArchives,
     xiFailedBackups,
     xiFailedSpaceManaged,
-    xiErrors, // definitions
+    xiErrors, // errors in definitions
     xiCountOf
 };
 
@@ -102,7 +102,7 @@ public:
     std::string command{};     // as messages call it: "EXPORT NODE"
     std::string commandText{}; // the whole line
     std::vector<std::string> nodes{}, domains{}, admins{};
-    unsigned classes = 0;                                   // that the administrators hold, as bits; 0: any
+    unsigned classes = 0; // classes of rights that the administrators hold, as bits; 0: any
     std::vector<std::string> filespaces{}, uniFilespaces{}; // names in this code page, and in UTF-8 without the tag
     std::vector<std::uint32_t> fsIds{};
     std::string fileList{};
@@ -113,7 +113,7 @@ public:
     bool previewImport = false, allowShreddable = false, toc = false, noSpan = false;
     AsSdVolumes volumes{};         // if no server is given
     std::string usedVolumesFile{}; // for the names of the volumes written; empty: none
-    std::string server{};          // to which it goes, or from which it comes; empty: volumes
+    std::string server{};          // the other server; empty: the export or import uses volumes
 
     // Of exports to a server.
     std::string identifier{};

@@ -1,4 +1,4 @@
-// What the files of exports and imports share.
+// Shared by the files for exports and imports.
 #pragma once
 
 #include "export/xi.h"

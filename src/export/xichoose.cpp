@@ -261,7 +261,7 @@ template <typename Row, typename Take> XiRc Choice::forEach(const Table<Row>& ta
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-static bool isMarked(const BackupObject& row) // it expires with the next expiration, or its group is incomplete
+static bool isMarked(const BackupObject& row) // the next expiration deletes the backup, or its group is incomplete
 {
     return imGetGroupMap(row) == imWasGrouped || (row.deactivated && row.deactivated->isNone());
 }
@@ -367,7 +367,7 @@ XiRc Choice::chooseSpaceManaged(tmTxnDesc* txn)
                    });
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- The whole choice ----------------------------------------------------------------------------------------------
 
 XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::string& nodeName)
 {

@@ -173,7 +173,7 @@ bool Exchange::replyEnd(int reason)
     return reply(std::move(end));
 }
 
-// ---- What a program wants ------------------------------------------------------------------------------------------
+// ---- Exports to programs -------------------------------------------------------------------------------------------
 
 static std::vector<std::string> listOf(std::string_view text)
 {
@@ -372,7 +372,7 @@ bool Exchange::tellObjects(const Verb& verb)
     return reply(std::move(end));
 }
 
-// ---- What a program brings -----------------------------------------------------------------------------------------
+// ---- Imports from programs -----------------------------------------------------------------------------------------
 
 int Exchange::tellFilespaces(const Verb& verb)
 {

@@ -1,4 +1,4 @@
-// What the files that write definitions share.
+// Shared by the files that export definitions.
 #pragma once
 
 #include <set>

@@ -430,15 +430,15 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
     return send(xiSpaceMgRecords, record);
 }
 
-// Exports a version that was replaced as active: its successor deactivates it on the other server. So a version stays
-// active there if its successor is damaged.
+// Exports a replaced version as an active one, which its successor deactivates on the other server. If the successor is
+// damaged, the version stays active there.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     int rc = tbOk;
     BackupObject next = row;
     if (row.state == ImState::active) return imOk;
     if (const ImRc found = imGetActiveBackupRow(*txn, next)) return found == imNoActive ? imOk : found;
-    if (parms.mergeFilespaces) { // else only the last one: active versions also go into active-data pools
+    if (parms.mergeFilespaces) { // each replaced version, else only the latest: active ones also fill active-data pools
         const auto name = backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup);
         const auto behind =
             backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id + 1);
@@ -546,7 +546,7 @@ void FileExport::tellLeftOut(std::uint64_t id)
 XiRc FileExport::endBatch()
 {
     if (!isInBatch) return xiOk;
-    txn.reset(); // it would see old rows, and hold the log
+    txn.reset(); // an older transaction sees old rows, and keeps the log from being reused
     if (POINT("xi.endBatch")) return xiSessionLost;
     std::vector<std::uint64_t> leftOut;
     if (const XiRc rc = run.output ? run.output->endTxn(leftOut) : xiOk) return rc;

@@ -75,7 +75,7 @@ XiRc XiRecords::nextData(std::span<const std::byte>& piece)
     return xiInternal;
 }
 
-// ---- Who reads them ------------------------------------------------------------------------------------------------
+// ---- Handlers of records -------------------------------------------------------------------------------------------
 
 static std::vector<const XiRecordRow*>& allRows()
 {

@@ -353,7 +353,7 @@ XiRc XiFileImport::readSpaceManaged()
     return admit(file, rc) ? importSpaceManaged(record, file) : rc;
 }
 
-// ---- Who reads what ------------------------------------------------------------------------------------------------
+// ---- Record types --------------------------------------------------------------------------------------------------
 
 template <XiRc (XiFileImport::*read)()> static XiRc by(XiImport& import)
 {

@@ -10,7 +10,7 @@
 #include "messages/output.h"
 #include "policy/pmtables.h"
 
-// ---- What nodes and administrators share ---------------------------------------------------------------------------
+// ---- Shared by nodes and administrators ----------------------------------------------------------------------------
 
 // Recovers a password. Streams before version 4 contain it in plain text.
 static XiRc readPassword(const XiParms& parms, const std::string& owner, std::uint32_t cipher, std::string& password,
@@ -306,7 +306,7 @@ XiRc XiDefinitions::storeOptionSet()
     return xiOk;
 }
 
-// ---- Their types ---------------------------------------------------------------------------------------------------
+// ---- Record types --------------------------------------------------------------------------------------------------
 
 static constexpr unsigned ofNodes = xiIn(XiKind::server, XiKind::node), ofAdmins = xiIn(XiKind::server, XiKind::admin);
 static constexpr XiRecordRow rows[] = {

@@ -1,4 +1,4 @@
-// Where the files of an import go: imported filespaces, access rules for them, and the policy of their nodes.
+// Finds the places for imported files: imported filespaces, access rules for them, and the policy of their nodes.
 #include <algorithm>
 
 #include "command/admtables.h"
@@ -11,7 +11,7 @@
 #include "output/displayname.h"
 #include "output/outmsg.h"
 
-// ---- What is wanted ------------------------------------------------------------------------------------------------
+// ---- Selected filespaces -------------------------------------------------------------------------------------------
 
 static bool matchesAny(const std::vector<std::string>& patterns, std::string_view name)
 {
@@ -180,7 +180,7 @@ XiRc XiFileImport::readAccessRule()
     return xiOk;
 }
 
-// ---- Where a file goes ---------------------------------------------------------------------------------------------
+// ---- The place of a file -------------------------------------------------------------------------------------------
 
 void XiFileImport::tellGone()
 {

@@ -182,7 +182,7 @@ static XiRc readCopyGroup(XiImport& import)
     return xiOk;
 }
 
-// ---- Their types ---------------------------------------------------------------------------------------------------
+// ---- Record types --------------------------------------------------------------------------------------------------
 
 static constexpr unsigned ofPolicy = xiIn(XiKind::server, XiKind::policy);
 static constexpr XiRecordRow rows[] = {

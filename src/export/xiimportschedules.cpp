@@ -158,7 +158,7 @@ static XiRc readAssociation(XiImport& import)
     return xiOk;
 }
 
-// ---- Their types ---------------------------------------------------------------------------------------------------
+// ---- Record types --------------------------------------------------------------------------------------------------
 
 static constexpr unsigned ofPolicy = xiIn(XiKind::server, XiKind::policy);
 static constexpr XiRecordRow rows[] = {

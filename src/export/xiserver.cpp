@@ -188,7 +188,7 @@ XiRc TargetServer::close(XiRc result)
     return rc;
 }
 
-// ---- Signing on there ----------------------------------------------------------------------------------------------
+// ---- Signing on at the other server --------------------------------------------------------------------------------
 
 static int openSession(const XiParms& parms, ServerSession& server)
 {
@@ -378,7 +378,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
     }
-    (void)smIsPartnerThere(sess, clockMonotonicNs()); // so that this is known when it falls silent
+    (void)smIsPartnerThere(sess, clockMonotonicNs()); // asks once, since only a partner that has answered can be missed
     return runImport(sess, parms, processThere);
 }
 

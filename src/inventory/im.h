@@ -119,7 +119,7 @@ bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has delete
 // The client's key for the object; empty: there is none. The caller must wipe it.
 [[nodiscard]] ImRc imGetObjectEncryptionKey(tmTxnDesc* txn, std::uint64_t id, std::string& key);
 
-// ---- How objects are shown -----------------------------------------------------------------------------------------
+// ---- Display of objects --------------------------------------------------------------------------------------------
 
 std::string imDataTypeName(std::uint8_t setData); // of an object set
 // Both names in one. One that is too long loses the middle of its path, and has the prefix before it. Without a

@@ -18,7 +18,7 @@
 
 static constexpr std::size_t pieceSize = 100, mostReadAtOnce = 5000;
 
-// ---- What a reader sees --------------------------------------------------------------------------------------------
+// ---- The reader's view ---------------------------------------------------------------------------------------------
 
 struct ImArchiveView::State {
     tmTxnDesc* const txn;

@@ -158,7 +158,7 @@ ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
     return imOk;
 }
 
-// ---- What a new version changes around it --------------------------------------------------------------------------
+// ---- Groups and older versions of a new backup ---------------------------------------------------------------------
 
 static bool isImage(ImObject type)
 {

@@ -14,7 +14,7 @@
 #include "output/outmsg.h"
 #include "policy/policy.h"
 
-// ---- What to read --------------------------------------------------------------------------------------------------
+// ---- Types and bounds ----------------------------------------------------------------------------------------------
 
 std::vector<ImObject> imTypesOf(ImBackupTypes types)
 {
@@ -223,7 +223,7 @@ ImRc ImBackupQuery::nextVersion()
     return rc;
 }
 
-// ---- Is it wanted? -------------------------------------------------------------------------------------------------
+// ---- Does a row match? ---------------------------------------------------------------------------------------------
 
 static bool fits(const std::string& text, const ImPattern& pattern) { return !pattern || MatchPattern(text, *pattern); }
 

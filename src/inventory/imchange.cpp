@@ -13,7 +13,7 @@
 
 template <typename Change> static bool is(const ImChange& change) { return std::holds_alternative<Change>(change); }
 
-// ---- Which filespaces ----------------------------------------------------------------------------------------------
+// ---- Filespaces of the changes -------------------------------------------------------------------------------------
 
 bool ImChanges::findInsert(std::uint64_t id, std::uint32_t& fs) const
 {
@@ -157,7 +157,7 @@ private:
     }
 };
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- All changes ---------------------------------------------------------------------------------------------------
 
 // Converts answers to those that clients expect.
 static ImRc answer(const ImChange& change, ImRc rc)

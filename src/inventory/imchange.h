@@ -175,7 +175,7 @@ public:
     void add(ImChange change) { changes.push_back(std::move(change)); }
     bool isEmpty() const { return changes.empty(); }
     // Stops at the first failure, after which the transaction can only be aborted.
-    [[nodiscard]] ImRc apply(tmTxnDesc* txn); // imUpdateInventory
+    [[nodiscard]] ImRc apply(tmTxnDesc* txn);
     // Finds the filespace of an object that is being inserted. False: there is no such change.
     bool findInsert(std::uint64_t id, std::uint32_t& fs) const;
 

@@ -130,7 +130,7 @@ ImRc Conversion::run(ImArchiveOrder order)
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }
 
-// ---- For others ----------------------------------------------------------------------------------------------------
+// ---- Starting conversions ------------------------------------------------------------------------------------------
 
 std::string imCauseOf(ImRc rc)
 {

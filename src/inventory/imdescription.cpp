@@ -171,7 +171,7 @@ ImRc imMoveDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveO
     return rc ? rc : imUpdateArchDescription(txn, after, date);
 }
 
-// ---- The other table -----------------------------------------------------------------------------------------------
+// ---- Sorting object sets anew --------------------------------------------------------------------------------------
 
 static ImRc findSets(tmTxnDesc* txn, std::uint32_t node, std::vector<std::pair<ArchiveObject, std::uint32_t>>& sets)
 {

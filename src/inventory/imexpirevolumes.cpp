@@ -1,4 +1,5 @@
-// Deletes each object in its own transaction, since there are few large ones.
+// Deletes expired volumes that other servers have stored here. Each object has its own transaction, since the objects
+// are few and large.
 #include "inventory/imexpirevolumes.h"
 
 #include <span>

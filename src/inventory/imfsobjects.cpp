@@ -198,7 +198,7 @@ ImRc FsObjects::removeBackups(ImState state)
 }
 } // namespace
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- All objects ---------------------------------------------------------------------------------------------------
 
 ImRc ImDeleteFsObjects(const ImFsDeletion& deletion, std::uint32_t fs, procStatus& status)
 {

@@ -115,7 +115,7 @@ ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has)
         txn, node, [](const Filespace& fs) { return fs.longNames == 1; }, has);
 }
 
-// ---- What filespaces hold ------------------------------------------------------------------------------------------
+// ---- Contents of filespaces ----------------------------------------------------------------------------------------
 
 template <typename Row, typename... Key>
 static ImRc hasRow(tmTxnDesc* txn, const Table<Row>& table, bool& has, std::uint32_t node, std::uint32_t id)

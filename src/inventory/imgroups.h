@@ -16,7 +16,7 @@ struct ImGroupMember {
     std::uint64_t id = 0;
 };
 
-// ---- Of backups ----------------------------------------------------------------------------------------------------
+// ---- Groups of backups ---------------------------------------------------------------------------------------------
 
 enum ImGroupMap : std::uint32_t { // fixed: stored; a backup's roles in its groups
     imDeltaMember = 1,
@@ -73,7 +73,8 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the most significan
 [[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token);
 // For a backup without a base, `base` is the backup itself and `delta` 0.
 [[nodiscard]] ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta);
-[[nodiscard]] ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken); // it gets differences
+// Notes that a backup is the base of differences.
+[[nodiscard]] ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken);
 
 // Links an object with the one that has its attributes, such as a table of contents. ImSetGroupMembers records the
 // relationship itself. imNotEligible: they are in different filespaces.
@@ -84,7 +85,7 @@ struct ImAttributePair {
 };
 [[nodiscard]] ImRc imGetObjAttrPair(tmTxnDesc* txn, const ImGroupMember& either, ImObject type, ImAttributePair& pair);
 
-// ---- Of all objects ------------------------------------------------------------------------------------------------
+// ---- Groups of any objects -----------------------------------------------------------------------------------------
 
 [[nodiscard]] ImRc ImSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& relationship);
 [[nodiscard]] ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member); // from all; imNotFound

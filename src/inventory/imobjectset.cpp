@@ -191,7 +191,7 @@ static void keepApart(ImSetNames& names)
         return one.second != one.first && std::count_if(names.begin(), names.end(), isSame) > 1;
     };
     for (auto one = names.begin(); (one = std::find_if(names.begin(), names.end(), givesWay)) != names.end();)
-        one->second = one->first; // this may be another one's present name
+        one->second = one->first; // the old name may be another filespace's present name, which then gives way, too
 }
 
 ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)

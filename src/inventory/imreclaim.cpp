@@ -1,5 +1,6 @@
-// In this list, names are only for display and selection; an object is identified by its id. The list is read in one
-// long transaction, and each entry is deleted with its object in a short one.
+// The list of files that a faulty reclamation has damaged. Its names are only for display and selection; an object is
+// identified by its id. The list is read in one long transaction, and each entry is deleted with its object in a short
+// one.
 #include "inventory/imreclaim.h"
 
 #include "bitfile/bfreclaim.h" // files damaged by reclamation

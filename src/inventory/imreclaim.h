@@ -11,7 +11,7 @@
 [[nodiscard]] ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked);
 [[nodiscard]] ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled);
 
-// False: AUDIT RECLAIM is not required, or is unfinished and has found nothing.
+// `has` becomes false when AUDIT RECLAIM is not required, or is unfinished and has found nothing.
 [[nodiscard]] ImRc imHasReclaimAnalysis(tmTxnDesc* txn, bool& has);
 
 enum class ImReclaimType { all, archive, backup, activeBackup, allActive, inactiveBackup, spaceManaged };

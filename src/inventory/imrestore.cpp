@@ -112,7 +112,7 @@ private:
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
     std::size_t namesAtOnce = batchSize; // small at first, since clients are waiting
-    std::set<std::uint32_t> volumes;     // that are needed
+    std::set<std::uint32_t> volumes;     // the volumes that are needed
     bool isOpen = false;                 // the stored list has been read
     RestorePoint point;                  // the position of the search
 

@@ -157,7 +157,7 @@ ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
                      DIAG_TB_UPDATE, restoreSessions);
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- All restores --------------------------------------------------------------------------------------------------
 
 ImRc imResetRestoreSessions(tmTxnDesc* txn)
 {

@@ -1,4 +1,4 @@
-// The temporary tables have the same columns as the tables that they replace.
+// Loaded tables of contents. Their temporary tables have the same columns as the tables of backups that they replace.
 #include "inventory/imtoc.h"
 
 #include <array>

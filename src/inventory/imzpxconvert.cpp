@@ -119,7 +119,7 @@ static ImRc convertRules(const ImZpxFilespaces& filespaces)
     return imCommit(HERE, txn);
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- The whole conversion ------------------------------------------------------------------------------------------
 
 enum : std::uint32_t { underWay = 1, isDone = 2 }; // fixed: stored
 

@@ -297,7 +297,7 @@ static const OptionRow table[] = {
     text("ADSETDC", platformOptions.directoryController, 1023),
     text("ADCOMMENT", platformOptions.directoryComment, 1023),
 
-    // What the machine has.
+    // Options of the machine.
     number("LIBSHRTIMEOUT", 0, platformOptions.libraryShareTimeoutMinutes, 15, 60, 15),
     number("MSGINTERVAL", 0, platformOptions.messageIntervalMinutes, 1, 1440, 1),
     number("EOTBLOCK", 0, platformOptions.endOfTapeBlock, 0, most32, 0),

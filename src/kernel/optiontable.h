@@ -29,7 +29,7 @@ struct OptionRow {
     bool zeroStays = false;                // with canChange: but not from 0 or to 0
     bool isSecret = false;                 // queries show stars instead
     OptionValue takes = OptionValue::one;
-    const FlagOption* loosens = nullptr; // while this flag is on, the minimum is:
+    const FlagOption* loosens = nullptr; // while this flag is on, loosenedMinimum is the minimum
     std::int64_t loosenedMinimum = 0;
 };
 

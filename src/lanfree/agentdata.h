@@ -10,8 +10,8 @@
 // Opens a volume that the server has named; for a new scratch volume, any one that the library has.
 [[nodiscard]] PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume);
 
-// What a client's transaction stores. All routines answer false when the client's session or the one with the server is
-// over.
+// The data that a client's transaction stores. All routines answer false when the session with the client or the server
+// is over.
 class AgentStore
 {
 public:
@@ -32,7 +32,7 @@ private:
     bool isOpen = false, isEnding = false;
 };
 
-// What a client gets. The last bitfile and its volumes stay open for the objects that lie beside it.
+// The data that a client reads. The last bitfile and its volumes stay open for the objects that lie beside it.
 class AgentRetrieve
 {
 public:

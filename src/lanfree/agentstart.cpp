@@ -1,5 +1,5 @@
-// What an agent does before anything else on it may use the server. None of it is repeated when the server comes back
-// later: what an agent leaves behind ends with its sessions.
+// The start of a storage agent, before any of its work uses the server. None of it is repeated when the server comes
+// back later: what an agent leaves behind ends with its sessions.
 #include "lanfree/agentstart.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -39,7 +39,7 @@ static bool smCancelOldSess(DbExchange& exchange)
     return exchange.tell(verb);
 }
 
-// Both sides must agree on how long they wait for each other, and on how much a transaction holds.
+// Takes an option of the server, since both sides must agree on their time limits and on the size of a transaction.
 static bool takeOption(DbExchange& exchange, const char* name)
 {
     VerbBuilder question(VB_QueryServerOption);
@@ -62,7 +62,7 @@ static bool greetServer()
            takeOption(exchange, "TXNGROUPMAX") && takeOption(exchange, "RESOURCETIMEOUT");
 }
 
-// ---- Until it has a path -------------------------------------------------------------------------------------------
+// ---- Waiting for a path --------------------------------------------------------------------------------------------
 
 static std::atomic<bool> isAgent{false}; // the server accepts this program as its storage agent
 

@@ -2,4 +2,4 @@
 #pragma once
 
 int smStartIdentity();   // who this agent is, and which server it works for
-int smConnectToServer(); // takes its clock, and has it end what an earlier run has left; 0, or the server is away
+int smConnectToServer(); // takes over the server's clock, and ends earlier transactions there; 0, or 1 after a message

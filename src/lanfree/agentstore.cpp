@@ -43,7 +43,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
         auto file = DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file};
         file.capacity = row.capacity;
         devClass = std::make_shared<const DevClass>(std::move(file));
-        if (mode == PvrMode::writeEmpty) mode = PvrMode::write; // which makes no file
+        if (mode == PvrMode::writeEmpty) mode = PvrMode::write; // `write` creates no file
     }
     PvrMountPoint mountPoint;
     if (const PvrRc rc = mountPoint.acquire(devClass, pvrRankOf(mode), true, row.name)) return rc;
@@ -59,7 +59,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
     return rc || !isFile ? rc : checkFile(volume);
 }
 
-// What the server cannot know of a volume, since the agent has it in a drive.
+// Attributes of a volume that only the agent knows, since it has the volume in a drive.
 static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
 {
     AgentVolume told{.id = row.id};
@@ -136,7 +136,7 @@ bool AgentStore::CreateBitfile(const Verb& decision)
     const std::span<const std::byte> sent = decision[headerVerb];
     const std::vector<std::byte> header(sent.begin(), sent.end());
     if (decision[storeAction] != joins) {
-        if (volumes.volume && decision[value71] != volumes.row.id) volumes.volume.reset(); // it belongs elsewhere
+        if (volumes.volume && decision[value71] != volumes.row.id) volumes.volume.reset(); // the server chose another
         asStoreShared(bitfile, volumes, static_cast<std::int32_t>(decision[poolId]), {0, decision[objId]});
         bytes = objects = 0;
         isOpen = true;

@@ -1,4 +1,4 @@
-// What a storage agent asks its server, or tells it, beside tables and transactions.
+// Questions and notices of a storage agent to its server, except those for transactions and tables.
 #include "lanfree/smremote.h"
 
 #include "command/admremote.h"
@@ -99,7 +99,7 @@ class ServerAccounts final : public AdmRemote
     void closeNode(std::string_view name) override
     {
         VerbBuilder notice = about(name);
-        (void)tell(AgentQuestion::closeNode, notice); // a server that is away has forgotten it
+        (void)tell(AgentQuestion::closeNode, notice); // a server that does not answer has forgotten the use already
     }
     AdmAnswer noteNodeSignOn(std::string_view name, const SignOnNote& note, bool success) override
     {

@@ -1,5 +1,5 @@
-// Ids from the server. Those of objects come many at a time: one trip serves the next ones, too. While a thread is on
-// its way the others wait for what it brings, without the mutex.
+// Ids from the server. Ids of objects are fetched many at a time, for later objects, too. While one thread asks the
+// server, others wait for these ids without the mutex.
 #include "lanfree/smremote.h"
 
 #include "kernel/latch.h"

@@ -1,5 +1,5 @@
 // Policy from the server. A domain comes as a whole: with a part of it, files would be kept for less time than they
-// should. Each time one is opened the server is asked, and sends it only when it is another one than before.
+// should. Each time a domain is opened, the agent asks the server, which sends the domain only if it has changed.
 #include "lanfree/smremote.h"
 
 #include <unordered_map>
@@ -37,7 +37,7 @@ static PolicyPointer receive(DbExchange& exchange, const Verb& begin)
     return nullptr;
 }
 
-// ---- What is known -------------------------------------------------------------------------------------------------
+// ---- Policy in memory ----------------------------------------------------------------------------------------------
 
 namespace
 {

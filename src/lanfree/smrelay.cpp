@@ -1,4 +1,4 @@
-// What a client says to its storage agent goes on to the server, verb for verb, and the answers come back as if there
+// Passes a client's verbs on to the server, one by one, and the server's answers back to the client, as if there
 // were no agent in between. One speaks at a time, and the verbs tell whose turn it is.
 #include <map>
 
@@ -18,13 +18,13 @@
 #include "session/smview.h"
 #include "session/verbs/smcipher.h"
 
-// ---- Whose turn it is ----------------------------------------------------------------------------------------------
+// ---- Verbs that end an answer --------------------------------------------------------------------------------------
 
 namespace
 {
 struct AnswerEnd { // the verb that ends the server's answer, or another one in its place
     VerbCode usual{}, other{};
-    bool endsWork = false;                                         // and what the client has begun
+    bool endsWork = false;                                         // also ends the work that the client has begun
     explicit operator bool() const { return usual != VerbCode{}; } // false: there is no answer
     bool isIt(VerbCode code) const { return code != VerbCode{} && (code == usual || code == other); }
 };
@@ -325,7 +325,7 @@ bool Relay::pass(Verb verb)
     const bool hasData = smAwaitsAgentOp(verb);
     if (!toServer(verb)) return false;
     if (hasData) return DoStoreData();
-    if (begins) return SmFlushVerb(ctl.proxy()) == 0; // its date is that of the client's objects
+    if (begins) return SmFlushVerb(ctl.proxy()) == 0; // the objects of the client get the date of this verb
     return !end || DoServerResp(end);
 }
 
@@ -429,7 +429,7 @@ SmStgAgentCtl::~SmStgAgentCtl()
     proxies.erase(client.sessNum);
 }
 
-// ---- The sign-on there ---------------------------------------------------------------------------------------------
+// ---- Signing on at the server --------------------------------------------------------------------------------------
 
 static std::uint8_t keyTypeOf(const SESSDESC& client)
 {

@@ -22,20 +22,20 @@ struct RemoteTxn final : tmParticipant {
 
     tmTxnDesc* const tid;
     const std::uint64_t index; // of the server's transaction
-    pkRwLatch latch;           // for everything below
+    pkRwLatch latch;           // protects all members below
 
     // A full batch goes out at once, and the server works on it while the next one is filled.
     [[nodiscard]] TbRc queue(VerbBuilder& operation) REQUIRES(latch);
-    [[nodiscard]] TbRc flush() REQUIRES(latch); // what is queued is sent, and has been done
-    void discard() REQUIRES(latch);             // it will be undone
+    [[nodiscard]] TbRc flush() REQUIRES(latch); // returns when the server has carried out all queued operations
+    void discard() REQUIRES(latch);             // drops the queued operations of a transaction that will be undone
     // Sends what is queued and these questions behind it, in one trip, and hands over the answers in their order.
     using TakeAnswer = std::function<void(const Verb& answer)>;
     [[nodiscard]] TbRc ask(std::span<TableQuestion> questions, const TakeAnswer& take) REQUIRES(latch);
 
-    TbRc failure GUARDED_BY(latch) = tbOk; // the transaction can only be undone now; what every later operation answers
+    TbRc failure GUARDED_BY(latch) = tbOk; // the answer of all later operations; the transaction must be undone
     std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
-    tbOpenTables reusable GUARDED_BY(latch);                         // of them
-    std::size_t opened GUARDED_BY(latch) = 0;                        // of them, as the server has answered
+    tbOpenTables reusable GUARDED_BY(latch);                         // those that the transaction can use again
+    std::size_t opened GUARDED_BY(latch) = 0;                        // number of tables that the server has opened
     std::uint64_t changes GUARDED_BY(latch) = 0;
 
 private:
@@ -48,10 +48,10 @@ private:
     std::optional<VerbBuilder> batch GUARDED_BY(latch);
     std::size_t batchSize GUARDED_BY(latch) = 0;
     std::uint16_t queued GUARDED_BY(latch) = 0;
-    std::optional<DbExchange> server GUARDED_BY(latch); // while it owes answers
+    std::optional<DbExchange> server GUARDED_BY(latch); // the session from which answers are still to come
     std::uint16_t sent GUARDED_BY(latch) = 0;           // operations of the batch that is on its way
 };
-RemoteTxn* smRemoteTxn(const tmTxnDesc* txn); // null: it has not used a table yet
+RemoteTxn* smRemoteTxn(const tmTxnDesc* txn); // null: the transaction has not used a table yet
 RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn);
 
 class SCOPED_CAPABILITY RemoteWork
@@ -66,5 +66,5 @@ private:
     pkRwLatch& latch;
 };
 
-void smForgetTables();    // how they look may have changed
-void smForgetReadAhead(); // of this thread's scans: what they read next may have changed
+void smForgetTables();    // forgets the columns of all tables, which may have changed
+void smForgetReadAhead(); // forgets the rows that this thread's scans have read ahead, which may have changed

@@ -13,7 +13,7 @@ using namespace vb::TbOp;
 
 namespace
 {
-struct Changes { // what a scan must see
+struct Changes { // changes of the transaction that a scan must see
     std::uint64_t ofTxn = 0, ofThread = 0;
     bool operator==(const Changes&) const = default;
 };
@@ -38,7 +38,7 @@ public:
 
     RemoteTxn& txn;
     const std::string name;
-    const std::uint32_t number; // by which the server knows this handle
+    const std::uint32_t number; // the server's number of this handle
     const Counts itsCounts;
 
 private:
@@ -49,7 +49,7 @@ private:
     TbRc change(VerbBuilder verb, tbColumns key, int column = tbWholeRow, tbRow* removed = nullptr);
     TbRc perform(VerbBuilder verb, tbRow* row) REQUIRES(txn.latch);
 
-    struct SentRow { // or its first columns
+    struct SentRow { // a row as it was sent, or only its first columns
         int columns = 0;
         std::vector<std::byte> bytes{};
     };
@@ -62,7 +62,7 @@ private:
     TbRc readAhead() REQUIRES(txn.latch);
     TbRc askForRest(VerbBuilder& verb) const;
 
-    const bool canQueue; // and read ahead
+    const bool canQueue; // queues operations and reads ahead
     const TbFollower follower;
     struct Bound {
         SentRow key{};
@@ -70,12 +70,12 @@ private:
     };
     struct Scan {
         Bound low{}, high{};
-        TableOp way{};               // next or previous; 0: it has not begun
+        TableOp way{};               // next or previous; 0: the scan has not begun
         SentRow last{};              // the row that was given last; empty: none, the whole range lies ahead
         std::vector<SentRow> rows{}; // have come already
-        std::size_t given = 0;       // of them
-        TbRc behindRows = tbOk;      // what the server says after them; tbNotFound: the end
-        bool isOver = false;         // and the caller knows
+        std::size_t given = 0;       // number of these rows that were returned
+        TbRc behindRows = tbOk;      // the server's answer behind these rows; tbNotFound: the end of the table
+        bool isOver = false;         // the end was reported to the caller
         bool isPlaced = false;       // the server has been told where to begin
         int atOnce = 0;
         Changes changes{};
@@ -199,7 +199,7 @@ TbRc RemoteTable::updateColumn(tbColumns key, int column, const tbColValue& valu
     values[static_cast<std::size_t>(column)] = value;
     VerbBuilder verb = request(TableOp::update);
     verb.set(count, static_cast<std::uint16_t>(column));
-    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // those behind are null, too
+    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // the columns behind these are null, too
     return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
 }
 
@@ -316,7 +316,8 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// How the server's tables look, as it has told before. With that a table can be used before its opening is answered.
+// The columns of the server's tables, as far as they are known: such a table can be used before its opening is
+// answered.
 static pkMutex knownMutex{"remote tables"};
 static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
 

@@ -19,7 +19,7 @@ static pkMutex mutex{"table sessions"};
 static std::deque<ServerSession> idle GUARDED_BY(mutex);
 static int busy GUARDED_BY(mutex) = 0;
 static bool isClosed GUARDED_BY(mutex) = true;
-static pkCondition changed; // while it closes
+static pkCondition changed; // signalled while the pool closes
 
 static constexpr std::uint64_t second = 1'000'000'000;
 
@@ -87,11 +87,11 @@ static void SmTbReleaseSession(ServerSession server, bool isClean)
     noteReturned();
 }
 
-// ---- Ending them from outside --------------------------------------------------------------------------------------
+// ---- Ending sessions of other threads ------------------------------------------------------------------------------
 
 // Ends an idle session with a sign-off. If the agent's last session just broke off, the server would undo all of the
 // agent's work.
-static bool endIdle(const SESSDESC& sess) // false: it is in use
+static bool endIdle(const SESSDESC& sess) // false: the session is in use
 {
     ServerSession ended; // without the mutex
     const Locked locked(mutex);
@@ -162,7 +162,7 @@ void DbExchange::endWithSession()
         const Locked locked(mutex);
         longWaits.push_back({number, server->sess});
     }
-    if (smHasEnded(*user)) endLongWaits(*user); // the session has ended before its entry
+    if (smHasEnded(*user)) endLongWaits(*user); // the session ended before it was entered here
 }
 
 // ---- Exchanges -----------------------------------------------------------------------------------------------------
@@ -253,7 +253,7 @@ bool DbExchange::tell(VerbBuilder& verb)
     return false;
 }
 
-// ---- Looking after the idle ones -----------------------------------------------------------------------------------
+// ---- Checking idle sessions ----------------------------------------------------------------------------------------
 
 static ServerSession takeOldest()
 {
@@ -265,7 +265,7 @@ static ServerSession takeOldest()
     return server;
 }
 
-// A server that does not answer a ping within COMMTIMEOUT is gone, which is told.
+// Pings the server. A server that does not answer within COMMTIMEOUT counts as gone, which is reported.
 static bool isAlive(SmServSess& server)
 {
     smSetSessInTxn(*server.sess);
@@ -307,7 +307,7 @@ static void showLife()
 static void followClock()
 {
     static constexpr std::uint64_t hour = 3600 * second;
-    static std::uint64_t followedNs = clockMonotonicNs(); // of the one thread that looks after the pool
+    static std::uint64_t followedNs = clockMonotonicNs(); // only used by the thread that looks after the pool
     if (!isAnyIdle() || clockMonotonicNs() - followedNs < hour) return;
     followedNs = clockMonotonicNs();
     DbExchange exchange;

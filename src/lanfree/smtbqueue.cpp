@@ -21,23 +21,24 @@ RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn)
     return tmAddParticipant(tmPartDb, txn, std::move(record)) == tmOk ? result : nullptr;
 }
 
-// A full database or log is told as such; any other reason is only in the trace.
+// Gives up the session with the server. Later operations report a full database or log as such, any other failure as a
+// lost session.
 TbRc RemoteTxn::fail(TbRc rc)
 {
     if (!failure) failure = rc == tbNoDbSpace || rc == tbNoLogSpace ? rc : tbNoSession;
     server.reset();
-    smForgetTables(); // it may be another server now, or a newer one
+    smForgetTables(); // another or a newer server may have answered
     return failure;
 }
 
-TbRc RemoteTxn::lose() // it is not known what the server has done
+TbRc RemoteTxn::lose() // called when it is unknown what the server has carried out
 {
     if (*server) outMsgf(DBCLIENT_COMM_FAILURE);
     fail(tbBadHandle);
     return tbBadHandle;
 }
 
-// The tables that were opened in a batch must be as they were expected.
+// Checks that the tables opened in a batch have the expected columns.
 bool RemoteTxn::hasOpened(const Verb& answer)
 {
     constexpr std::size_t answerSize = 70;
@@ -53,7 +54,7 @@ bool RemoteTxn::hasOpened(const Verb& answer)
     return true;
 }
 
-// The answer to the batch that is on its way.
+// Receives the answer to the batch that was sent.
 TbRc RemoteTxn::settle()
 {
     if (failure || sent == 0) return failure;

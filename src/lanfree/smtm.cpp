@@ -95,7 +95,7 @@ LockRc ServerTxns::lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
 // Sends the queued changes first: the lock's next owner must find them.
 void ServerTxns::unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
 {
-    if (!flush(txn)) return; // the transaction's end gives it back
+    if (!flush(txn)) return; // the lock is released at the transaction's end
     VerbBuilder verb(VB_TmUnLock);
     verb.set(vb::TmUnLock::txnIndex, tmGetTmIndex(txn))
         .set(vb::TmUnLock::lockType, type)

@@ -69,7 +69,7 @@ int Tail::read()
     return readSegment(logFindSegment(newest));
 }
 
-// ---- Where it ends -------------------------------------------------------------------------------------------------
+// ---- The end of the log --------------------------------------------------------------------------------------------
 
 static bool isClosed(const LogPage& page)
 {
@@ -148,7 +148,7 @@ static int findEnd(Tail& tail, std::uint64_t& end)
     return -1;
 }
 
-// ---- Going on behind it --------------------------------------------------------------------------------------------
+// ---- Preparing the log for new records -----------------------------------------------------------------------------
 
 // Clears pages of a batch that arrived without the pages before them. They must be gone before their places are written
 // again: after a half-finished write, a page could combine parts of two different records.

@@ -18,7 +18,7 @@ static const DeleteMessages& messagesOf(LvId volume) { return volume == lvDb ? d
 
 static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
 
-// ---- Out of the tables ---------------------------------------------------------------------------------------------
+// ---- Removing volumes from the tables ------------------------------------------------------------------------------
 
 static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) REQUIRES(LVMV->mutex)
 {

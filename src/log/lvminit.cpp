@@ -115,7 +115,7 @@ static LvmRc chooseTables(const Areas& areas, const LvmArea*& newest)
     return lvmStartFailed;
 }
 
-// ---- Taking them ---------------------------------------------------------------------------------------------------
+// ---- Using the newest tables ---------------------------------------------------------------------------------------
 
 template <typename Slots> static auto& slotAt(Slots& slots, int index)
 {

@@ -24,7 +24,7 @@ struct BackupSetNode {                                                          
 struct BackupSetRequest {
     std::string name{}, description{};
     std::string command{}, commandText{};
-    std::uint64_t id = 0; // under which its volumes are known
+    std::uint64_t id = 0; // identifies the volumes of the set
     AsSdVolumes volumes{};
     std::vector<BackupSetNode> nodes{};
     bool hasBase = false;

@@ -11,7 +11,7 @@
 #include "output/outmsg.h"
 #include "storage/ss.h"
 
-// ---- What the processes of a pool share ----------------------------------------------------------------------------
+// ---- Shared by the processes of a pool -----------------------------------------------------------------------------
 
 namespace
 {

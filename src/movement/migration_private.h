@@ -1,4 +1,4 @@
-// What the migrations of both kinds of pools share with each other, and with the thread that begins them.
+// Shared by the migrations of both kinds of pools, and the thread that begins them.
 #pragma once
 
 #include "movement/migration.h"

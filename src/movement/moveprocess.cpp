@@ -247,7 +247,7 @@ BfRc MoveProcess::moveOffsite(RestorePlan& plan)
     return movePlanned(plan);
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- All batches ---------------------------------------------------------------------------------------------------
 
 // Whether a retry may succeed: another transaction was in the way, or a volume that is no longer written.
 static bool canPass(BfRc rc) { return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed; }

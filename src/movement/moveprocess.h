@@ -19,7 +19,7 @@ class outStreamDesc;
 
 struct MoveItem { // a bitfile
     std::uint64_t id = 0, size = 0;
-    std::uint64_t cluster = 0; // which the target keeps together: see BfClusters
+    std::uint64_t cluster = 0; // the target keeps data of a cluster together: see BfClusters
     std::size_t source = 0;    // index of the volume, when several are emptied together
 };
 struct MoveBatch {

@@ -53,7 +53,7 @@ public:
     const BackupWords& words;
     const BackupPreview preview;
     using PoolNodes = std::vector<std::uint32_t>;
-    const PoolNodes nodes; // whose data goes into an active-data pool
+    const PoolNodes nodes; // the nodes whose data goes into an active-data pool
     const BfVolumes out;   // volumes that cannot be read
     VolumeList jobs;
     const std::unique_ptr<const DfBackup> onDisk; // knows where copies are missing; null: looks at all

@@ -7,7 +7,7 @@
 
 struct PoolRestoreRequest : PoolWork {
     std::vector<PoolVolume> volumes{}; // to be restored; none: damaged files, and all files on destroyed volumes
-    std::string copyPool{};            // that has the copies; empty: any copy pool
+    std::string copyPool{};            // the pool with the copies; empty: any copy pool
     bool isInActivePools = false;      // takes the copies from active-data pools
     std::string newPool{};             // destination; empty: the pool itself
     std::uint32_t processes = 1;

@@ -26,7 +26,7 @@ enum NaRc : int { // fixed: shown by messages
     naNoLogSpace = 4,
     naNoDbSpace = 5,
     naNoPath = 6,
-    naPathExists = 7, // also of a data mover that is to go: it has paths
+    naPathExists = 7, // also: a data mover cannot be deleted while it has paths
     naMoverExists = 9,
     naNoMover = 10,
     naNoMemory = 11,
@@ -65,7 +65,7 @@ struct NaPath {
     std::string externalManager{}; // a program that controls the library, in place of a device
     std::string lun{};
     std::uint32_t initiator = 0;
-    std::string directory{}; // the only one
+    std::string directory{}; // set when the path has a single directory
     std::uint16_t isOnline = 1;
     std::string changedBy{};
     Date changed{};
@@ -105,8 +105,8 @@ using PathPointer = std::shared_ptr<const NaPath>;
 [[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
                                       const std::string& device);
 
-// The same for a library client, which tells the device by which it reaches a drive now. An empty one: it does not
-// reach the drive any more. Only a path that exists is changed.
+// As naUpdateDevicePath, for a library client, which states its device for a drive. An empty device: the client does
+// not reach the drive any more. Only a path that exists is changed.
 [[nodiscard]] NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination, const PathTo& to,
                                           const std::string& device);
 

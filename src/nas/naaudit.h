@@ -1,4 +1,4 @@
-// The part of paths and data movers in the audit of the database. Servers and nodes are known.
+// Audits paths and data movers in the database. The directories of servers and nodes must be loaded.
 #pragma once
 
 #include "db/audit.h"

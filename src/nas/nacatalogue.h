@@ -21,7 +21,7 @@ inline constexpr std::uint32_t naCatalogueLock = 88000; // fixed: the type of it
 
 int naInit(); // at a server's start, after nodes and servers; 0, or -1 after a message
 void naHalt();
-void naServeLibraries();                       // from now on they reach their devices by the paths in memory
+void naServeLibraries();                       // from now on libraries reach their devices by the paths in memory
 [[nodiscard]] int naLoadPaths(tmTxnDesc* txn); // TbRc
 [[nodiscard]] int naLoadMovers(tmTxnDesc* txn);
 
@@ -49,9 +49,9 @@ NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, con
 // looked for under other names where SANDISCOVERY allows it, and the path follows it. naNoPath after messages.
 [[nodiscard]] NaRc MmsCheckTapeId(const PathTo& to, std::string& device);
 void CheckAutoId(const PathTo& to, std::string& device); // the same for the changer of a library
-void naTakePathOffline(const PathTo& to);                // that from this server; with a message
+void naTakePathOffline(const PathTo& to);                // the path from this server; with a message
 
 // ---- The device configuration --------------------------------------------------------------------------------------
 
-std::string naConfigLines();                                          // that define the servers' paths anew
-void naTakePath(const PathTo& to, const PathFrom& from, NaPath path); // into memory only: there is no database yet
+std::string naConfigLines();                                          // commands that define the paths of all servers
+void naTakePath(const PathTo& to, const PathFrom& from, NaPath path); // into memory, for a process without database

@@ -1,5 +1,5 @@
-// The directories of a path to a drive of a FILE library: where another server finds those of the device classes on
-// that library, which has them in the same order.
+// The directories of a path from another server to a drive of a FILE library: the names under which that server finds
+// the directories of the library's device classes, in the same order.
 #pragma once
 
 #include "device/pvrclass.h"

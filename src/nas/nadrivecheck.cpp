@@ -31,7 +31,7 @@ static NaRc follow(const PathTo& to, const std::string& serial, const std::strin
     TRACE(MMSDRIVE, "SAN discovery found path %s of %s; it was %s.", found.c_str(), name.c_str(), device.c_str());
     if (found == device || scsiIdentify(found, identity) || identity.serial != serial) return naNoPath;
     if (naUpdateDevicePath(nullptr, to, {}, found))
-        outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, admGetServerName(), to.library); // it can be used all the same
+        outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, admGetServerName(), to.library); // the drive works all the same
     else
         outMountMsgf(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), name, device, found);
     device = found;

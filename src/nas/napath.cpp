@@ -153,7 +153,7 @@ void naTakePath(const PathTo& to, const PathFrom& from, NaPath path)
     pathDirectory.show(path.name, std::make_shared<NaPath>(path));
 }
 
-// ---- Finding them --------------------------------------------------------------------------------------------------
+// ---- Finding paths -------------------------------------------------------------------------------------------------
 
 NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path)
 {

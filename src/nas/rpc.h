@@ -20,7 +20,7 @@ struct RpcCall {
     std::string client{}; // its address, in digits
     std::uint32_t id = 0, program = 0, version = 0, procedure = 0;
     std::uint32_t credentialKind = 0;
-    std::uint32_t mostData = 0; // that one reply should carry
+    std::uint32_t mostData = 0; // the most data that one reply should have
     std::string_view credential{};
     XdrReader arguments{};
     XdrWriter results{};
@@ -34,7 +34,7 @@ struct RpcProgram {
     RpcResult (*serve)(RpcCall& call);
 };
 
-// What a connection carries: a record in several pieces, each behind its length. False: the connection has ended, or
+// Receives a record, which is sent in several pieces, each behind its length. False: the connection has ended, or
 // the record is longer than that.
 [[nodiscard]] bool rpcReceiveRecord(Socket& from, std::size_t longest, std::vector<std::byte>& record);
 [[nodiscard]] bool rpcSendRecord(Socket& to, std::span<const std::byte> record);

@@ -77,8 +77,8 @@ static std::vector<std::byte> dispatch(const RpcProgram& program, RpcCall& call)
     }
 }
 
-// The whole reply; empty: the call makes no sense, and gets none. Calls from ports that users of the client's machine
-// can have are denied: what they say of their user cannot be believed.
+// The whole reply; empty: the call is invalid, and gets no reply. Calls from ports that users of the client's machine
+// can have are denied, since the user that they state cannot be trusted.
 static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, const std::string& client, int port,
                                      std::uint32_t mostData, std::span<const std::byte> bytes)
 {
@@ -107,7 +107,7 @@ static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, c
 
 // ---- Records -------------------------------------------------------------------------------------------------------
 
-static constexpr std::uint32_t isLastPiece = 0x80000000; // in front of its length
+static constexpr std::uint32_t isLastPiece = 0x80000000; // the mark of a record's last piece, in front of the length
 
 static bool receiveAll(Socket& from, std::span<std::byte> to)
 {
@@ -155,7 +155,7 @@ public:
 private:
     struct Connection {
         Socket socket;
-        std::atomic<std::uint64_t> idleSinceNs{clockMonotonicNs()}; // UINT64_MAX: it is being served
+        std::atomic<std::uint64_t> idleSinceNs{clockMonotonicNs()}; // UINT64_MAX: serves a call
     };
     void serveDatagrams();
     void acceptConnections();
@@ -253,7 +253,8 @@ void RpcService::acceptConnections()
     }
 }
 
-// Clients connect again when they need it, so the one that has said nothing for longest makes room for the next.
+// Ends the connection that has been silent for longest, to make room for the next one. Clients connect again when
+// needed.
 bool RpcService::makeRoom()
 {
     static constexpr std::size_t most = 100;
@@ -263,7 +264,7 @@ bool RpcService::makeRoom()
             return one.idleSinceNs < other.idleSinceNs;
         });
     if (connections.size() >= 2 * most || longest->idleSinceNs == UINT64_MAX) return false;
-    longest->idleSinceNs = UINT64_MAX; // it is on its way out
+    longest->idleSinceNs = UINT64_MAX; // the connection is about to end
     longest->socket.shutdown();
     return true;
 }
@@ -301,7 +302,7 @@ static void awaitCall(const Socket& from, RpcKept& kept)
 void RpcService::serveConnection(Connection& connection)
 {
     constexpr std::uint32_t mostData = 65536;
-    constexpr std::string_view mapped = "::ffff:"; // an address of IPv4 as IPv6 tells it
+    constexpr std::string_view mapped = "::ffff:"; // precedes an IPv4 address in the form of IPv6
     const SocketPeer peer = socketPeer(connection.socket);
     const std::string client = peer.address.substr(peer.address.starts_with(mapped) ? mapped.size() : 0);
     const int port = std::atoi(peer.port.c_str());
@@ -325,7 +326,7 @@ void RpcService::show(outStreamDesc* out)
                   protocol == 1 ? datagrams.number() : listening.number(), isHalting ? "YES" : "NO", threads);
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- All services --------------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"RPC services"};
 static std::vector<std::shared_ptr<RpcService>> services GUARDED_BY(mutex);

@@ -28,7 +28,7 @@
 struct NodeProxy; // see smproxynode.h
 struct SignOn;
 
-// What a handler answers. Fixed: the client gets it as the reason why its transaction was undone. After the first
+// Results of handlers. Fixed: the client gets the result as the reason why its transaction was undone. After the first
 // reason that is not 0 no further handler of the transaction runs.
 enum NodeReason : int {
     nodeSessionLost = -1, // the session ends at once
@@ -107,15 +107,15 @@ struct NodeSession {
     NodeState state = NodeState::idle;
     int reason = nodeOk;
     std::unique_ptr<tmTxn> txn;
-    std::unique_ptr<ImChanges> changes;  // made when it commits
-    std::vector<ImFsDeletion> deletions; // begun when it has committed
+    std::unique_ptr<ImChanges> changes;  // changes that are made at the commit
+    std::vector<ImFsDeletion> deletions; // filespace deletions that begin after the commit
     Date date{};                         // when the transaction began: the insert date of its objects
     std::string fsName{};                // the filespace that was last found by its name; empty: none
     std::uint32_t fs = 0;                // its id
-    std::uint32_t counted = 0;           // verbs that change something
-    std::size_t groupedBytes = 0;        // of those that are not counted
-    bool hasDelta = false;               // among what it stores
-    std::string pool{};                  // into which it has stored last
+    std::uint32_t counted = 0;           // number of verbs in the transaction that change something
+    std::size_t groupedBytes = 0;        // bytes of verbs that are not counted
+    bool hasDelta = false;               // the transaction stores differences to files
+    std::string pool{};                  // the pool that it has stored into last
     ObjectGroup group{};
     class NodeAnswers* answers = nullptr; // not null: gathers answers while a query holds its lock
     bool awaitsData = false;              // the data of the object being inserted is still to be received
@@ -124,7 +124,7 @@ struct NodeSession {
 
     std::optional<bool> protectsArchives{};          // archive retention protection, as the session found it
     std::shared_ptr<struct NodeFilerWork> filerWork; // what a file server is to do, while the client describes it
-    std::shared_ptr<NodeProxy> proxy;                // while it works for another node
+    std::shared_ptr<NodeProxy> proxy;                // set while the session works for another node
     std::set<std::uint32_t> begunFs{};               // filespaces whose backup has begun, if clients do not say so
     std::uint32_t examined = 0;                      // objects that the client has examined, until it names the work
     std::uint32_t* failed = nullptr;                 // counter of failed objects, in the work that was reported last
@@ -159,7 +159,7 @@ const NodeVerb* nodeFindVerb(std::uint32_t code); // for storage agents, which p
 void SmNodeSession(SESSDESC& sess, SignOn& signOn);
 [[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // for a verb made from an older client's verb
 
-// ---- What handlers share -------------------------------------------------------------------------------------------
+// ---- Shared by handlers --------------------------------------------------------------------------------------------
 
 // Issues a message about a request of this session, with the session's number, node and platform.
 void nodeTell(const NodeSession& node, Message<Int, Text, Text> message);
@@ -180,7 +180,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 [[nodiscard]] int nodeReasonOf(const NodeSession& node, ImRc rc);
 [[nodiscard]] int nodeReasonOf(const NodeSession& node, AdmAnswer answer); // the same for the services for nodes
 
-// The same for a result of the storage. `pool`: the pool that policy names.
+// As nodeReasonOf, for a result of the storage. `pool`: the pool that policy names.
 [[nodiscard]] int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool);
 
 [[nodiscard]] int nodeSend(NodeSession& node, VerbBuilder& verb);  // nodeOk or nodeSessionLost

@@ -84,7 +84,7 @@ SignOnCode AdminSignOn::lookUp()
     return refusal.code;
 }
 
-// A token is made from the administrator's password, and stands for it until it is too old.
+// Checks a sign-on token, which is made from the administrator's password and valid for a limited time.
 SignOnCode AdminSignOn::checkToken(std::span<const std::byte> enciphered)
 {
     std::vector<std::byte> clear(enciphered.begin(), enciphered.end());

@@ -13,7 +13,7 @@
 
 static bool isServer(const SESSDESC& sess) { return sess.kind == SessionKind::serverNode; }
 
-// ---- What another server tells of a volume -------------------------------------------------------------------------
+// ---- Volumes of other servers --------------------------------------------------------------------------------------
 
 // Offsets in the information of its archive; fixed: stored.
 enum VolumeInfo : std::size_t { volumeSize = 1, volumeIsDamaged = 9, volumeIsMarked = 10, volumeMarkDate = 34 };

@@ -11,7 +11,7 @@
 #include "node/smtoc.h"
 #include "output/outmsg.h"
 
-// ---- Whose backups -------------------------------------------------------------------------------------------------
+// ---- The queried node ----------------------------------------------------------------------------------------------
 
 int nodeRefuseOldClient(const NodeSession& node)
 {

@@ -1,4 +1,4 @@
-// What the queries of backups have in common.
+// Shared by the queries on backups.
 #pragma once
 
 #include "node/node.h"

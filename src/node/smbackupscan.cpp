@@ -1,4 +1,4 @@
-// What an incremental backup compares with the files of the client, and what has changed since an image was made.
+// Lists backups for an incremental backup, and the changes since an image was made.
 #include "inventory/imbackupscan.h"
 #include "inventory/imgroupquery.h"
 #include "inventory/imgroups.h"

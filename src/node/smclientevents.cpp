@@ -4,7 +4,7 @@
 #include <charconv>
 #include <utility>
 
-#include "admin/events/eventrules.h" // who gets which events
+#include "admin/events/eventrules.h" // rules for events
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/node.h"
@@ -24,7 +24,7 @@ namespace
 struct ClientEvent {
     std::uint16_t number = 0;
     char severity = ' ';
-    std::string text{}; // as the client has composed it
+    std::string text{}; // the text that the client has composed
     std::vector<std::string> inserts{};
 };
 } // namespace
@@ -57,7 +57,7 @@ static bool takeInsert(const Verb& verb, std::string_view& from, std::string& in
 static bool read(const Verb& verb, ClientEvent& event)
 {
     constexpr std::uint16_t mostInserts = 12;
-    constexpr std::size_t longestInserts = 1400, longestText = 1601; // that receivers of events take
+    constexpr std::size_t longestInserts = 1400, longestText = 1601; // limits of event receivers
     using namespace vb::EventLog;
     event.number = verb[vb::EventLog::event];
     event.severity = static_cast<char>(verb[severity]);
@@ -73,7 +73,7 @@ static bool read(const Verb& verb, ClientEvent& event)
                        [&](std::string& insert) { return takeInsert(verb, from, insert); });
 }
 
-// ---- What people read ----------------------------------------------------------------------------------------------
+// ---- Texts ---------------------------------------------------------------------------------------------------------
 
 // The text of the message. The client's own text is taken when this server does not know the event, or knows it with
 // other inserts.
@@ -130,7 +130,7 @@ static void issue(const NodeSession& node, const Verb& verb, const ClientEvent& 
     admPutEvent(receiversOf(sess, client), event);
 }
 
-// ---- What the summary says -----------------------------------------------------------------------------------------
+// ---- Counts for the summary ----------------------------------------------------------------------------------------
 
 namespace
 {

@@ -67,7 +67,7 @@ static ImRc endRenamePrompt(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs
 static constexpr std::uint16_t nameFlag = 1, firstFlagOfLongVerb = 0x800;
 static constexpr std::uint16_t sizes = 0x20 | 0x40 | 0x800 | 0x1000; // the flags that a session of one user may set
 static constexpr Change changes[] = {
-    // in this order
+    // made in this order
     {nameFlag, set<imUpdateFsName, vb::FSUpd::name>},
     {0x2, set<imUpdateFsType, vb::FSUpd::fsType>},
     {0x4, set<imUpdateFsInfo, vb::FSUpd::fsInfo>},
@@ -96,7 +96,7 @@ static int SmDoFSUpd(NodeSession& node, const Verb& verb)
     std::uint16_t flags = verb[vb::FSUpd::updateFlags];
     if (verb.code() == VB_FSUpd) flags %= firstFlagOfLongVerb;
     const bool isOneUser = !node.sess.owner.empty() && node.sess.clientType != ClientType::serverNode;
-    if (isOneUser) { // the next backups of the node's other users rely on the filespace's dates
+    if (isOneUser) { // the filespace's dates must stay, since backups by the node's other users rely on them
         if (flags & nameFlag) return nodeNotAuthorized;
         flags &= sizes;
     }

@@ -1,6 +1,6 @@
-// What clients store. Each object is bound to its policy and its filespace, gets an id, and goes into the storage
-// behind a header that describes it by names: the insert verb in its normalized form. Older clients send ids instead,
-// so their header is made here.
+// Stores objects of clients. Each object is bound to its policy and its filespace, gets an id, and goes into the
+// storage behind a header that describes it by names: the insert verb in its normalized form. Older clients send ids
+// instead, so their header is made here.
 #include "bitfile/bfquery.h"
 #include "command/admsettings.h"
 #include "inventory/imfs.h"
@@ -30,7 +30,7 @@ struct NewObject { // an object to be stored, from any insert verb
     std::uint64_t id = 0, size = 0;
     std::span<std::byte> header{}; // the header to be stored, which gets an insert date
     std::uint16_t dateOffset = 0;
-    std::string key{};          // with which the client has enciphered it
+    std::string key{};          // the key with which the client has enciphered the object
     bool canBecomeBase = false; // later deltas may refer to it, and its header says so
     bool waitsForMounts = true;
 };

@@ -40,7 +40,7 @@ enum Answer : std::uint8_t {
     wait = 1,
     stop = 2,
     leaveOut = 3
-}; // fixed: sent. Other values: wait, without further questions
+}; // fixed: sent by clients. Any other value: wait, and ask no more questions in this session
 
 bool smAnswersNextMount(const Verb& reply)
 {

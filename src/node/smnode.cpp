@@ -60,7 +60,7 @@ int nodeRefuse(NodeSession& node, const Verb& verb)
     return nodeSessionLost;
 }
 
-// ---- What other components answer ----------------------------------------------------------------------------------
+// ---- Results of other components -----------------------------------------------------------------------------------
 
 int nodeReasonIn(const NodeSession& node, std::span<const NodeAnswer> answers, int rc,
                  Message<Int, Text, Text> otherwise)
@@ -244,7 +244,7 @@ static int endTxn(NodeSession& node, bool isEnhanced)
     noteCrcFailure(node);
     if (!node.reason) node.reason = commit(node);
     closeTxn(node);
-    if (node.reason) node.filerWork.reset(); // its description is not complete
+    if (node.reason) node.filerWork.reset(); // the client's description of the work is incomplete
     const int sent = sendOutcome(node, isEnhanced);
     node.group = {};
     return sent ? sent : endIfNoMemory(node);
@@ -278,7 +278,7 @@ static int doSignOff(NodeSession& node, const Verb& verb)
     if (verb.code() != VB_SignOffEnhanced) return nodeSessionLost;
     VerbBuilder answer(VB_SignOffEnhanced);
     answer.set(vb::SignOffEnhanced::answer, 1).set(vb::SignOffEnhanced::answerReason, 2);
-    if (nodeSend(node, answer) == nodeOk && SmFlushVerb(node.sess) == 0) pkDelayThread(500); // time to read it
+    if (nodeSend(node, answer) == nodeOk && SmFlushVerb(node.sess) == 0) pkDelayThread(500); // time to read the answer
     return nodeSessionLost;
 }
 

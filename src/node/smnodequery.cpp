@@ -137,7 +137,7 @@ static int SmDoServerQry(NodeSession& node, const Verb& verb)
 
 namespace
 {
-struct RestoreFields { // that both forms of the answer have, in different places
+struct RestoreFields { // the fields that both forms of the answer have, in different places
     VerbText node;
     VerbNumber<std::uint32_t> fs;
     VerbNumber<std::uint8_t> type;
@@ -223,7 +223,7 @@ static int SmDoRestoreQry(NodeSession& node, const Verb& verb)
         std::string fsName;
         ImRc failed = imGetFsName(*node.txn, restore.node, restore.fs, fsName);
         if (!failed) failed = imFetchRestoreTexts(*node.txn, restore);
-        if (failed == imNotFound || failed == imNoFs) continue; // it has ended, or can't go on
+        if (failed == imNotFound || failed == imNoFs) continue; // the restore has ended, or cannot be continued
         if (failed) return nodeReasonOf(node, failed);
         if (const int reason = sendRestore(node, restore)) return reason;
         told = nodeOk;

@@ -1,4 +1,4 @@
-// What client nodes ask about themselves.
+// Queries of client nodes about themselves.
 #pragma once
 
 #include "session/session.h"

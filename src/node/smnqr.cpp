@@ -13,7 +13,7 @@
 
 namespace
 {
-struct RequestFields { // that both forms have, in different places
+struct RequestFields { // the fields that both forms of the request have, in different places
     VerbText node;
     VerbNumber<std::uint32_t> fs;
     VerbNumber<std::uint8_t> type;

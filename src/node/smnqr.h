@@ -7,7 +7,7 @@
 
 struct RestoreLimits { // as the client wants it
     std::uint32_t txnBytes = 0;
-    std::uint32_t confirmSize = 0; // from which on an object is large
+    std::uint32_t confirmSize = 0; // objects of at least this size are large
     bool confirmsAll = false, describesMigrated = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
 };

@@ -73,7 +73,7 @@ private:
     StoredObject stored;
     std::string key;
     std::optional<SpaceManagedObject> migrated; // set: the client recalls the file from space management
-    bool isWithoutData = false;                 // the client gets its data by other means
+    bool isWithoutData = false;                 // the client gets the object's data by other means
 };
 
 RestoreTransfer::RestoreTransfer(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits)
@@ -88,7 +88,7 @@ RestoreTransfer::RestoreTransfer(NodeSession& node, ImRestoreShare& share, const
     state.sendMigratedVerb = [this] { return sendMigratedVerb(); };
 }
 
-// ---- What the client learns of an object ---------------------------------------------------------------------------
+// ---- Descriptions of objects ---------------------------------------------------------------------------------------
 
 std::string RestoreTransfer::className() const
 {

@@ -1,4 +1,4 @@
-// Backup sets: clients look for those that hold their data. A node sees only its own.
+// Queries on backup sets. A node sees only its own sets.
 #include "command/admdirectory.h"
 #include "inventory/imarchivequery.h"
 #include "inventory/imobjectset.h"

@@ -1,4 +1,4 @@
-// Where an object's data lies, for the answers to queries. A client that wants many objects back sorts them by it.
+// The places of objects' data, for the answers to queries. A client that restores many objects sorts them by place.
 #pragma once
 
 #include "bitfile/bforders.h"

@@ -10,7 +10,7 @@
 #include "session/smaffinity.h"
 #include "session/smmounts.h"
 
-struct NodeProxy { // the session's values for the node as which it does not work now
+struct NodeProxy { // the values of the session's own node, while the session works for another one
     std::string id{}, signedOnAs{};
     std::uint32_t nodeId = 0, txnGroupMax = 0;
     int maxMountPoints = 0;

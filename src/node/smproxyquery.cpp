@@ -1,11 +1,11 @@
-// Which nodes may work for which others, and where their clients listen for work.
+// Queries on proxy nodes, and on the addresses where their clients listen for work.
 #include "admin/nodes/admacceptor.h" // where clients can be called
 #include "command/admdirectory.h"
 #include "command/admproxy.h"
 #include "kernel/strings.h"
 #include "node/node.h"
 
-// ---- Who may work for whom -----------------------------------------------------------------------------------------
+// ---- Proxy nodes ---------------------------------------------------------------------------------------------------
 
 enum PartnerResult : std::uint16_t { // fixed: sent
     partnerFollows = 0,
@@ -76,13 +76,13 @@ static int SmDoPNQry(NodeSession& node, const Verb& verb)
     }
 }
 
-// ---- Where a client listens ----------------------------------------------------------------------------------------
+// ---- Addresses of client acceptors ---------------------------------------------------------------------------------
 
 enum AcceptorResult : std::uint32_t { acceptorBadAddress = 500, acceptorLoopback = 501 }; // fixed: sent, beside reasons
 
 static constexpr std::uint8_t overTcp = 1; // fixed: sent
 
-// Without an address in the verb the client listens at the one from which it has connected.
+// The address at which the client listens; without one in the verb, that from which it has connected.
 static std::string addressOf(const SESSDESC& sess, const Verb& verb)
 {
     const std::string_view told = verb[vb::RegCadInfo::hlAddress];

@@ -1,4 +1,4 @@
-// How queries of the inventory end for the client that asked.
+// The end of queries on the inventory, and the collection of their answers.
 #pragma once
 
 #include "node/node.h"

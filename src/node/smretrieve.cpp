@@ -115,7 +115,7 @@ static int check(NodeSession& node, const NodeObjectRequest& request, std::uint6
         return nodeReasonOf(node, rc == imNotFound && request.shown ? imRtrv(request.shown, reader, id) : rc);
     }
     case ofSpaceManaged: {
-        if (!reader.owner.empty()) return nodeNotAuthorized; // they belong to the node itself
+        if (!reader.owner.empty()) return nodeNotAuthorized; // the objects belong to the node itself
         SpaceManagedObject file;
         const ImRc rc = ImGetSpaceMgRow(*node.txn, id, file);
         return rc ? nodeReasonOf(node, rc) : file.node == reader.node ? nodeOk : nodeNotFound;

@@ -1,3 +1,4 @@
+// Sends a stored object to the client that has asked for it.
 #pragma once
 
 #include "node/node.h"

@@ -1,4 +1,4 @@
-// The verbs in which client nodes talk about schedules. A client that acts for another node reports for that one, too.
+// The verbs for schedules. A client that acts for another node reports for that node, too.
 #include "command/admdirectory.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
@@ -12,7 +12,7 @@
 #include "schedule/cssettings.h"
 #include "session/smaffinity.h"
 
-// ---- What is planned -----------------------------------------------------------------------------------------------
+// ---- Planned windows -----------------------------------------------------------------------------------------------
 
 static void describe(VerbBuilder& answer, const PendingSchedule& next)
 {

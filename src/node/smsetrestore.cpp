@@ -95,7 +95,7 @@ static int findByContents(NodeSession& node, SetRestore& restore)
     restore.name = set.high;
     restore.type = set.type;
     restore.data = set.setData.value_or(1);
-    restore.names = sets.begin()->second; // as the client has seen them
+    restore.names = sets.begin()->second; // the names that the client has seen
     return nodeOk;
 }
 
@@ -139,7 +139,7 @@ static bool fits(const SetRestore& restore, const Wanted& wanted, const Verb& ob
     if (MatchPattern(name, high) && MatchPattern(low, forNameLike(low, wanted.low)))
         return isOfType(object, restore.objType);
     if (!restore.withFoldersAbove || object[V::objType] != directory) return false;
-    const auto delimiter = static_cast<char>(object[V::dirDelimiter]); // 0: the client has not said it
+    const auto delimiter = static_cast<char>(object[V::dirDelimiter]); // 0: the client has not told its delimiter
     return delimiter ? MatchUniPathPattern(name, low, high, delimiter) : MatchPathPattern(name, low, high);
 }
 

@@ -48,7 +48,7 @@ static int SmDoMigrUpd(NodeSession& node, const Verb& verb)
 
 namespace
 {
-struct AnswerFields { // that both forms have
+struct AnswerFields { // the fields that both forms of the answer have
     VerbCode code;
     VerbNumber<std::uint32_t> fs, managementClass;
     VerbNumber<std::uint8_t> state, mediaClass;

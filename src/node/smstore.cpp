@@ -100,7 +100,7 @@ int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const 
 {
     node.pool = object.pool;
     BfNewObject whole = object;
-    whole.size += header.size(); // it is stored in front of the data
+    whole.size += header.size(); // the header is stored in front of the data
     if (const std::optional<int> reason = storeByAgent(node, whole, header)) return *reason;
     if (!SmIsPathAllowed(node, NodePath::write)) return nodePathNotAllowed;
     if (node.signOn.agent && smReportAgentOperation(node.sess, AgentOp::byServer)) return nodeSessionLost;

@@ -46,7 +46,7 @@ static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
     return {counts.out, counts.failedOut, counts.bytesOut};
 }
 
-// ---- Who writes it -------------------------------------------------------------------------------------------------
+// ---- The session that writes the summary ---------------------------------------------------------------------------
 
 // Whether the session's own counts are its report: such clients report nothing at their end, or not to this server, or
 // have only this session.

@@ -61,7 +61,8 @@ struct LoadAnswer {
 };
 } // namespace
 
-// A node loads only what is its own: sets, or images of one filespace.
+// Adds a set or an image to the request. A node can only load tables of its own objects, and of images in one
+// filespace.
 static int find(const NodeSession& node, tmTxnDesc* txn, std::uint64_t id, std::uint8_t action, TocRequest& request)
 {
     StoredObject object;
@@ -164,7 +165,7 @@ private:
     NodeSession& node;
     const std::uint8_t repository, mountWait;
     std::unique_ptr<tbHandle> places;
-    tmTxn loaded{HERE}; // sees only what is loaded
+    tmTxn loaded{HERE}; // sees only the loaded tables
     TocSets sets;
     ArchiveObject set; // the open one
     std::optional<BfSetInput> input;

@@ -1,4 +1,4 @@
-// What verbs of the former protocol level have in common: short numbers of filespaces, texts in EBCDIC, and wildcards
+// Shared by the verbs of the former protocol level: short numbers of filespaces, texts in EBCDIC, and wildcards
 // with bytes of their own.
 #pragma once
 
@@ -16,7 +16,7 @@ inline bool isTolv(const NodeSession& node) { return node.signOn.protocolLevel =
 std::uint32_t TolvGetShortId(std::span<const std::byte> id); // 0: none
 std::array<std::byte, 2> TolvPutShortId(std::uint32_t id);   // up to tolvHighestFs
 inline constexpr std::uint32_t tolvHighestFs = 0xFFFF, tolvAllFs = 250;
-inline constexpr std::uint32_t tolvCopyGroup = 1; // that of all objects; such verbs do not name it
+inline constexpr std::uint32_t tolvCopyGroup = 1; // the copy group of all objects, which these verbs do not name
 
 std::string TolvWildcardsIn(std::string_view pattern); // encoded, as everywhere else
 std::string TolvWildcardsOut(std::string_view pattern);

@@ -99,7 +99,7 @@ static int TolvFilespaceInsert(NodeSession& node, const Verb& verb)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Such clients do not say when a backup of a whole filespace begins.
+// Notes the begin of a backup of the whole filespace, which these clients do not announce.
 static int noteBegin(NodeSession& node, std::uint32_t fs)
 {
     const bool isOfAll = node.sess.owner.empty();
@@ -162,7 +162,7 @@ static int TolvArchiveDelete(NodeSession& node, const Verb& verb)
     return nodeHandle(node, Verb(remove.set(vb::ArchDel::objId, id).finish()));
 }
 
-// ---- The rest ------------------------------------------------------------------------------------------------------
+// ---- Access rules and functions ------------------------------------------------------------------------------------
 
 static int TolvAuthDefine(NodeSession& node, const Verb& verb)
 {

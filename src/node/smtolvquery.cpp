@@ -13,7 +13,7 @@ static std::span<const std::byte> bytesOf(std::string_view text) { return std::a
 
 namespace
 {
-struct Object { // as both kinds of answers tell it
+struct Object { // the fields of an object that both kinds of answers have
     std::uint32_t fs = 0;
     ImObject type = ImObject::any;
     std::string_view high{}, low{}, owner{}, info{};

@@ -1,4 +1,4 @@
-// Stored names for people.
+// Converts stored names of files and filespaces for messages and displays.
 #pragma once
 
 #include <string>

@@ -49,7 +49,7 @@ void admElInit() { rules.setDefaults(admElSeverityVector("ES")); }
 static bool isReceiver(int receiver) { return receiver >= 0 && receiver < receiverCount; }
 static bool isMessage(int number) { return number >= 0 && number < static_cast<int>(EventVector().size()); }
 
-// The messages that event logging has ended go to all receivers, including those that are inactive since.
+// Whether the message reports the end of event logging. It goes to all receivers, including those just ended.
 static bool isEndOfLogging(int number)
 {
     return number == EVENTLOG_ENDED.number || number == EVENTLOG_ENDED_ALL.number;

@@ -1,4 +1,4 @@
-// What the files of policy share.
+// Shared by the files for policy.
 #pragma once
 
 #include <string_view>

@@ -150,7 +150,7 @@ std::uint32_t PolicyAudit::registerId(const std::string& className, std::uint32_
     return id;
 }
 
-// ---- What belongs to what ------------------------------------------------------------------------------------------
+// ---- References ----------------------------------------------------------------------------------------------------
 
 void PolicyAudit::needDomain(const std::string& name)
 {
@@ -437,7 +437,7 @@ void PolicyAudit::checkDomains()
     }
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- The whole audit -----------------------------------------------------------------------------------------------
 
 int pmAudit(AuditControl& control)
 {

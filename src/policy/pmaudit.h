@@ -1,4 +1,4 @@
-// The part of policy in the audit of the database. Nothing else works with the database meanwhile; nodes are known.
+// Audits policy in the database, while nothing else uses the database. The directory of nodes must be loaded.
 #pragma once
 
 #include "db/audit.h"

@@ -61,9 +61,9 @@ AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_v
 {
     DomainMember member{nodeId};
     if (const AdmAnswer answer = findMember(txn, member)) return answer;
-    if (member.domain == name) return admOk; // and keeps its schedules
+    if (member.domain == name) return admOk; // the node also keeps its schedules
     PolicyDomain domain;
-    for (const std::string& next : std::set<std::string>{member.domain, std::string(name)}) // in their order
+    for (const std::string& next : std::set<std::string>{member.domain, std::string(name)}) // by ascending names
         if (const AdmAnswer answer = pmLockDomain(txn, next, domain)) return answer;
     const AdmAnswer answer = removeMember(txn, member);
     return answer ? answer : pmAssignNodeDomain(txn, nodeId, name);

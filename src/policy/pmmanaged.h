@@ -8,7 +8,7 @@
 
 // ---- On the configuration manager ----------------------------------------------------------------------------------
 
-// admNoDomain; admInternal: it could not be read, or the session is lost.
+// admNoDomain; admInternal: the domain could not be read, or the session is lost.
 [[nodiscard]] AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain);
 
 // ---- On the managed server -----------------------------------------------------------------------------------------
@@ -18,7 +18,7 @@
                                               CcFate& fate);
 
 // Puts a received domain in the place of the managed one with its name. Its sets, classes and copy groups are added in
-// the same transaction. admNoRow: what they belong to has not come.
+// the same transaction. admNoRow: the row to which one of them belongs was not received.
 [[nodiscard]] AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received);
 [[nodiscard]] AdmAnswer pmAddManagedPolicySet(tmTxnDesc* txn, PolicySet set);
 [[nodiscard]] AdmAnswer pmAddManagedMgmtClass(tmTxnDesc* txn, ManagementClass one);

@@ -29,7 +29,7 @@ std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& doma
 {
     std::vector<std::string> names;
     for (const std::int32_t id : pmDecodePools(domain.activePools)) names.push_back(pmPoolName(txn, id));
-    std::erase(names, ""); // these are gone
+    std::erase(names, ""); // names of deleted pools are empty
     std::sort(names.begin(), names.end());
     return names;
 }

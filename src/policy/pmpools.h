@@ -14,13 +14,13 @@ struct PolicyDomain;
 inline constexpr std::size_t pmMostActivePools = 10;
 using PoolIds = std::vector<std::int32_t>;
 
-std::string pmEncodePools(const PoolIds& pools); // as the domain's row keeps them
+std::string pmEncodePools(const PoolIds& pools); // the list in the form of the domain's row
 PoolIds pmDecodePools(std::string_view bytes);
-std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& domain); // in their order
+std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& domain); // sorted
 
-bool pmTestActiveDataPool(std::int32_t pool);                                      // whether a domain lists it
+bool pmTestActiveDataPool(std::int32_t pool);                                      // whether any domain lists the pool
 std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool);             // the nodes of those domains, by id
-[[nodiscard]] AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool); // from all lists
+[[nodiscard]] AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool); // removes the pool from all lists
 
-// Classes and copy groups of all domains get the pool's new name.
+// Replaces the pool's name in the classes and copy groups of all domains.
 [[nodiscard]] AdmAnswer pmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to);

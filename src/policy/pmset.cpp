@@ -1,5 +1,5 @@
-// What stands below a domain is copied and deleted with it. An activation replaces the set that is in force by a copy
-// of another one in a single transaction: there is no moment without policy.
+// Copies, deletes and activates policy. An activation replaces the active set by a copy of another one in a single
+// transaction, so that there is no moment without policy.
 #include "policy/pmset.h"
 
 #include "command/admmanaged.h"

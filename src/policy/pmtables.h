@@ -77,8 +77,8 @@ struct CopyGroup {
     Date changed{};
     std::string changedBy{};
     std::string tocPool{};                    // for tables of contents
-    bool beginsWithEvent = false;             // the days of an archive, which else begin with itself
-    std::optional<std::uint16_t> leastDays{}; // of an archive whose event may come early
+    bool beginsWithEvent = false;             // an archive's retention begins with an event, not when it is stored
+    std::optional<std::uint16_t> leastDays{}; // minimum retention of an archive, even if its event comes early
     bool isPending = false;
 };
 extern const Table<CopyGroup> copyGroups;

@@ -57,7 +57,7 @@ static bool takesPools(const SESSDESC& sess)
 
 static int sendDomain(SESSDESC& sess, const PolicyDomain& domain, const std::vector<std::string>& activePools)
 {
-    using namespace vb::DomainDefV3; // the others begin like this
+    using namespace vb::DomainDefV3; // the other versions begin with the same fields
     const bool isNew = takesPools(sess);
     if (!isNew && !activePools.empty()) outMsgf(SM_ADPNAME_NOT_PROPAGATED, domain.name, sess.id);
     VerbBuilder verb(isNew ? VB_DomainDefV3 : VB_DomainDef);

@@ -12,7 +12,7 @@ class Verb;
 
 [[nodiscard]] int pmSendPolicy(SESSDESC& sess, const Policy& policy); // -1: the session is lost
 
-// Puts what the server sends into a policy, each piece behind what it belongs to. False: it makes no sense there, and
+// Adds a received verb to a policy, after the pieces to which it belongs. False: the verb does not fit there, and
 // the policy must not be used.
 [[nodiscard]] bool pmTakePolicy(const SmServSess& from, const Verb& verb, Policy& policy);
 

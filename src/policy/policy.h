@@ -18,9 +18,9 @@
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
 
-// Classes that stand for others: objects keep these ids, too. Both are names that no class can have.
-inline constexpr std::uint32_t pmDefaultClass = 1; // whatever the domain's default class is: "DEFAULT"
-inline constexpr std::uint32_t pmGraceClass = 2;   // the class is gone: "GRACE_PERIOD"
+// Ids that objects have instead of that of a real class. No class can have these names.
+inline constexpr std::uint32_t pmDefaultClass = 1; // the domain's default class at any time: "DEFAULT"
+inline constexpr std::uint32_t pmGraceClass = 2;   // the class no longer exists: "GRACE_PERIOD"
 
 struct PolicyClass : ManagementClass {
     std::optional<CopyGroup> backup{}, archive{};
@@ -50,13 +50,13 @@ public:
     PoolIds activePools{};
     PolicyClasses classes{};
 
-    // Null: the active set has none. The default class has an id of its own, besides pmDefaultClass.
+    // Null: the active set lacks the class. The default class has an id of its own, besides pmDefaultClass.
     const PolicyClass* findClass(std::uint32_t classId) const;
     const PolicyClass* findClass(std::string_view className) const;
     const CopyGroup* group(std::uint32_t classId, CopyType type) const;
 
-    // How long objects are kept, with the grace period as the class for those whose own is gone. None: the class, or
-    // its copy group, is gone now.
+    // How long objects of the class are kept; for pmGraceClass, the domain's grace period. None: the class is gone,
+    // or has no copy group.
     std::optional<BackupDays> backupDays(std::uint32_t classId) const;
     std::optional<ArchiveDays> archiveDays(std::uint32_t classId) const;
 
@@ -67,6 +67,6 @@ using PolicyPointer = std::shared_ptr<const Policy>;
 PolicyPointer pmOpenDomain(std::uint32_t nodeId);
 PolicyPointer pmOpenDomain(std::string_view domain);
 
-// From now on the policy of nodes comes from elsewhere: on a storage agent, from its server. Null: from here again.
+// Sets where the policy of nodes comes from: on a storage agent, from its server. Null: from this server's own tables.
 using PolicySource = PolicyPointer (*)(std::uint32_t nodeId);
 void pmSetSource(PolicySource source);

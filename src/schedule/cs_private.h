@@ -1,4 +1,4 @@
-// What the files of the scheduler share.
+// Shared by the files of the scheduler.
 #pragma once
 
 #include <functional>
@@ -16,9 +16,9 @@ enum class CsLock : std::uint32_t { settings = 53000, node = 53002, schedule = 5
 [[nodiscard]] AdmAnswer csLock(tmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode = LockMode::exclusive,
                                bool waits = true);
 
-// A thread of the scheduler, which the halt waits for. False: none can be had.
+// Starts a thread of the scheduler; the halt waits for its end. False: no thread could be started.
 [[nodiscard]] bool csBeginThread(const char* name, std::function<void()> work);
-// Sleeps until then, for half a minute at most, or until a plan or a setting has changed since the last call. False:
+// Sleeps until `next`, for half a minute at most, or until a plan or a setting has changed since the last call. False:
 // the server halts.
 [[nodiscard]] bool csWaitUntil(Date next, std::uint64_t& lastChange);
 

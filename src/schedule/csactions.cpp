@@ -1,4 +1,5 @@
-// A number is noted as given out before anybody uses it, in a transaction of its own.
+// Schedules of DEFINE CLIENTACTION. The number in a schedule's name is stored as used in a transaction of its own,
+// before the schedule is defined.
 #include "schedule/csactions.h"
 
 #include "command/admdate.h"

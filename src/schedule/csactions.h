@@ -7,7 +7,7 @@
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-[[nodiscard]] AdmAnswer csNextActionName(std::string& name); // never given out before
+[[nodiscard]] AdmAnswer csNextActionName(std::string& name); // a name that was never used before
 Schedule csMakeAction(const std::string& domain);            // with the times that such schedules have
 
 // Waits until each node has used its window or missed it, or until the administrator who waits is gone. Returns the

@@ -1,5 +1,5 @@
-// The domains and nodes have been checked before; schedules and events of missing ones are deleted. A wrong value gets
-// the one that a new schedule would have. Plans need no check: they are made anew from the schedules.
+// Audits schedules. Domains and nodes have been checked before; schedules and events of missing ones are deleted. A
+// wrong value gets the one that a new schedule would have. Plans need no check: they are made anew from the schedules.
 #include "schedule/csaudit.h"
 
 #include <algorithm>
@@ -28,7 +28,7 @@ private:
 
     AuditControl& control;
     AuditTables tables;
-    std::vector<Schedule> changed{}; // whose windows are others now
+    std::vector<Schedule> changed{}; // schedules whose windows have changed
 };
 } // namespace
 
@@ -138,7 +138,7 @@ void ScheduleAudit::checkSchedule(const Schedule& schedule)
     }
 }
 
-// ---- What belongs to them ------------------------------------------------------------------------------------------
+// ---- Associations and events ---------------------------------------------------------------------------------------
 
 void ScheduleAudit::checkAssociation(const Association& row)
 {
@@ -166,7 +166,7 @@ void ScheduleAudit::checkEvent(const ScheduleEvent& event)
 {
     const auto isGood = [](const std::optional<Date>& date) { return !date || IsValidDate(*date, true, true); };
     const std::string node = event.node == csServerNode ? "(ADMIN)" : admNodeNameForId(event.node);
-    if (node.empty()) { // older versions kept them when the node was removed
+    if (node.empty()) { // older versions kept the entries of removed nodes
         if (control.fix) tables.remove(scheduleEvents, event);
         return;
     }

@@ -85,7 +85,7 @@ Message<> csReason(const ScheduleEvent& event)
 
 // ---- Groups: the events of one node and one schedule ---------------------------------------------------------------
 
-static int nextGroup(tmTxnDesc* txn, ScheduleEvent& group) // tbNotFound: it was the last one
+static int nextGroup(tmTxnDesc* txn, ScheduleEvent& group) // tbNotFound: there are no more groups
 {
     const ScheduleEvent last = group;
     const tbColValue key[] = {last.node, last.domain, last.schedule};
@@ -155,7 +155,7 @@ static EventStatus statusOf(const ShownEvent& event, Date now, Date deletedBefor
 void CsEventWalk::take(ShownEvent event)
 {
     const auto node = event.node == csServerNode ? nullptr : nodeDirectory.find(event.node);
-    if (!node && event.node != csServerNode) return; // it has just been removed
+    if (!node && event.node != csServerNode) return; // the node has just been removed
     event.nodeName = node ? node->name : csServerNodeName;
     event.status = statusOf(event, now, deletedBefore);
     ready.push_back(std::move(event));

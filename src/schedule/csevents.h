@@ -1,5 +1,5 @@
-// What became of the windows of schedules. Only windows in which something happened have a row; what the others are
-// follows from the clock.
+// Events: what has happened in the windows of schedules. Only windows in which something happened have a row; the state
+// of all others follows from the clock.
 #pragma once
 
 #include <functional>

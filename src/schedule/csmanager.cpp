@@ -35,8 +35,8 @@
 static pkMutex mutex("schedule manager");
 static pkCondition changes;
 static bool isActive GUARDED_BY(mutex), halts GUARDED_BY(mutex);
-static std::uint64_t changeCount GUARDED_BY(mutex);     // of what the manager and the prompter look at
-static int threads GUARDED_BY(mutex);                   // the manager and those that it has begun
+static std::uint64_t changeCount GUARDED_BY(mutex);     // counts changes of plans and settings
+static int threads GUARDED_BY(mutex);                   // the manager's thread and those that it has started
 static std::set<std::string> running GUARDED_BY(mutex); // schedules whose commands run
 // Schedules whose commands have ended, while processes that they began still work.
 static std::multiset<std::string> awaited GUARDED_BY(mutex);
@@ -185,7 +185,7 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
     hasRun = event.status != EventStatus::started; // the clock has gone back since
     if (hasRun) return rollForward(txn, entry);
-    event.status = EventStatus::restarted; // a kill has interrupted it, once
+    event.status = EventStatus::restarted; // the command was interrupted by a kill, and begins once more
     event.begun = LocalDate();
     return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::begun);
 }
@@ -271,7 +271,7 @@ static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
         hasFailed = true;
         outMsgf(CS_SCHCMD_COMPLETE_FAILURE, schedule.name);
     }
-    if (hasFailed && admIsHalting() && !work->hasHalted) return; // cut off, it begins again, as after a kill
+    if (hasFailed && admIsHalting() && !work->hasHalted) return; // begins again after the next start
     keepEnd(entry, hasFailed && result == RC_OK ? int{RC_ERROR} : result, hasFailed);
 }
 
@@ -350,10 +350,11 @@ static Date nextStep(const PendingEntry& entry)
     return entry.node == csServerNode || entry.unreported ? entry.start : entry.deadline;
 }
 
-// Does what is due for an entry. False: it is locked by others or cannot be done now, and is tried again.
+// Does the work that is due for an entry. False: the entry is locked by others or cannot be handled now, and is tried
+// again.
 static bool treat(PendingEntry entry, Date now)
 {
-    if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // its end goes on with the plan
+    if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // the plan goes on at its end
     if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
@@ -371,7 +372,7 @@ static bool treat(PendingEntry entry, Date now)
     return true;
 }
 
-// Does what is due for all entries. Returns when to look again.
+// Does the work that is due for all entries. Returns the time of the next look.
 static Date handleDueEntries()
 {
     static constexpr int oftenSeconds = 600, soonSeconds = 1;

@@ -21,7 +21,7 @@ AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::s
 AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node,
                        bool waits)
 {
-    const LockMode mode = node == csServerNode ? LockMode::exclusive : LockMode::shared; // it has no other node
+    const LockMode mode = node == csServerNode ? LockMode::exclusive : LockMode::shared; // the server is the only node
     if (const AdmAnswer answer = csLock(txn, CsLock::schedule, domain + "." + schedule, mode, waits)) return answer;
     return node == csServerNode ? admOk : csLock(txn, CsLock::node, std::to_string(node), LockMode::exclusive, waits);
 }

@@ -1,5 +1,5 @@
-// Which nodes have a schedule, and which window of it each has to use next. Both change in the transaction that changes
-// the schedule, so that a plan never stands for a schedule that is gone or runs otherwise.
+// The plan: the nodes of each schedule, and the next window that each node has to use. Both change in the transaction
+// that changes the schedule, so that the plan always fits the schedules.
 #pragma once
 
 #include <vector>
@@ -13,7 +13,7 @@
 [[nodiscard]] AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                      std::uint32_t node, bool waits = true);
 
-// All of these answer a TbRc.
+// Results are TbRc.
 
 // Plans the next window that the node has not used yet, if there is one. `last`: the start of the one that has passed.
 [[nodiscard]] int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last = {});

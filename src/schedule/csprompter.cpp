@@ -1,5 +1,6 @@
-// Each call has a thread of its own, since a client may be slow to answer or gone. The client signs on over the
-// connection, keeps it open, and asks there for as many further ones as it needs.
+// Calls clients whose schedules are due. Each call has a thread of its own, since a client may be slow to answer or
+// gone. The client signs on over the connection, keeps it open, and uses it to ask for as many further connections as
+// it needs.
 #include "schedule/csprompter.h"
 
 #include <algorithm>
@@ -38,7 +39,7 @@ AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 // ---- Calls ---------------------------------------------------------------------------------------------------------
 
 static pkMutex mutex("prompted nodes");
-static std::set<std::uint32_t> called GUARDED_BY(mutex); // nodes, until their calls end
+static std::set<std::uint32_t> called GUARDED_BY(mutex); // nodes that are being called
 static std::set<std::uint32_t> failed GUARDED_BY(mutex); // nodes whose last call was not answered
 
 static void call(const PromptAddress& to, const std::string& name)
@@ -78,12 +79,12 @@ static void CsPromptNode(const PromptAddress& to, const std::string& name)
     called.erase(to.node);
 }
 
-// ---- Who is called -------------------------------------------------------------------------------------------------
+// ---- Choosing nodes ------------------------------------------------------------------------------------------------
 
 namespace
 {
 struct DueNode {
-    bool hasFailed = false; // then it comes after the others
+    bool hasFailed = false; // nodes that did not answer are called after all others
     std::uint16_t priority = 0;
     PromptAddress address{};
     bool operator<(const DueNode& other) const
@@ -93,7 +94,7 @@ struct DueNode {
 };
 } // namespace
 
-static bool isBusy(std::uint32_t node) // with a session of its own for schedules, or a call
+static bool isBusy(std::uint32_t node) // the node has a session for schedules, or is being called
 {
     {
         const Locked locked(mutex);
@@ -115,7 +116,7 @@ static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, 
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc, address.node)) {
         if (entry.start > now) {
             next = std::min(next, entry.start);
-            break; // they come in this order
+            break; // the entries of a node are sorted by their start
         }
         ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
         if (entry.deadline <= now || scheduleEvents.fetch(txn, event) != tbNotFound) continue;
@@ -146,7 +147,7 @@ static bool isLocked(const Node& node) // with a message, once
     return true;
 }
 
-static Date callDueNodes() // when it has to look again
+static Date callDueNodes() // returns when the prompter has to look again
 {
     static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 60; // a node can get another address
     const Date now = LocalDate();
@@ -167,7 +168,7 @@ static Date callDueNodes() // when it has to look again
         const auto node = nodeDirectory.find(one.address.node);
         if (room <= 0 || !(admGetSessionsEnabled() & clientSessions)) break;
         if (!node || isLocked(*node)) continue;
-        if (isBusy(node->id)) { // its session may just be telling its address
+        if (isBusy(node->id)) { // the session may just be registering another address
             restSeconds = soonSeconds;
             continue;
         }

@@ -7,7 +7,7 @@
 
 int csStartPrompter(); // by the manager; 0, or not when no thread can be had
 
-// Where a client wants to be called; without an address: nowhere any more.
+// Stores the address at which a client wants to be called; without an address, the client is not called any more.
 [[nodiscard]] AdmAnswer csRegisterNodeAddress(const PromptAddress& address);
 // Calls a client for a further session that it asks for. False: its address is not known, or there is no thread.
 [[nodiscard]] bool csCallAgain(std::uint32_t node);

@@ -18,7 +18,7 @@
 #include "schedule/cswindow.h"
 #include "session/smunauthenticated.h"
 
-// ---- How many there may be -----------------------------------------------------------------------------------------
+// ---- The limit of scheduled sessions -------------------------------------------------------------------------------
 
 static std::atomic<int> sessionsInUse;
 
@@ -53,7 +53,7 @@ bool smIsSchedOpRunning(const ScheduleEvent& event)
     return false;
 }
 
-// ---- What comes next -----------------------------------------------------------------------------------------------
+// ---- The next window -----------------------------------------------------------------------------------------------
 
 std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent)
 {
@@ -86,7 +86,7 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
     next.schedule.domain = first.domain;
     next.schedule.name = first.schedule;
     next.token = first.start;
-    next.minutesToStart = // at once, if an administrator may wait for it
+    next.minutesToStart = // begins at once, if an administrator may wait for the result
         next.schedule.isGenerated() ? 0 : csRandomStartDelay(now, first, csGetSettings().randomizePercent);
     next.minutesToEnd = first.deadline.isForever()
                             ? csWithoutEnd
@@ -106,7 +106,7 @@ static int begin(tmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
     if (rc == tbExists) {
         if ((rc = scheduleEvents.fetch(txn, event))) return rc;
         if (event.hasEnded()) return tbExists;
-        event.completed.reset(); // it may have been severed
+        event.completed.reset(); // a severed session may have set an end
         event.status = EventStatus::restarted;
         rc = scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::status);
     }

@@ -1,4 +1,4 @@
-// What client nodes ask and tell the scheduler: what they have to do next, that they begin it, and how it ended.
+// Requests of client nodes to the scheduler: for their next work, and reports of its begin and end.
 #pragma once
 
 #include "schedule/cstables.h"
@@ -11,7 +11,7 @@ struct PendingSchedule {
 };
 inline constexpr std::uint32_t csWithoutEnd = 0xFFFFFFFF;
 
-// All of these answer a TbRc. tbNotFound: there is no such window, or no such node.
+// Results are TbRc. tbNotFound: there is no such window, or no such node.
 [[nodiscard]] int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
 // tbExists, after a message: the client has already reported the end of this run.
 [[nodiscard]] int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);
@@ -27,7 +27,7 @@ struct ScheduleResult {
 // See ScheduledSessions.
 int csStartSession();
 void csEndSession();
-int csFreeSessions(); // that may still begin to work for schedules
+int csFreeSessions(); // number of sessions that may still begin to work for schedules
 
 // Whether a session of the node works for this window now.
 bool smIsSchedOpRunning(const ScheduleEvent& event);

@@ -1,4 +1,4 @@
-// The settings stand in one row, with a copy in memory. What a transaction changes is seen when it commits.
+// The settings of the scheduler: one row, with a copy in memory. Others see a change when its transaction commits.
 #include "schedule/cssettings.h"
 
 #include "command/admdirectory.h"

@@ -1,4 +1,4 @@
-// What holds for all schedules, and the start of the scheduler's tables.
+// The settings for all schedules, and the start of the scheduler's tables.
 #pragma once
 
 #include "command/admanswer.h"
@@ -10,7 +10,7 @@ int csInit();
 
 SchedulerSettings csGetSettings(); // a copy
 const char* csModeText(SchedulingMode mode);
-int csMostSessions(); // that may work for schedules at a time
+int csMostSessions(); // number of sessions that may work for schedules at the same time
 
 // Reads the settings for a change, and locks them until the transaction ends. Others see the change after the commit.
 [[nodiscard]] AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings);

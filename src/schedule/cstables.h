@@ -43,7 +43,7 @@ enum class ScheduleAction : std::uint32_t {
 
 // Sets of the enhanced style, as they are stored and sent: bit 0 is the highest one of the first byte.
 using DaySet = std::string;
-inline constexpr unsigned csAny = 0;                                     // in all of them
+inline constexpr unsigned csAny = 0;                                     // stands for "any" in all of these sets
 inline constexpr unsigned csLastDay = 31;                                // and before it those that count from the end
 inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5;               // of the month
 inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3; // and the days that follow
@@ -68,7 +68,7 @@ struct Schedule {
     // whether it is active at the manager.
     std::string options{}, objects{};
     Date changed{};
-    std::string changedBy{}; // with whose rights a command of the server runs
+    std::string changedBy{}; // the administrator with whose rights a server command runs
     DaySet months{}, daysOfMonth{}, weeksOfMonth{}, daysOfWeek{};
 
     bool operator==(const Schedule&) const = default;
@@ -92,7 +92,7 @@ struct PendingEntry { // the window that a node has to use next
     std::string domain{}, schedule{}; // the key
     std::uint16_t priority = 0;
     Date deadline{};
-    std::optional<Date> unreported{};        // the window before, whose work has begun and not told its end
+    std::optional<Date> unreported{}; // the previous window, if its work has begun and its end was never reported
     std::optional<std::uint32_t> affinity{}; // of the sessions that work for it
 };
 extern const Table<PendingEntry> pendingEntries;
@@ -118,9 +118,9 @@ struct ScheduleEvent { // what became of a window
     Date deadline{};
     EventStatus status = EventStatus::started;
     std::int32_t result = 0;
-    std::optional<std::uint32_t> isNoted{}; // that the missing report of its end was logged
+    std::optional<std::uint32_t> isNoted{}; // a message about the missing report of its end was logged
 
-    bool isOpen() const // its work has begun, and not told its end
+    bool isOpen() const // the work has begun, and its end was not reported yet
     {
         return status == EventStatus::started || status == EventStatus::restarted || status == EventStatus::inProgress;
     }
@@ -147,7 +147,7 @@ struct SchedulerSettings { // one row
     std::uint16_t queryHours = csAsClientLikes, retries = csAsClientLikes, retryMinutes = csAsClientLikes;
     SchedulingMode mode = SchedulingMode::any;
     Date eventsDeletedBefore{};
-    std::uint32_t nextActionNumber = 1; // none from here on was given out
+    std::uint32_t nextActionNumber = 1; // numbers from here on are unused
     std::uint16_t clientActionDays = 5; // 0: without end
 };
 extern const Table<SchedulerSettings> schedulerSettings;

@@ -3,11 +3,11 @@
 
 #include "kernel/check.h"
 
-// ---- Sums ----------------------------------------------------------------------------------------------------------
+// ---- Arithmetic with dates -----------------------------------------------------------------------------------------
 
 static constexpr std::int64_t daySeconds = 24 * 3600;
 
-static std::int64_t secondsOf(TimeUnit unit) // 0: it has no fixed length
+static std::int64_t secondsOf(TimeUnit unit) // 0: the unit has no fixed length
 {
     static constexpr std::int64_t lengths[] = {1, 60, 3600, daySeconds, 7 * daySeconds};
     const auto index = static_cast<std::size_t>(unit);
@@ -98,8 +98,9 @@ static Date aligned(Date date, std::uint32_t dayOfWeek)
     return date;
 }
 
-// How many more windows of this day have closed and need no look: a period of seconds gives many thousands. The day of
-// the week moves all windows of a day by the same time, but the last one can be longer, so it is not counted.
+// The number of later windows of this day that have closed already and can be skipped: a period of seconds gives
+// thousands. The day of the week moves all windows of a day by the same time, but the last one can be longer, so it is
+// not counted.
 static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_t stepSeconds)
 {
     static constexpr std::int64_t hourSeconds = 3600; // longer ones are few

@@ -1,5 +1,6 @@
-// A command runs on a thread of its own, and its output leaves while it still works: the records go to the peer byte
-// for byte, in as many verbs as they need. Both threads are done before the next verb is received.
+// Commands from the sessions of administrators. A command runs on a thread of its own, and its output leaves while it
+// still works: the records go to the peer byte for byte, in as many verbs as they need. Both threads are done before
+// the next verb is received.
 #include <array>
 
 #include "command/admdate.h"
@@ -59,11 +60,11 @@ class OutputSender
 {
 public:
     OutputSender(SESSDESC& sess, outStreamDesc& out) : sess(sess), out(out), mayBeginDocument(wantsDocuments(sess)) {}
-    bool sendRecords(); // up to the end of the command's output; false: the stream gives nothing more
+    bool sendRecords(); // sends the command's output to its end; false: the stream has ended
 
 private:
     void read(std::span<std::byte> bytes);
-    template <std::size_t size> std::array<std::byte, size> read(); // what tells how long the rest of a record is
+    template <std::size_t size> std::array<std::byte, size> read(); // the fixed begin of a record
     template <std::size_t size> std::array<std::byte, size> pass();
     void pass(std::size_t size);
     void passRecord(RecordKind kind);
@@ -166,7 +167,7 @@ void OutputSender::passBytes() // never as a part of a document
 void OutputSender::passTable()
 {
     const auto head = pass<4>();
-    pass(be16(&head[2])); // its title
+    pass(be16(&head[2])); // the title of the table
     for (unsigned columns = be16(head.data()); columns > 0 && !isBroken; columns--) pass(be16(&pass<5>()[3]));
     for (bool isEnd = false; !isEnd && !isBroken;) {
         const auto item = pass<6>();
@@ -238,13 +239,13 @@ struct CommandEnd { // ends the command's output whatever becomes of the command
     ~CommandEnd() { outCmdComplete(out, rc, procTakeLastStarted()); }
 };
 
-struct CommandThread { // never outlives what it works with
+struct CommandThread { // a thread that runs one command; the session outlives it
     outStreamDesc& out;
     ThreadIndex index = -1;
     bool hasEnded = false;
     ~CommandThread()
     {
-        if (!hasEnded) outCancelStream(out); // it must not wait for a reader
+        if (!hasEnded) outCancelStream(out); // the command must not wait for a reader
         pkJoinThread(index);
     }
 };
@@ -308,7 +309,7 @@ bool AdminSession::convert()
     return true;
 }
 
-// The SNMP subagent proves little of who it is, so it may only run scripts.
+// The SNMP subagent does not really prove its identity, so it may only run scripts.
 bool AdminSession::mayRun()
 {
     if (sess.kind != SessionKind::snmpAdmin) return true;

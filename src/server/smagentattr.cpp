@@ -41,7 +41,7 @@ static void endUse(const AgentUse& use)
     {
         const Locked lock(mutex);
         const auto at = uses.find(use);
-        if (at == uses.end()) return; // this server does not know of it: it has been started again
+        if (at == uses.end()) return; // this server has been restarted, and does not know of the use
         uses.erase(at);
     }
     if (use.kind == UseKind::node)

@@ -1,5 +1,6 @@
 // Sessions in which a storage agent speaks for one of its clients. The agent has proved who it is; then it tells once
-// whose session this is, and from then on it is that client's. Whatever else only agents say is answered here.
+// whose session this is, and from then on it is that client's. The other verbs that only agents send
+// are answered here, too.
 #include "command/admres.h"
 #include "messages/lanfree.h"
 #include "nas/na.h"
@@ -47,7 +48,7 @@ bool smHasAgentPath(const std::string& server)
     return naListPathsFrom({server}, paths) == naOk && !paths.empty();
 }
 
-// ---- What the agent tells of itself --------------------------------------------------------------------------------
+// ---- Attributes of the agent ---------------------------------------------------------------------------------------
 
 static int DoLFPing(NodeSession& node, const Verb& verb)
 {

@@ -1,5 +1,5 @@
-// What a storage agent must know of the devices and pools that it can use itself. It asks for all of it at once, and
-// gets a verb for each library, device class and pool, then one that ends the answer.
+// Describes to a storage agent the devices and pools that it can use itself. The agent asks for all of them at once,
+// and gets a verb for each library, device class and pool, then one that ends the answer.
 #include <set>
 
 #include "command/admsettings.h"
@@ -156,7 +156,7 @@ static bool sendPool(SESSDESC& sess, tmTxnDesc* txn, const StoragePool& one, con
                         {97, one.migrationContinues},
                         {105, one.copyContinues},
                         {109, number(one.access)},
-                        {113, 1}}); // its volumes can be written again
+                        {113, 1}}); // the volumes can be written again
     putBe64(&record[61], one.maxSize);
     putBe16(&record[117], one.hasCrc);
     putBe16(&record[121], one.reclamationType);

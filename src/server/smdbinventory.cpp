@@ -194,7 +194,7 @@ static ImChange leaveGroup(const PassedOn& change)
 struct ChangeKind {
     std::uint32_t number; // fixed: sent
     std::uint32_t verbs[2];
-    int fields; // that its entry must have
+    int fields; // the number of fields that the entry must have
     ImChange (*read)(const PassedOn& change);
 };
 static constexpr ChangeKind changeKinds[] = {

@@ -103,7 +103,7 @@ static bool serve(SESSDESC& sess, const Verb& verb)
 
 namespace
 {
-class AgentPresence // one session; the last one that the agent breaks off takes its transactions along
+class AgentPresence // an agent's session; when the last one breaks off, the agent's transactions end
 {
 public:
     explicit AgentPresence(SESSDESC& sess) : sess(sess)
@@ -115,14 +115,14 @@ public:
     {
         if (!leave()) return;
         smEndAgentRest(sess.id);
-        if (sess.termReason != TermReason::severed) return; // it can go on in another one
+        if (sess.termReason != TermReason::severed) return; // the agent can continue in another session
         smAbortStaTxns(sess.id);
         smEndAgentUses(sess.id);
     }
     AgentPresence(const AgentPresence&) = delete;
     AgentPresence& operator=(const AgentPresence&) = delete;
 
-    static void forgetOthers() // that are not here now
+    static void forgetOthers() // forgets agents that have no session now
     {
         const Locked lock(mutex);
         std::erase_if(sessionCounts, [](const auto& one) { return one.second == 0; });
@@ -134,7 +134,7 @@ public:
     }
 
 private:
-    bool leave() // true: it was the last one
+    bool leave() // true: this was the agent's last session
     {
         const Locked lock(mutex);
         return --sessionCounts[sess.id] == 0;

@@ -1,5 +1,5 @@
-// How this server answers the verbs of a storage agent. Each handler gives the agent its answer; false: that could not
-// be sent, and the session is over. Whatever else goes wrong is in the answer, and the session goes on.
+// Handlers for the verbs of a storage agent. Each sends an answer to the agent; false: the answer could not
+// be sent, and the session is over. All other failures are in the answer, and the session goes on.
 #pragma once
 
 #include "session/session.h"
@@ -19,5 +19,5 @@ bool SmDoAssignIds(SESSDESC& sess, const Verb& verb);
 bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);
 bool DoSendConfigInfo(SESSDESC& sess, const Verb& verb);
 
-void smOpenToAgents(const std::string& table); // a table for agents, which may change all of it
-void smEndAgentUses(const std::string& agent); // of nodes and administrators; the agent is gone
+void smOpenToAgents(const std::string& table); // lets storage agents use a table, and change all of it
+void smEndAgentUses(const std::string& agent); // ends an absent agent's uses of nodes and administrators

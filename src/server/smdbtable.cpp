@@ -1,5 +1,5 @@
-// Tables for storage agents. An operation is answered by its own verb, into which the result is written; only a row
-// travels in a new one. Nothing that an agent sends reaches a table before it fits it.
+// Runs the operations of storage agents on the server's tables. The agent's own verb goes back as the answer, with the
+// result written into it; only a row is sent in a new verb. The number of columns is checked before a table gets them.
 #include <algorithm>
 #include <array>
 #include <map>
@@ -14,13 +14,13 @@
 
 using namespace vb::TbOp;
 
-// ---- What agents may do --------------------------------------------------------------------------------------------
+// ---- Rights of agents ----------------------------------------------------------------------------------------------
 
 namespace
 {
 struct OpenTable {
-    std::vector<std::size_t> columns{}; // that agents may change, in rows that are there
-    bool isWhole = false;               // agents may do everything with it
+    std::vector<std::size_t> columns{}; // the columns that agents may update
+    bool isWhole = false;               // agents may also insert and delete rows, and update all columns
 };
 } // namespace
 using OpenTables = std::map<std::string, OpenTable, std::less<>>;
@@ -54,7 +54,7 @@ static OpenTables& openTables() // changes only while components start
 
 void smOpenToAgents(const std::string& table) { openTables()[table].isWhole = true; }
 
-// The name is that of the open table, not the one in the verb.
+// `name` must be that of the open table: the agent's verb can have another one.
 static bool mayChange(TableOp operation, const std::string& name, std::size_t column)
 {
     const OpenTable& open = openTables()[name];
@@ -72,7 +72,7 @@ class TableOperation
 public:
     TableOperation(const Verb& verb, bool wantsRow) : verb(verb), wantsRow(wantsRow) {}
 
-    TbRc run(const StaTxn& txn); // writes what an open answers into the verb
+    TbRc run(const StaTxn& txn); // when it opens a table, it writes the handle and the numbers of columns into the verb
     bool hasRow() const { return fetched.size() > 0; }
     const tbRow& found() const { return fetched; }
     const std::string& tableName() const { return name; }
@@ -93,7 +93,7 @@ private:
     tbHandle* opened = nullptr;
     tbRow fetched;
 
-    // What the agent has sent: columns whose texts lie in the buffer.
+    // Columns that the agent has sent; their texts lie in the buffer.
     std::array<tbColValue, 2 * tbMaxColumns> values;
     std::size_t valueCount = 0;
     std::array<char, 2 * longestSentRow> texts;
@@ -113,7 +113,7 @@ void TableOperation::tell(const tbHandle::Counts& counts)
     write(verb, partColumns, static_cast<std::uint16_t>(counts.partitionColumns));
 }
 
-// Adds to what has been read before.
+// Decodes the columns in the field, and appends them to `values`.
 bool TableOperation::read(VerbBlock field, std::size_t columnCount, std::size_t most)
 {
     const std::span<std::byte> sent = verb[field];
@@ -173,7 +173,7 @@ TbRc TableOperation::perform()
         tell(counts);
         return tbOk;
     case TableOp::closeScan:
-        return tbOk; // lives until the transaction ends
+        return tbOk; // the scan stays open until the transaction ends
     case TableOp::insert:
         if (verb[row].empty() || !read(row, verb[columns], static_cast<std::size_t>(counts.columns)))
             return tbNotAvailable;
@@ -209,7 +209,7 @@ TbRc TableOperation::run(const StaTxn& txn)
     StaTables tables(txn);
     if (wanted == TableOp::open || wanted == TableOp::openScan) return open(txn, tables);
     const StaTable* const found = tables.find(verb[handle]);
-    const std::string_view meant = verb[table]; // some operations name none
+    const std::string_view meant = verb[table]; // some operations name no table
     if (!found || (!meant.empty() && meant != found->name)) return tbNotAvailable;
     opened = found->handle;
     name = found->name;
@@ -278,9 +278,9 @@ bool DoTableOperation(SESSDESC& sess, const Verb& verb)
 
 // ---- Many at once --------------------------------------------------------------------------------------------------
 
-static constexpr std::size_t operationSize = 70; // without its texts; so much of it is answered
+static constexpr std::size_t operationSize = 70; // of a verb without its texts; the answer repeats this part
 
-// The next verb of the batch; none: what follows is no sound operation.
+// The next verb of the batch; none: the rest of the batch is damaged.
 static Verb takeVerb(SESSDESC& sess, std::span<std::byte>& rest)
 {
     if (rest.size() < operationSize) return {};
@@ -302,7 +302,7 @@ static TbRc runQueued(const StaTxn& txn, const Verb& verb)
     return result;
 }
 
-// False: the batch is damaged; what stands before that place has been done.
+// False: the batch is damaged. The operations before the damaged one have been run.
 static bool runBatch(SESSDESC& sess, const Verb& batch, VerbBuilder& answer)
 {
     std::span<std::byte> rest = batch[vb::TbBatchOp::verbs];
@@ -328,7 +328,7 @@ bool DoDatabaseBatch(SESSDESC& sess, const Verb& batch)
     enum : std::uint16_t { operations = 0, inventoryChanges = 1 }; // fixed: sent
     const std::uint16_t type = batch[vb::TbBatchOp::batchType];
     VerbBuilder results(VB_TbBatchOp), failure(VB_TbBatchOp);
-    failure.set(vb::TbBatchOp::rc, tbNotAvailable); // none was done, as far as the agent knows
+    failure.set(vb::TbBatchOp::rc, tbNotAvailable); // tells the agent that no operation was done
     if (type == inventoryChanges)
         failure.set(vb::TbBatchOp::count, batch[vb::TbBatchOp::count])
             .set(vb::TbBatchOp::rc, DoInventoryOp(sess, batch));

@@ -15,7 +15,7 @@
 #include "session/signon/outbound.h"
 #include "session/verbs/verbs.h"
 
-static std::atomic<bool> isStarted; // other servers can be reached
+static std::atomic<bool> isStarted; // true when other servers can be reached
 
 namespace
 {
@@ -35,8 +35,8 @@ private:
     ServerSession server; // null: none is open
     std::vector<std::byte> lastSent;
     unsigned circularReportsToSkip = 0;
-    bool isRefused = false; // the last session, by the other server
-    std::string reason;     // why no more is sent; empty: it is
+    bool isRefused = false; // the other server has refused the last session
+    std::string reason;     // why no more events are sent; empty: they are sent
 };
 } // namespace
 
@@ -52,7 +52,7 @@ static bool isNamedIn(std::string_view trail, std::string_view server)
     }
 }
 
-// The names of all servers that have passed it on, this one the last.
+// The names of all servers that have passed the event on; this server is the last one.
 static std::string trailOf(const Event& event)
 {
     constexpr std::size_t longest = 512; // fixed: sent

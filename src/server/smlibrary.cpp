@@ -1,4 +1,4 @@
-// The loop of these sessions, and the requests for libraries and their volumes.
+// The loop of sessions for library sharing, and the requests for libraries and their volumes.
 #include "server/smlibrary.h"
 #include "db/tmwaits.h"
 
@@ -75,7 +75,7 @@ void SmLibraryServerSession(SESSDESC& sess, SignOn&)
     }
 }
 
-// ---- Whose volumes -------------------------------------------------------------------------------------------------
+// ---- Owners of volumes ---------------------------------------------------------------------------------------------
 
 // An agent keeps sessions with its server's database for as long as it runs.
 static bool isStorageAgentOfThisServer(const std::string& name)
@@ -173,7 +173,7 @@ static bool DoUpdatePathInfo(LibrarySession& session, const Verb& verb)
     using namespace vb::UpdatePathInfo;
     (void)naUpdateRemotePathInfo(session.peer(), verb[destType], {std::string(verb[library]), std::string(verb[drive])},
                                  std::string(verb[device]));
-    return true; // it has no answer
+    return true; // this request has no answer
 }
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
@@ -247,7 +247,8 @@ static bool DoVolumeUsed(LibrarySession& session, const Verb& verb)
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
-// A storage agent does what its server wants; others can end what is done for them.
+// Whether the peer may end the session: any one for the server of this storage agent, else only those that work for the
+// peer.
 static bool mayCancel(const LibrarySession& session, const SESSDESC& target)
 {
     if (isStorageAgent() && session.peer() == options.agentServerName.get()) return true;

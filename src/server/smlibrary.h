@@ -16,10 +16,10 @@
 
 enum LibraryReason : std::uint8_t { // fixed: sent; why a request is refused
     libraryOk = 0,
-    libraryFailed = 1, // for lack of memory, or for no reason below
+    libraryFailed = 1, // the server lacks memory, or none of the reasons below applies
     libraryOther = 2,
     libraryBadVersion = 5,
-    libraryNotFound = 8, // also: it is not the peer's
+    libraryNotFound = 8, // also: the object belongs to another peer
     libraryNoLibrary = 9,
     libraryLabelUnread = 10,
 };
@@ -29,7 +29,7 @@ struct LibrarySession {
     std::uint64_t confirmsSinceNs = 0; // the first one of a row of confirmations; 0: the last request was another one
 
     const std::string& peer() const { return sess.id; }
-    // The peer has gone: what it would be told now, it will never know.
+    // The peer has gone, so that it would never get an answer.
     bool isOver() const { return smHasEnded(sess) || sess.connection->isClosed(); }
     // These answer whether the session goes on.
     [[nodiscard]] bool send(VerbBuilder& verb) const;

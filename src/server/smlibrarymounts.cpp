@@ -149,7 +149,7 @@ static bool DoDismountVol(LibrarySession& session, const Verb& verb)
     return session.send(answer) && SmFlushVerb(session.sess) == 0;
 }
 
-// ---- The same without mount points ---------------------------------------------------------------------------------
+// ---- Requests without mount points ---------------------------------------------------------------------------------
 
 static std::vector<std::string> drivesOf(std::string_view list)
 {
@@ -205,7 +205,7 @@ static bool DoChangeMpStatus(LibrarySession& session, const Verb& verb)
     return session.end(rc ? libraryFailed : libraryOk);
 }
 
-// ---- What a manager asks -------------------------------------------------------------------------------------------
+// ---- Requests of a library manager ---------------------------------------------------------------------------------
 
 bool libraryIsManager(std::string_view server)
 {

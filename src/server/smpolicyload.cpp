@@ -1,5 +1,5 @@
-// A policy never changes, so nothing is held here for an agent that works with one. Each state of a domain has a number
-// of its own: an agent that has it already gets it no second time.
+// Sends policy domains to storage agents. Each state of a domain has its own number, so that a domain which the agent
+// already has is not sent again.
 #include "server/smpolicyload.h"
 
 #include "platform/clock.h"
@@ -8,7 +8,7 @@
 
 static std::uint64_t stateOf(const Policy& policy)
 {
-    static const std::uint64_t run = static_cast<std::uint64_t>(clockMilliseconds()) << 20; // ids begin anew with it
+    static const std::uint64_t run = static_cast<std::uint64_t>(clockMilliseconds()) << 20; // a new run repeats ids
     return run + policy.id;
 }
 

@@ -1,6 +1,6 @@
-// One thread keeps up the connection to the subagent: it registers this server, and asks from time to time whether the
-// subagent still lives. It alone reads answers; traps get none, and are sent by the receiver's thread in between. What
-// belongs together is sent under one mutex.
+// The connection to the subagent. One thread registers this server, and asks from time to time whether the
+// subagent still answers. Only this thread reads answers; traps have none, and the receiver's thread sends them in
+// between. Messages that belong together are sent under one mutex.
 #include "server/smsnmp.h"
 
 #include <atomic>
@@ -249,7 +249,7 @@ bool SnmpInfo::RetrySubAgent()
     for (int i = 0; i < rounds && rest(heartbeatNs()); i++) {
         DeRegister();
         if (Register()) {
-            (void)SNMPportreq(); // has told what went wrong; traps work without
+            (void)SNMPportreq(); // errors have been reported; traps also work without the port
             return true;
         }
         outMsgf(SNMP_REGISTRATION_FAIL_RETRY);
@@ -375,7 +375,7 @@ namespace
 {
 class SnmpReceiver : public EventWriter
 {
-    std::string write(const Event& event) override // what is wrong with the subagent has been told
+    std::string write(const Event& event) override // errors of the subagent have been reported
     {
         if (const std::shared_ptr<SnmpInfo> info = current()) info->sendEvent(event);
         return {};

@@ -25,8 +25,8 @@ struct StaTxnEntry {
     const Date begun = LocalDate();
     std::optional<ResourceWait> wait; // for the agent's next verb
 
-    int uses = 0;          // guarded by the list's mutex,
-    bool isEnding = false; // like this
+    int uses = 0;          // guarded by the list's mutex
+    bool isEnding = false; // guarded by the list's mutex
 
     pkRwLatch latch; // for the tables and all work with them
     std::vector<StaTable> tables GUARDED_BY(latch);
@@ -137,7 +137,7 @@ std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, b
         if (!entry) return {};
         entry->isEnding = true;
     }
-    if (!commits) tmCondemn(entry->txn); // what still works in it stops
+    if (!commits) tmCondemn(entry->txn); // operations that still work in the transaction are stopped
     awaitVerbsInTxn(*entry);
     TmRc rc = tmOk;
     if (commits)

@@ -1,5 +1,5 @@
-// What a storage agent asks its server besides tables and transactions, and the records in the answers. A record has a
-// fixed part, which holds the offset and the length of each text, and behind it the texts.
+// Questions of a storage agent to its server, besides those for tables and transactions. The records in the answers
+// have a fixed part, which holds the offset and the length of each text, and behind it the texts.
 #pragma once
 
 #include <string>

@@ -1,4 +1,5 @@
-// Numbers have their highest byte first; a record begins with its version.
+// The records of storage agents about volumes and data. Numbers have their highest byte first; a record begins with its
+// version.
 #include "session/agentmedia.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// What a storage agent and its server tell each other about volumes and data that the agent reads or writes itself: the
+// Messages between a storage agent and its server about volumes and data that the agent reads or writes itself: the
 // records within LFStoreMgr. Both sides make and read them here.
 #pragma once
 

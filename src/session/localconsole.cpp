@@ -1,4 +1,4 @@
-// Reads what is typed at the server's console, runs it and shows the answers.
+// The session of the server's console: reads commands, runs them and shows their output.
 #include "session/localconsole.h"
 
 #include <atomic>

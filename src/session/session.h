@@ -19,7 +19,7 @@
 #include "session/methods/comm.h"
 #include "session/verbs/verb.h"
 
-// ---- What a peer says of itself ------------------------------------------------------------------------------------
+// ---- Attributes of peers -------------------------------------------------------------------------------------------
 
 enum class SessionKind : std::uint8_t { // fixed: sent
     none = 0,
@@ -51,7 +51,7 @@ enum class ClientType : std::uint8_t { none = 0, admin = 1, node = 2, serverNode
 // ---- A session -----------------------------------------------------------------------------------------------------
 
 enum class TermReason : std::uint8_t {
-    none = 0, // sound
+    none = 0, // the session has no reason to end
     severed = 1,
     commTimeout = 2,
     idleTimeout = 3,
@@ -115,8 +115,8 @@ struct SESSDESC {
     Date scheduleDate;
     OutStream adminStream; // the output of an administrator's commands; a cancel ends it, too
 
-    // Of the session's thread alone.
-    std::size_t longestVerb = longVerbLimit; // that the peer may send now
+    // Used only by the session's thread.
+    std::size_t longestVerb = longVerbLimit; // the longest verb that the peer may send now
     std::string language;
     std::string languageRecord; // from clients that send a record of bytes, not a name
     FunctionMap funcMap;
@@ -141,7 +141,7 @@ struct SESSDESC {
     SecretKey secondaryKey; // of a further sign-on within the session
     std::string password;   // the one that the peer has proved to know; wiped at the end
     bool passwordIsUserIds = false;
-    std::size_t agentKeySize = 0; // of the key that its client has with the storage agent; 0: none
+    std::size_t agentKeySize = 0; // size of the key that the client has agreed on with its storage agent; 0: none
 
     // Any thread may read these.
     std::atomic<TermReason> termReason{TermReason::none};
@@ -150,20 +150,20 @@ struct SESSDESC {
     std::atomic<bool> inTxn{false};        // a wait for the peer is communication wait in a transaction, else idle wait
     std::atomic<bool> isSignedOn{false};   // false: the peer has not proved yet who it is
     std::atomic<bool> preemptInFlight{false};
-    std::atomic<TermReason> reasonToEndNext{TermReason::none}; // came during a preemption, and counts after it
-    std::atomic<bool> waitsForMounts{true}; // false: its client wants to be told when no mount point is free
-    std::atomic<bool> isPooled{false};      // kept for many uses by its owner, who alone ends it; no thread runs it
+    std::atomic<TermReason> reasonToEndNext{TermReason::none}; // came during a preemption, and applies after it
+    std::atomic<bool> waitsForMounts{true}; // false: the client wants to be told when no mount point is free
+    std::atomic<bool> isPooled{false};      // stays open for several uses without a thread; only its owner ends it
     std::atomic<CrcMode> crcMode{CrcMode::undecided};
     std::atomic<std::uint32_t> lastVerb{0};
     std::atomic<bool> lastVerbReceived{true};
     std::atomic<std::uint64_t> bytesSent{0}, bytesReceived{0};
     std::atomic<std::uint64_t> idleWaitMs{0}, commWaitMs{0};
-    std::atomic<std::uint64_t> receiveWaitNs{0}, receiveWaits{0}; // for the peer, whatever the session was doing
+    std::atomic<std::uint64_t> receiveWaitNs{0}, receiveWaits{0}; // waits for the peer, in any state
     std::atomic<std::uint64_t> objectBytes{0};                    // data of stored and sent objects
     std::atomic<std::int64_t> firstDataTime{0}; // ServerSeconds() at the first object's begin; 0: none yet
-    std::atomic<std::uint32_t> agentSessNum{0}; // of the client's session on its storage agent
+    std::atomic<std::uint32_t> agentSessNum{0}; // number of the client's session on its storage agent
 
-    bool isCounted = false; // among the client sessions; guarded by the table's mutex
+    bool isCounted = false; // counts as a client session; guarded by the table's mutex
 
     ObjectCounts backup, archive, spaceManaged; // the session's thread writes, with the mutex held
 };
@@ -206,7 +206,7 @@ void smHalt();                           // ends all sessions and waits for thei
 
 bool smRefusesSessions();
 bool smCountClientSession(SESSDESC& sess); // a client has proved who it is; false: there are MAXSESSIONS already
-FunctionMap smServerFunctions();           // what this server tells its peers that it can do
+FunctionMap smServerFunctions();           // the functions that this server offers to its peers
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 

@@ -47,7 +47,7 @@ struct AffinityTable {
         const bool isMember = cluster && std::count(cluster->members.begin(), cluster->members.end(), sess.sessNum);
         return isMember ? cluster : nullptr;
     }
-    std::uint16_t freeId() REQUIRES(mutex) // 0: there is none
+    std::uint16_t freeId() REQUIRES(mutex) // 0: all ids are in use
     {
         for (unsigned tries = 0; tries < 65536; tries++)
             if (++lastId != 0 && !clusters.count(lastId)) return lastId;
@@ -68,7 +68,7 @@ void SmDeleteStaleAffinityClusters(int leastSeconds)
         const Locked locked(table.mutex);
         std::erase_if(table.clusters, [&](const auto& entry) {
             const AffinityCluster& cluster = entry.second;
-            const bool signsOn = !leastSeconds && !cluster.totals.sessions; // its first session
+            const bool signsOn = !leastSeconds && !cluster.totals.sessions; // this is the cluster's first session
             const bool isOver =
                 cluster.members.empty() && !signsOn && AddSeconds(cluster.lastUsed, leastSeconds) <= now;
             if (isOver) summary.insert(summary.end(), cluster.summary.begin(), cluster.summary.end());
@@ -274,7 +274,7 @@ void smLeaveAffinityCluster(SESSDESC& sess)
     const Locked locked(table.mutex);
     const AffinityCluster* const cluster = table.find(sess);
     const bool neverUsed = cluster && cluster->members.empty() &&
-                           cluster->totals.sessions == 0; // it got the id and ended before it joined
+                           cluster->totals.sessions == 0; // the session got the id, but ended before it joined
     if (neverUsed) table.clusters.erase(sess.affinityId);
 }
 

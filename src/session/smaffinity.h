@@ -14,7 +14,7 @@ struct SessionTotals {
     std::uint64_t bytesSent = 0, bytesReceived = 0;
     ObjectCounts backup{}, archive{}, spaceManaged{};
     std::uint64_t idleWaitMs = 0, commWaitMs = 0, mediaWaitMs = 0; // of sessions that moved data
-    std::uint32_t sessions = 0;                                    // that have joined so far
+    std::uint32_t sessions = 0;                                    // number of sessions that have joined so far
 };
 
 int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken; then the session has none
@@ -37,5 +37,5 @@ void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves the cluster, and delete
 int SmValidateAffinityCluster(SESSDESC& sess); // leaves the cluster; 0, or -1: the session was in none
 void smLeaveAffinityCluster(SESSDESC& sess);   // at each session's end
 
-void SmDeleteStaleAffinityClusters(int leastSeconds = 3600); // that have had no session for so long
+void SmDeleteStaleAffinityClusters(int leastSeconds = 3600); // deletes clusters that have had no session for so long
 AdmRc SmShowAffinityClusters(admCmdDesc& cmd);

@@ -1,4 +1,5 @@
-// No mutex is held while a session's waits are broken off: the components that it waits in lock their own.
+// Cancels sessions. No mutex is held while the waits of a session are ended, since the components in which it waits
+// lock their own.
 #include "session/smcancel.h"
 
 #include <algorithm>
@@ -62,7 +63,8 @@ int smCancelSessionPtr(SESSDESC& sess) { return cancel(sess, nullptr, false); }
 static CancelNote remoteNote = nullptr;
 void smSetCancelNote(CancelNote note) { remoteNote = note; }
 
-// The client is told at its next sign-on that a person has ended its last session, so that it does not just try again.
+// Marks a node whose session a person has ended. Its client is told at the next sign-on, so that it does not just try
+// again.
 static void markNode(const SessionWho& who)
 {
     if (remoteNote) return remoteNote(who.client, who.owner);

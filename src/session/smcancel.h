@@ -40,6 +40,6 @@ struct RemoteCancel { // a session of another server or storage agent
     std::string name; // the id of the session's peer
     std::uint32_t sessNum = 0;
     bool preempts = false;
-    std::string volume{}; // that is needed
+    std::string volume{}; // the volume that is needed
 };
 int SrvCancelSession(const RemoteCancel& cancel); // 0, 2: the names cannot be right, 8: no answer, or ServRc

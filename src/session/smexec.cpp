@@ -24,7 +24,7 @@ static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message,
     return code;
 }
 
-// ---- What the peer says --------------------------------------------------------------------------------------------
+// ---- Verbs before the sign-on --------------------------------------------------------------------------------------
 
 static void refuseVerb(SESSDESC& sess, const Verb& verb)
 {
@@ -67,7 +67,7 @@ static void takeSignOn(SESSDESC& sess, const Verb& verb, SignOn& signOn)
     sess.isTrustedAdmin = sess.clientType == ClientType::admin && sess.funcMap.has(isTrustedAdmin);
 }
 
-// ---- Whether it may come in ----------------------------------------------------------------------------------------
+// ---- Admission of the peer -----------------------------------------------------------------------------------------
 
 static SignOnCode checkName(const SESSDESC& sess)
 {
@@ -274,7 +274,7 @@ static void endUnsigned(SESSDESC& sess)
 
 static void answerQueryConfig(SESSDESC& sess)
 {
-    if (SendQueryConfigResp(sess) == 0 && SmFlushVerb(sess) == 0) (void)SmRecvVerb(sess); // its sign-off
+    if (SendQueryConfigResp(sess) == 0 && SmFlushVerb(sess) == 0) (void)SmRecvVerb(sess); // the proxy's sign-off
 }
 
 static void runIdentified(SESSDESC& sess)

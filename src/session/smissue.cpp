@@ -1,5 +1,5 @@
-// The other server sends its output as records, which are written here as they come, without other servers' output in
-// between. Whatever it sends, the reader gets only complete rows of valid tables.
+// Runs a command on another server. The other server sends its output as records, which are written here as they come,
+// without other servers' output in between. Whatever it sends, the reader gets only complete rows of valid tables.
 #include "session/smissue.h"
 
 #include "command/rc.h"
@@ -27,7 +27,7 @@ void OutputTurn::give()
     changed.signal();
 }
 
-// ---- Ending it -----------------------------------------------------------------------------------------------------
+// ---- Cancelling ----------------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -52,7 +52,7 @@ void smCancelCommandsOf(SESSDESC& issuer)
 
 namespace
 {
-class Cancellable // while the command runs there
+class Cancellable // a command on another server that can be cancelled while it runs
 {
 public:
     Cancellable(SmServSess& server, const RoutedCommand& command) : server(server)
@@ -95,14 +95,14 @@ private:
     void passRecord(RecordKind kind);
     void passText();
     void passTable();
-    bool takeRow(unsigned columns, std::string& row); // false: there is none any more
+    bool takeRow(unsigned columns, std::string& row); // false: there are no more rows
     bool isForRemoval() const;
     void stop(Message<Text, Text> why);
     int breakOff();
 
     SmServSess& server;
     RoutedCommand& command;
-    std::string received; // and not taken yet
+    std::string received; // received output that was not taken yet
     bool hasTurn = false, hasError = false;
     bool isBroken = false; // from now on take() gives zeros
     Message<Text, Text> fault = SM_STOS_OUTPUT_TERM_ERR;

@@ -1,4 +1,4 @@
-// What a library client asks its library manager, the server that controls a shared library, and what the manager asks
+// Requests of a library client to its library manager, the server that controls a shared library, and of the manager to
 // a library client. Each routine is one exchange on a session for library sharing, which the caller has opened.
 #pragma once
 
@@ -8,7 +8,7 @@
 
 #include "session/signon/outbound.h"
 
-enum LibShareRc : int { // of all these routines
+enum LibShareRc : int { // the results of all routines here
     libShareOk = 0,
     libShareRefused = 2,
     libShareNoMemory = 3,
@@ -16,7 +16,7 @@ enum LibShareRc : int { // of all these routines
     libShareLost = 8,    // the session, after a message
 };
 
-struct LibShareClass { // by this the manager finds its own device class for the client's
+struct LibShareClass { // describes the client's device class, so that the manager finds one of its own that fits
     std::string name{}, library{};
     std::uint32_t deviceType = 0, format = 0;
     bool isWorm = false;
@@ -71,7 +71,7 @@ struct LibShareWanted {
 struct LibShareOpen {
     std::string volume{}; // empty: any scratch one; then the one that was chosen
     bool writes = false;
-    std::uint32_t use = 1; // what for, as the rows of library volumes tell it
+    std::uint32_t use = 1; // the kind of use, as in LibVolume::lastUse
     std::string drive{}, device{}, serial{};
     std::uint32_t deviceType = 0, cleanFrequency = 0;
 };

@@ -62,7 +62,7 @@ static bool isLostConsole(const SESSDESC& sess)
     return kind == SessionKind::remoteConsole || kind == SessionKind::mountConsole;
 }
 
-// ---- Who may wait longer -------------------------------------------------------------------------------------------
+// ---- Sessions that may wait longer ---------------------------------------------------------------------------------
 
 // A storage agent's pooled session waits for its server. RESOURCETIMEOUT limits that, not the monitor.
 static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
@@ -101,7 +101,7 @@ static bool isTooSlow(const SESSDESC& sess)
            smGetWho(sess).clientType == ClientType::node;
 }
 
-// ---- A pass --------------------------------------------------------------------------------------------------------
+// ---- A pass of the monitor -----------------------------------------------------------------------------------------
 
 static void check(SESSDESC& sess, std::uint64_t nowNs)
 {

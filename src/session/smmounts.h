@@ -1,4 +1,4 @@
-// How many mount points each session holds. A node may use only so many at a time, over all of its sessions.
+// The number of mount points that each session holds. A node may only use a limited number in all of its sessions.
 #pragma once
 
 #include <cstdint>
@@ -6,9 +6,9 @@
 
 struct SESSDESC;
 
-// Counts more of them for a session. False: its node would have more than it may, and nothing has been counted.
+// Counts further mount points for a session. False: its node would have too many, and nothing has been counted.
 [[nodiscard]] bool smIncrementMountCount(SESSDESC& sess, int count = 1);
-void smDecrementMountCount(SESSDESC& sess);  // gives one back
-void smRemoveSessMountCount(SESSDESC& sess); // gives all of them back
+void smDecrementMountCount(SESSDESC& sess);  // when the session has given back a mount point
+void smRemoveSessMountCount(SESSDESC& sess); // when the session has given back all mount points
 int smGetSessMountCount(std::string_view node, std::uint32_t sessNum);
 int smGetNodeMountCount(std::string_view node);

@@ -1,4 +1,4 @@
-// How many peers there may be at once.
+// The largest number of peers at the same time.
 #pragma once
 
 #include <cstdint>

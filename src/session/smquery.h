@@ -1,4 +1,4 @@
-// What people can ask about the sessions of this moment.
+// Queries on the present sessions.
 #pragma once
 
 #include <array>

@@ -21,7 +21,7 @@ struct CommandRun {
 };
 struct CommandOutcome {
     bool hasFailed = true;
-    std::uint32_t process = 0; // that the command has left running; 0: none
+    std::uint32_t process = 0; // the process that the command has left running; 0: none
 };
 void outVersionText(outStreamDesc* out); // the program's version in one line; the answer to an empty command
 // The command's return code.

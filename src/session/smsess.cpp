@@ -17,7 +17,7 @@
 
 smGlobals* SMV;
 
-// ---- What this server can do ---------------------------------------------------------------------------------------
+// ---- Functions of this server --------------------------------------------------------------------------------------
 
 // Bits that every server sets; the peers know what they mean.
 static constexpr std::uint8_t usualFunctions[] = {0,  1,  2,  3,  5,  6,  7,  9,  10, 12, 14, 15, 18, 19, 20, 21,
@@ -259,7 +259,7 @@ static void reportSevered(const SESSDESC& sess)
 {
     const int number = static_cast<int>(sess.sessNum);
     const bool isPartner = sess.clientType == ClientType::server || sess.kind == SessionKind::exportImport;
-    if (isPartner && !sess.inTxn) return; // it may leave when nothing is open
+    if (isPartner && !sess.inTxn) return; // a server may close its session while no transaction is open
     switch (sess.clientType) {
     case ClientType::node:
         return smTell(SESS_TERM_SEVERED, number, sess.id, sess.platform);

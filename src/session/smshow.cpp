@@ -1,4 +1,4 @@
-// SHOW SESSIONS and the reports of faults show the same of a session.
+// Displays of sessions, for SHOW SESSIONS and for reports of faults.
 #include "session/smshow.h"
 
 #include "command/admadmin.h"

@@ -18,11 +18,11 @@ namespace
 {
 struct Period {
     std::uint64_t endNs = 0;
-    unsigned told = 0, leftOut = 0; // peers that went without signing on
+    unsigned told = 0, leftOut = 0; // peers that left without signing on: with their messages logged, and without
     bool isCrowdTold = false;
 };
 
-struct Crowd { // from one network
+struct Crowd { // the strangers from one network
     int size = 0;
     std::map<std::string, int> sizeFrom; // by address
 };
@@ -37,17 +37,17 @@ class Stranger
 public:
     explicit Stranger(std::string address);
     ~Stranger();
-    void begin(); // in the thread that works for it
+    void begin(); // called by the thread that works for the peer
     void tell(std::function<void()> message);
     void welcome();
-    void part(); // its session ends
+    void part(); // called when the peer's session ends
 
 private:
     void leave();
     void tellAll();
 
     const std::string address, network;
-    bool hasOwnPlace = false; // of those for known addresses; then it is in no crowd
+    bool hasOwnPlace = false; // uses one of the places for a known address, and is not counted in a crowd
     ThreadIndex thread = -1;
     bool isKnown = false; // has signed on
     std::vector<std::function<void()>> messages;
@@ -63,7 +63,7 @@ static Period period GUARDED_BY(mutex);
 static thread_local std::string lastAcceptedAddress; // address of the peer that this accepting thread has got last
 static thread_local Stranger* mine;
 
-// ---- One of them ---------------------------------------------------------------------------------------------------
+// ---- A stranger ----------------------------------------------------------------------------------------------------
 
 static bool hasPlaceLeft(const std::string& address) REQUIRES(mutex)
 {
@@ -246,7 +246,7 @@ void smNotePeer(const std::string& address) { lastAcceptedAddress = address; }
 
 bool smHasRoomForPeer()
 {
-    constexpr std::uint64_t restNs = 1'000'000; // peers that come back at once would keep the server busy
+    constexpr std::uint64_t restNs = 1'000'000; // the largest crowd can replace its oldest stranger once in this time
     static std::uint64_t lastExchangeNs = 0;
     CrowdSize largest;
     bool isCrowdTold, isRefused;

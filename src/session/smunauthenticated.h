@@ -9,7 +9,7 @@
 
 #include "output/outmsg.h"
 
-// ---- Their number --------------------------------------------------------------------------------------------------
+// ---- The number of strangers ---------------------------------------------------------------------------------------
 
 // Whether the peer that this thread has just accepted may stay. Above the limit, the largest crowd loses its oldest
 // stranger: the crowd from the address that has the most, in the network that has the most. A new peer of that crowd
@@ -20,15 +20,15 @@ bool smHasRoomForPeer();
 // What the thread of an accepted connection runs. Its peer counts as a stranger from now on, until it has signed on or
 // the routine is gone.
 std::function<int()> smAsUnauthenticated(std::function<int()> runSession);
-void smNotePeer(const std::string& address); // of whoever has just connected
-void smNoteAuthenticated();                  // it has signed on
+void smNotePeer(const std::string& address); // notes the address of a new connection
+void smNoteAuthenticated();                  // called when the peer has signed on
 
-// ---- What is said about them ---------------------------------------------------------------------------------------
+// ---- Messages about strangers --------------------------------------------------------------------------------------
 
 // A message about the calling thread's peer. It is kept until the peer has signed on or gone. In ten minutes the log
 // tells of 200 peers that went without signing on, and then how many were left out.
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts);
-void smTellOfPeer(std::function<void()> tell); // the same with a text of another kind
+void smTellOfPeer(std::function<void()> tell); // like smTell, by a routine that issues the message
 void smTellLeftOut(std::uint64_t monotonicNs); // when the ten minutes are over by then
 
 struct smKeptInsert {

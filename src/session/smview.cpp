@@ -7,7 +7,7 @@
 #include "messages/output.h"
 #include "messages/session.h"
 
-// ---- Who it is -----------------------------------------------------------------------------------------------------
+// ---- The session's peer --------------------------------------------------------------------------------------------
 
 static std::string nameOf(const SESSDESC& sess)
 {
@@ -28,7 +28,7 @@ StateWord smWordFor(ClientType type)
     return type == ClientType::server ? StateWord{RESP_NODETYPE_SERVER, 6} : StateWord{RESP_NODE, 4};
 }
 
-// ---- How it goes ---------------------------------------------------------------------------------------------------
+// ---- Load and state ------------------------------------------------------------------------------------------------
 
 static StateWord wordFor(SessState state)
 {

@@ -1,4 +1,4 @@
-// What a session is and how it goes, copied for other threads.
+// The attributes and the state of a session, copied for other threads.
 #pragma once
 
 #include "kernel/message.h"
@@ -44,5 +44,5 @@ struct SessionView {
 SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs);
 
 std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs); // 0 when that is still to come
-// What an entry is about: device classes while it waits for mount points, else a volume.
+// The subjects of an entry: device classes while it waits for mount points, else a volume.
 std::vector<std::string> smMediaNames(const Media& entry, const char* scratch);

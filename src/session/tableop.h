@@ -1,4 +1,4 @@
-// What a storage agent asks of its server's tables, as both sides must know it.
+// Operations of a storage agent on its server's tables, as both sides know them.
 #pragma once
 
 #include <cstddef>

@@ -187,7 +187,7 @@ static SqlNodePtr bindName(const SqlTree& tree, SqlRun& run, SqlScope& scope, Sq
     return sqlBindColumn(*column, tree.token, run, place);
 }
 
-// ---- All others ----------------------------------------------------------------------------------------------------
+// ---- Functions and other expressions -------------------------------------------------------------------------------
 
 static const SqlScalar::Function* findFunction(std::string_view name)
 {

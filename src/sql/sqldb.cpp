@@ -391,7 +391,7 @@ bool SqlDb::declareSyscat()
     return true;
 }
 
-// ---- The server's own ----------------------------------------------------------------------------------------------
+// ---- The server's catalogue ----------------------------------------------------------------------------------------
 
 static std::unique_ptr<SqlDb> serversCatalog; // changes only at the start and during the halt
 SqlDb* admSqlCatalog() { return serversCatalog.get(); }

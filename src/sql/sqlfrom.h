@@ -44,7 +44,7 @@ private:
         Kept(SqlRun& run, int token) : index(run, token) {}
         SqlRowIndex index;
         std::vector<SqlValue*> values;    // columns that the statement reads
-        std::vector<const SqlValue*> row; // the same
+        std::vector<const SqlValue*> row; // the same columns, as the index takes them
         bool isBegun = false, isFilled = false;
         bool isTooLarge = false; // the rows do not fit into memory: the table is read again each time
         bool isPassed = false;   // the kept rows have been returned, and the next row comes from the table

@@ -78,7 +78,7 @@ private:
     std::vector<const SqlSelectTree*> subqueries; // the subqueries around the current expression
 };
 
-// ---- What the conditions say ---------------------------------------------------------------------------------------
+// ---- Analysis of conditions ----------------------------------------------------------------------------------------
 
 // The column's number, or -1 if it belongs to an outer query or to a subquery.
 int Planner::columnOf(const SqlName& name, Tables& tables) const
@@ -210,7 +210,7 @@ void Planner::add(const SqlCondition& condition)
         comparePrefix(first, nodes[0].get(), *nodes[1]);
 }
 
-// ---- What a table costs --------------------------------------------------------------------------------------------
+// ---- The cost of a table -------------------------------------------------------------------------------------------
 
 bool isEqual(const Comparison* comparison) { return comparison->compare == SqlCompare::equal; }
 

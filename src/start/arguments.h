@@ -1,4 +1,4 @@
-// The words of a main.
+// Converts the arguments of main().
 #pragma once
 
 #include <string>

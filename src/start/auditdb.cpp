@@ -36,10 +36,10 @@ struct ComponentAudit {
 };
 static constexpr ComponentAudit audits[] = {
     {"ALL", "the space maps", dbAudit},    // first: what the others add must not overwrite anything
-    {"STORAGE", "storage pools", ssAudit}, // policy names them
+    {"STORAGE", "storage pools", ssAudit}, // before policy, which names storage pools
     {"STORAGE", "libraries", pvrAudit},
     {"STORAGE FILES", "stored files", auditFiles},
-    {"INVENTORY", "the inventory", auditInventory}, // an object that has no data by now has lost it
+    {"INVENTORY", "the inventory", auditInventory}, // after the others: objects without data by now have lost it
     {"ADMIN", "policy", pmAudit},
     {"ADMIN", "schedules", csAudit}, // of the domains that are left
     {"ADMIN", "configuration profiles", ccAudit},

@@ -1,5 +1,6 @@
+// The start mode AUDITDB, which checks the database and can correct it.
 #pragma once
 
 struct StartRequest;
 
-int runAuditDb(StartRequest& request); // 0: the database is in order, or is now
+int runAuditDb(StartRequest& request); // 0: the database is correct, perhaps after corrections

@@ -1,9 +1,9 @@
 // The start modes DUMPDB, UNLOADDB and LOADDB: the rows of a database go to volumes and from there into a new one.
 //
-// A dump comes from the pages on the volumes, after a start of the database has brought all that its log has to them.
-// When that fails, DUMPDB repeats the log without writing to the volumes, as far as the pages are whole.
+// A dump reads the pages on the volumes. The database is started before that, so that the volumes have all logged
+// changes. If the start fails, DUMPDB repeats the log without writing to the volumes, except for damaged pages.
 //
-// Without a device class the stream is a plain file, at whose beginning stands what else each volume tells.
+// Without a device class the stream is a plain file, which begins with the header that each volume would have.
 #include "start/dumpdb.h"
 
 #include "admin/admoperand.h"
@@ -128,8 +128,8 @@ public:
         if (!isUpToDate) bringForward();
         return true;
     }
-    bool isUpToDate = false; // its log has nothing that its pages lack
-    bool hasLog = false;     // that was repeated, on all pages that are whole
+    bool isUpToDate = false; // the pages have all changes of the recovery log
+    bool hasLog = false;     // the recovery log was repeated, on all undamaged pages
 
 private:
     void bringForward()
@@ -391,7 +391,7 @@ static bool loadAll(const Wanted& wanted, Dump& dump)
         return false;
     if (icSetLogMode(dump.id.logMode)) return false;
     dbEndLoad();
-    (void)keepVolumes(readHistory()); // what is newer than the dump
+    (void)keepVolumes(readHistory()); // adds volumes that are newer than the dump
     if (!wanted.isFile()) (void)keepVolumes(wanted.deviceClass, wanted.volumes);
     tell(wanted, load, dump.isConsistent);
     return true;

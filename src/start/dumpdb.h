@@ -1,3 +1,4 @@
+// The start modes DUMPDB and UNLOADDB, which save the rows of a database, and LOADDB, which loads them.
 #pragma once
 
 struct StartRequest;

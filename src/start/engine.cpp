@@ -344,7 +344,7 @@ static int extendLog(std::uint32_t megabytes)
 static int extendDatabase(std::uint32_t megabytes)
 {
     const std::uint32_t before = lvmGetAllocatedPages(lvDb);
-    const bool isLoading = dbDumpBegun() != 0; // it may have been too small for that
+    const bool isLoading = dbDumpBegun() != 0; // LOADDB may have stopped because the database was too small
     if (const int rc = isLoading ? startUnfinishedDatabase() : startFrom(1)) return rc;
     const std::uint32_t after = lvmGetAllocatedPages(lvDb);
     const std::uint32_t taken = after > before ? (after - before) / 256 : 0; // to undo transactions, which counts

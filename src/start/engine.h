@@ -32,7 +32,7 @@ void haltEngine();
 // For start modes that work while no server does: reads the options, runs the work, and puts away the volumes that it
 // has mounted. 1: the work could not begin; else its result.
 int workInInstance(const StartRequest& request, const std::function<int()>& work);
-// The same with the database.
+// As workInInstance, with the database.
 int workInDatabase(const StartRequest& request, const std::function<int()>& work);
 // For start modes that only look at the volumes, however damaged these are: nothing is written to them.
 [[nodiscard]] int lookAtVolumes(const StartRequest& request, const std::function<int()>& work);

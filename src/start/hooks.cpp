@@ -1,6 +1,6 @@
 // Connects lower layers with upper ones: a lower layer declares the routines that it needs, and this file sets those of
-// the upper layers. All of it holds before anything starts; only what a storage agent asks of its server comes and
-// goes.
+// the upper layers. Most are set before any component starts; only the requests of a storage agent to its server are
+// set and removed while it runs.
 #include "start/hooks.h"
 
 #include "admin/profiles/profiles.h"
@@ -51,7 +51,7 @@ constinit SessionRoutines smSessionRoutines = [] {
     of[SessionKind::none] = SmWebProxySession;
     of[SessionKind::openRegistration] = [](SESSDESC& sess, SignOn&) { SmOpenRegSession(sess); };
     of[SessionKind::nodePassword] = of[SessionKind::adminPassword] = [](SESSDESC& sess, SignOn& signOn) {
-        (void)SmPwUpdateSession(sess, signOn.password); // the peer knows what came of it
+        (void)SmPwUpdateSession(sess, signOn.password); // the peer knows the result
     };
     of[SessionKind::node] = of[SessionKind::scheduledNode] = of[SessionKind::serverNode] = SmNodeSession;
     of[SessionKind::admin] = of[SessionKind::exportImport] = of[SessionKind::snmpAdmin] = SmAdminSession;
@@ -78,7 +78,7 @@ void joinServer()
     admSetRemote(&smServersAccounts());
     smSetCancelNote(smTellCancelled);
     smSessionRoutines[SessionKind::node] = smSessionRoutines[SessionKind::scheduledNode] = SmStgAgentSession;
-    smSessionRoutines[SessionKind::serverNode] = nullptr; // they go to the server itself
+    smSessionRoutines[SessionKind::serverNode] = nullptr; // such servers sign on at the server itself
 }
 
 void leaveServer()

@@ -1,5 +1,5 @@
-// What a storage agent leaves to its server, under the same interfaces as on a server: transactions, tables, ids,
-// policy, and who may sign on.
+// Connects a storage agent with its server, for services that have the same interfaces on a server: transactions,
+// tables, ids, policy, and who may sign on.
 #pragma once
 
 void joinServer();

@@ -1,4 +1,4 @@
-// Sets instances up and finds them again. The registry is written last: what it names is complete.
+// Sets instances up and finds them again. The registry is written last, so that its instances are complete.
 #include "start/instance.h"
 
 #include <cerrno>
@@ -24,7 +24,7 @@
 static constexpr const char* lockName = "korb.lock";
 static constexpr const char* defaultFolder = "/var/lib/korb/";
 
-static File folderLock; // held while the process uses the folder; the system lets go of it whatever its end
+static File folderLock; // held while the process uses the folder; the system releases it when the process ends
 
 static bool isServer(const StartRequest& request) { return request.kind == InstanceKind::server; }
 
@@ -110,7 +110,7 @@ TCPPORT 1502
 SHMPORT 2
 )";
 
-// Makes the password key of a new server. A storage agent stores nothing that is worth one.
+// Makes the password key of a new server. A storage agent needs none, since it stores no passwords.
 static int makePasswordKey(const std::string& folder)
 {
     std::array<std::byte, 16> key;

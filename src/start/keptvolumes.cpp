@@ -90,11 +90,11 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
     const auto now = static_cast<std::uint64_t>(ServerSeconds());
     for (auto& [volume, entry] : volumes) {
         if (isFile(entry)) continue;
-        entry.time = std::min(entry.time, now); // or nobody could delete it before tomorrow
+        entry.time = std::min(entry.time, now); // an entry with a later date could not be deleted until then
         if (entry.type == VolHistType::remote)
             entry.location = " "; // free, until the server that uses the volume asks for it
         else if (entry.type != VolHistType::exported)
-            entry.type = VolHistType::dbDump; // which no restore follows
+            entry.type = VolHistType::dbDump; // no restore relies on a dump
         if (!rc) rc = icInsertVolHist(txn, entry);
     }
     return rc;
@@ -109,7 +109,7 @@ int startKeptVolumes(const StartRequest&)
     int rc = txn ? enter(txn, icUsedVolumes(entries)) : int{tbNoMemory};
     if (!rc) rc = txn.end();
     if (rc)
-        outMsgf(DIAG_TB_INSERT, HERE, rc, volumeHistory.name); // the next start tries it again
+        outMsgf(DIAG_TB_INSERT, HERE, rc, volumeHistory.name); // the next start tries again
     else
         (void)fileRemove(file);
     return 0;

@@ -9,10 +9,10 @@
 struct StartRequest;
 struct VolHistRow;
 
-std::vector<VolHistRow> readHistory(); // as its files have it, if there are any
+std::vector<VolHistRow> readHistory(); // the volume history from its files, if there are any
 
-// False after a message.
-[[nodiscard]] bool keepVolumes(const std::vector<VolHistRow>& entries); // of these files
+// Add volumes to the file. False after a message.
+[[nodiscard]] bool keepVolumes(const std::vector<VolHistRow>& entries); // the volumes of these entries
 [[nodiscard]] bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes);
 
 int startKeptVolumes(const StartRequest&);

@@ -1,4 +1,4 @@
-// The process from its first step to its last: what must stand before a start mode can run, and its end.
+// The process from its first step to its last: the preparations for any start mode, and the end.
 #include "start/korbmain.h"
 
 #include <exception>
@@ -70,7 +70,7 @@ int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments)
     request.kind = kind;
     request.key = kind == InstanceKind::server ? "server1" : "agent1";
     const int code = runSafely(request, arguments);
-    if (pkTermThreads()) processLeave(code); // the rest still uses what would be destroyed now
+    if (pkTermThreads()) processLeave(code); // threads that still run use objects that would be destroyed now
     admEndHalt();
     return code;
 }

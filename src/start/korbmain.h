@@ -1,4 +1,4 @@
-// The way in and out: the hosts, and any program that holds the server inside itself, need only this.
+// The start and the end of the program. Host programs, which contain the server, need only this header.
 #pragma once
 
 #include <string>

@@ -1,9 +1,9 @@
 // The start mode RESTORE DB. The volume history file says which backups there are, and the device configuration file
-// where their volumes lie. All that is needed of these is read and checked before anything is overwritten.
+// where their volumes are. All volumes that are needed are read and checked before anything is overwritten.
 //
-// To the state of a date: a full backup, then the changes of the others of its series, and a new log. To the latest
-// state: the same with the newest backup, and then the log, which has all that came later. Backups whose volumes are
-// named can also come in several runs, of which the last one makes the log.
+// A restore to a date writes a full backup, then the incremental backups of its series up to that date, and makes a new
+// log. A restore to the latest state writes all backups of the newest series, and then repeats the existing log, which
+// has all later changes. With VOLUMENAMES, backups can be restored in several runs; the last run makes the log.
 #include "start/restoredb.h"
 
 #include <algorithm>
@@ -43,7 +43,7 @@ struct Wanted {
     bool isLatest = true; // not the state of a backup
     bool isSnapshot = false, isPreview = false;
     bool isLast = true;            // no other run follows
-    std::string databaseVolume{};  // only this one is restored; empty: all
+    std::string databaseVolume{};  // only this volume is restored; empty: all volumes
     std::string expansionPrefix{}; // of a volume that the database gets when it is too small; empty: none
     std::string deviceClass{};
     std::vector<std::string> volumes{}; // of this class; none: those that the history names
@@ -59,7 +59,7 @@ struct Plan {
 };
 } // namespace
 
-// ---- Which backups -------------------------------------------------------------------------------------------------
+// ---- Choosing backups ----------------------------------------------------------------------------------------------
 
 static bool isIn(const VolHistRow& entry, const Wanted& wanted)
 {
@@ -89,8 +89,9 @@ static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
     return entry.sequence == backups.back().volumes.size();
 }
 
-// Numbers tell the order, since a clock may have been wrong. With a date, one that seems older than those before it is
-// passed over, unless it was made in the hour that comes twice in autumn. Null: none.
+// The newest backup up to the date; null: there is none. Backups are ordered by their numbers, since the clock may have
+// been wrong. With a date, a backup is skipped if its time is more than an hour before that of an earlier backup. The
+// hour allows for the end of daylight saving time.
 static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Date& until)
 {
     static constexpr std::uint64_t hour = 3600;
@@ -132,7 +133,7 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
     return true;
 }
 
-// Reads from the volumes what the volume history would tell of them.
+// Makes the entries of the volume history anew from the headers of the volumes.
 static bool readVolumes(const std::string& deviceClass, const std::vector<std::string>& names,
                         std::vector<VolHistRow>& entries)
 {
@@ -174,7 +175,7 @@ static void tell(const Plan& plan)
     }
 }
 
-// ---- Reading them --------------------------------------------------------------------------------------------------
+// ---- Reading backups -----------------------------------------------------------------------------------------------
 
 // Whether both are the same backup. The history has dates in the local time of the machine that wrote it, which may not
 // be this one's. The log has none.
@@ -197,7 +198,7 @@ public:
         outMsgf(SS_IMPORT_VOL_DIFF_EXPORT, backup.volumes[0]);
         return false;
     }
-    IcBackupId id; // as its volumes tell it
+    IcBackupId id; // the id of the backup on the volumes
 };
 
 struct Reading {
@@ -271,7 +272,7 @@ static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
     return !rc;
 }
 
-// A full backup stands for itself; the changes of another one belong to what was restored before.
+// Whether the backup can be restored now: a full one always, an incremental one only after the backup before it.
 static bool isNext(const Backup& backup, const IcContent& content)
 {
     if (backup.id.number == 0) return true;
@@ -348,7 +349,8 @@ static bool isLogForLatest()
     return is;
 }
 
-// Told before the backups are read, which can take hours. What cannot be seen now is seen then.
+// Whether a restore to the latest state seems possible. Checked first, since reading the backups can take hours; all
+// checks are repeated after that.
 static bool canBeLatest(const Wanted& wanted)
 {
     Range range;
@@ -368,7 +370,7 @@ static bool openLog(const IcContent& content, logLsn endLsn)
 
 namespace
 {
-class OldLog // is looked at while the pages are written: the new one begins behind all that it holds
+class OldLog // reads the old log ahead while the pages are written: the new log must begin after its newest record
 {
 public:
     OldLog()
@@ -408,7 +410,7 @@ static int forgetMounts(tmTxnDesc* txn)
     return rc;
 }
 
-// Enters the backup in the restored volume history: the database was read before that had it.
+// Enters the backup in the restored volume history, which does not have it: the backup was made before its entry.
 static int noteBackup(const Backup& backup)
 {
     tmTxn txn(HERE);
@@ -430,7 +432,7 @@ static bool endHistory(const Plan& plan)
     return !rc;
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- The whole restore ---------------------------------------------------------------------------------------------
 
 static bool writePages(const Backup& one, IcRestore& backup, const Range& range)
 {
@@ -512,8 +514,8 @@ static void tellEnd(const Wanted& wanted, const Date& state)
         outMsgf(IC_RESTORE_DATE_MISMATCH, FmtDateStr(state), FmtTimeStr(state));
 }
 
-// The log knows the volumes of the backups from which it goes on. The history file may be older, or that of another
-// server. Nothing is written by looking there: a volume that is missing may only be away.
+// Finds the backups in the list that the log has of its newest series. The history file may be older, or that of
+// another server. The volumes of the log are only read, since a missing one may be back later.
 static bool readLog(Plan& plan)
 {
     std::vector<IcLoggedBackup> backups;
@@ -620,7 +622,7 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
         return rc;
     if (const AdmRc rc = admReadVolumeList(cmd, wanted.volumes)) return rc;
     if (const AdmRc rc = checkOperands(cmd, wanted, hasDate, hasTime, hasCommit)) return rc;
-    if (until != endOfToday) wanted.until = until; // today is all there is: it may be tomorrow where that was made
+    if (until != endOfToday) wanted.until = until; // today means no limit: another time zone can have a later date
     wanted.isLatest = !hasDate && wanted.volumes.empty();
     wanted.isLast = wanted.volumes.empty() || commits;
     return RC_OK;

@@ -73,7 +73,7 @@ static int startOptions(const StartRequest&)
 {
     if (const int rc = optReadFile(optFileName())) return rc;
     for (const auto* lists :
-         {&options.volumeHistoryFiles, &options.deviceConfigFiles}) // which are written all the time
+         {&options.volumeHistoryFiles, &options.deviceConfigFiles}) // a crash can have left unfinished new files
         for (const std::string& file : lists->get()) fileRemoveUnfinished(psInInstance(file));
     const std::string language = options.language.get();
     if (strUpper(language) != "AMENG") outMsgf(OPT_NO_LANGUAGE, language);
@@ -93,7 +93,7 @@ static int startEvents(const StartRequest&)
 {
     admElInit();
     admElStartReceivers();
-    if (!isStorageAgent()) admOpenActivityLog(); // so that it has the start, too
+    if (!isStorageAgent()) admOpenActivityLog(); // so that the log also has the messages of the start
     return 0;
 }
 
@@ -180,7 +180,7 @@ static int startInventory(const StartRequest&) { return imInit(); }
 
 static int removeOldGroups(const StartRequest&)
 {
-    imRemoveOldGroups(); // what is left waits for the next start
+    imRemoveOldGroups(); // groups that cannot be removed are tried again at the next start
     return 0;
 }
 
@@ -203,8 +203,9 @@ static int startSharedLibraries(const StartRequest&) { return MmsStartPolling();
 static int startPaths(const StartRequest&) { return naInit(); }
 static int startBitfiles(const StartRequest&) { return bfInitVars(); }
 
-// A process may wait for a session, and a session for a process of its own: both have to end before anybody waits for
-// long. One that never ends keeps the database from being closed; the next start takes back what it has left undone.
+// Processes and sessions can wait for each other, so all sessions are aborted when the processes do not end at once.
+// While a process still runs, the database cannot be closed. The program then ends without closing it, and the next
+// start undoes the open transactions.
 static void haltProcesses()
 {
     static constexpr std::uint32_t momentMs = 1000, patienceMs = 5 * 60 * 1000;
@@ -218,7 +219,8 @@ static void haltProcesses()
 
 static int startFsDeletions(const StartRequest&) { return imResumeFsDeletions(); }
 
-// Only a server copies volumes: a start mode does not wait for processes before it puts the volumes away.
+// Begins to update stale copies of volumes. Start modes do not, since they close the volumes without waiting for
+// processes.
 static int startVolumeCopies(const StartRequest&)
 {
     lvmStartStaleSync();
@@ -299,8 +301,8 @@ static constexpr StartStep allSteps[] = {
     {"refresh of the configuration", inServer, nullptr, ccHaltRefresh}, // its session has ended by then
     {"session manager", inBoth, startSessionManager, smHalt},
     {"session monitor", inBoth, startMonitor, smMonitorStop},
-    {"session with the event server", inBoth, nullptr, smHaltEventReceiver}, // gets what is told until then
-    {"schedules", inServer, startSchedules, csHalt},                         // whose commands may wait for processes
+    {"session with the event server", inBoth, nullptr, smHaltEventReceiver}, // sends events until then
+    {"schedules", inServer, startSchedules, csHalt}, // after the processes: its commands can wait for them
     {"processes", inBoth, nullptr, haltProcesses},
     {"migration", inServer, startMigration, bfHaltMigration}, // begins processes
     {"shredding", inServer, startShredding, bfHaltShredding},
@@ -315,13 +317,13 @@ static constexpr StartStep allSteps[] = {
     {"SNMP", inServer, startSnmp, smSnmpHalt},
     {"NFS", inServer, startNfs, nfsServiceHalt},
     {"deletions of filespaces", inServer, startFsDeletions, nullptr}, // a start that fails would cancel them
-    {"copies of volumes", inServer, startVolumeCopies, nullptr},      // the same
+    {"copies of volumes", inServer, startVolumeCopies, nullptr},      // a start that fails would cancel them
     {"sessions", inBoth, openSessions, closeSessions},
     {"shared libraries", inBoth, startSharedLibraries, nullptr}, // until nothing is mounted any more
     {"scheduler", inServer, startScheduler, nullptr},
     {"configuration refresh", inServer, startConfigRefresh, nullptr},
     {"cluster", inServer, startCluster, nullptr},
-    {"holds of the database", inServer, nullptr, admEndHolds}, // whatever halts now may need it
+    {"holds of the database", inServer, nullptr, admEndHolds}, // first: other steps may change the database
     {"server's answers", inAgent, nullptr, smLimitTbSessWaits},
 };
 

@@ -1,3 +1,4 @@
+// The start mode that tells a storage agent its own name and its server.
 #pragma once
 
 struct StartRequest;

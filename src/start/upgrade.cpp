@@ -25,7 +25,7 @@
 #include "start/startmode.h"
 #include "start/volumeinput.h"
 
-// ---- What the database has -----------------------------------------------------------------------------------------
+// ---- Contents of the database --------------------------------------------------------------------------------------
 
 // Whether a node of the type has rows in the table.
 template <typename Row> static int findRows(tmTxnDesc* txn, const Table<Row>& table, NodeType type, bool& has)
@@ -44,7 +44,7 @@ template <typename Row> static int findRows(tmTxnDesc* txn, const Table<Row>& ta
 
 namespace
 {
-struct Found { // of which the new server must know
+struct Found { // data of which the new server must know
     bool archives = false, nasBackups = false;
 };
 } // namespace

@@ -4,5 +4,5 @@
 
 struct StartRequest;
 
-int runPrepareDb(StartRequest& request); // 0: nothing stands in the way
+int runPrepareDb(StartRequest& request); // 0: the database can be upgraded
 int runExtractDb(StartRequest& request);

@@ -1,4 +1,5 @@
-// After each measurement a pool may take a number of bytes until the next one: it cannot reach its trigger before.
+// Checks the space triggers of pools. Each measurement tells how many bytes the pool can take before it could reach its
+// trigger; only then it is measured again.
 #include "storage/spcpool.h"
 
 #include <cmath>

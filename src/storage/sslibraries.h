@@ -1,4 +1,4 @@
-// What libraries need to know from storage pools about volumes.
+// Answers of storage pools to libraries about volumes.
 #pragma once
 
 #include "device/mms/mmsvolumes.h"

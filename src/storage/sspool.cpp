@@ -21,7 +21,7 @@ const char* ssKeywordName(PoolKeyword keyword)
     return keyword < PoolKeyword::count ? names[static_cast<std::size_t>(keyword)] : "?";
 }
 
-// ---- What fits which pool ------------------------------------------------------------------------------------------
+// ---- Keywords by type of pool --------------------------------------------------------------------------------------
 
 namespace
 {

@@ -17,7 +17,7 @@
 #include "output/outmsg.h"
 #include "web/htpages.h"
 
-// ---- Writing them --------------------------------------------------------------------------------------------------
+// ---- Writing forms -------------------------------------------------------------------------------------------------
 
 namespace
 {
@@ -190,7 +190,7 @@ void GenerateForm(HtPage& page, const std::vector<IdField>& fields, const HtCont
               << "</button></p></form>";
 }
 
-// ---- Reading them --------------------------------------------------------------------------------------------------
+// ---- Reading forms -------------------------------------------------------------------------------------------------
 
 // Quotes a text with characters that are special in a command line, so that it stays one word.
 static std::string asWord(std::string_view value)

@@ -1,4 +1,4 @@
-// What all pages look like.
+// The frame of all pages.
 #include "web/htpage.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
-// What the web interface shows. Its own tables define groups, classes of objects with the SELECT tables that contain
-// them, the commands for these objects, and tasks of several commands. Names are in capitals. Titles are numbers of
-// messages.
+// The definitions of the web interface. Its own tables define groups, classes of objects with the SELECT tables that
+// contain them, the commands for these objects, and tasks of several commands. Names are in capitals. Titles are
+// numbers of messages.
 #pragma once
 
 #include <functional>
@@ -154,7 +154,7 @@ bool idIsManagedServer(tmTxnDesc* txn); // gets objects from a configuration man
 // servers, or hidden.
 bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
-// ---- Finding them --------------------------------------------------------------------------------------------------
+// ---- Finding definitions -------------------------------------------------------------------------------------------
 
 // Results are TbRc; tbNotFound: there is none of this name.
 [[nodiscard]] int idGetGroup(tmTxnDesc* txn, std::string_view name, IdGroup& group);

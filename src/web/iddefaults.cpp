@@ -790,7 +790,7 @@ static std::vector<Group> allGroups()
           {"SUBSCRIPTION", ofClass}}}};
 }
 
-// ---- Storing them --------------------------------------------------------------------------------------------------
+// ---- Storing the definitions ---------------------------------------------------------------------------------------
 
 // A SELECT for the object's present value in this column.
 static std::string present(const IdClass& ofClass, std::string value, const std::string& none)

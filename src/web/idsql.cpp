@@ -84,7 +84,7 @@ struct Derived {
     SqlColumnDesc column;
 };
 } // namespace
-// What pages can show of a table besides its columns, as expressions.
+// Expressions that pages can show besides a table's columns.
 static const Derived derivedColumns[] = {
     {"NODES", "LAST_ACCESS", {"NULLIF(LASTACC_TIME,REG_TIME)", sqlTimestamp, true, HD_LASTACC_DATE.number}},
     {"NODES",

@@ -84,7 +84,7 @@ bool idIsShown(tmTxnDesc* txn, std::string_view name)
     return !ccReadRole(txn, role) && !has(role.isManager ? "_MS" : "_CM") && !has("-$HIDE");
 }
 
-// ---- One of them ---------------------------------------------------------------------------------------------------
+// ---- Finding one definition ----------------------------------------------------------------------------------------
 
 template <typename Row> static int fetch(tmTxnDesc* txn, const Table<Row>& table, std::string_view name, Row& row)
 {
@@ -108,7 +108,7 @@ int idGetOp(tmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdC
     return rc ? rc : tbNotFound;
 }
 
-// ---- What belongs to them ------------------------------------------------------------------------------------------
+// ---- Members and contents ------------------------------------------------------------------------------------------
 
 static int fetchEntry(tmTxnDesc* txn, IdEntry& entry)
 {

@@ -127,7 +127,7 @@ static void HttpSendFile(SESSDESC& sess, BrowserOutput& output, const std::strin
     (void)file.close();
 }
 
-// ---- What the server says ------------------------------------------------------------------------------------------
+// ---- Messages of the server ----------------------------------------------------------------------------------------
 
 void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>& take)
 {

@@ -288,7 +288,7 @@ TEST_F(BackupQueryTest, AFolderIsListedAsFastAmongManyAsAlone)
     EXPECT_LE(cost(), alone + 40) << alone; // a little more, as the tree is higher now
 }
 
-// ---- Who may see it ------------------------------------------------------------------------------------------------
+// ---- Rights of readers ---------------------------------------------------------------------------------------------
 
 TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
 {

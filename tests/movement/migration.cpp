@@ -114,7 +114,7 @@ struct MigratingPool : PoolFixture, testing::Test {
             threads.push_back(thread);
         }
     }
-    int readMany() const // wherever they are at the moment
+    int readMany() const // reads objects, whatever pool has them at the moment
     {
         std::mt19937 random;
         BfSession session(BfWork::client);
@@ -147,7 +147,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         restore.processes = 2;
         restore.waits = true;
         (void)bfBeginStgPoolRestore(restore);
-        markSome(pool, 1 + number % 20, false); // those without a copy
+        markSome(pool, 1 + number % 20, false); // files without a copy are still marked
     }
     // Empties and reclaims volumes, copies and restores pools, in any order.
     int moveMany() const

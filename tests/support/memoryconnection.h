@@ -98,7 +98,7 @@ public:
         const Locked lock(wire->mutex);
         return incoming().size();
     }
-    void damage(std::size_t position) // changes one of them
+    void damage(std::size_t position) // changes one of the bytes that can be received here
     {
         const Locked lock(wire->mutex);
         incoming().bytes.at(incoming().taken + position) ^= std::byte{1};

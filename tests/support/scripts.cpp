@@ -40,7 +40,7 @@ std::vector<std::string> listScripts(const std::string& folder)
     return names;
 }
 
-// ---- What a script expects -----------------------------------------------------------------------------------------
+// ---- Expected answers ----------------------------------------------------------------------------------------------
 
 static std::vector<std::string> wordsOf(const std::string& text)
 {
@@ -80,7 +80,7 @@ static std::string numberOf(const std::string& name)
     return at == messageNumbers().end() ? "no such message" : at->second;
 }
 
-// ---- What a command has answered -----------------------------------------------------------------------------------
+// ---- Actual answers ------------------------------------------------------------------------------------------------
 
 static bool isMessage(const std::string& line, std::smatch& match)
 {

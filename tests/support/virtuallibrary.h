@@ -31,7 +31,7 @@ public:
     const TestFolder folder;
 };
 
-class AcsFolder // makes it the library of tests/modules/acs.cpp during its life
+class AcsFolder // while it exists, tests/modules/acs.cpp works on the cartridges of this TestLibrary
 {
 public:
     explicit AcsFolder(const TestLibrary& library);

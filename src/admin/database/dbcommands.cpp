@@ -55,7 +55,7 @@ static AdmRc quiesce(admCmdDesc& cmd)
             outPrintf(cmd.out, "All changes of the database are held back until RESTART TXNS, or until you leave.~");
             return RC_OK;
         }
-        hold = nullptr; // other transactions may be waiting for each other behind it
+        hold = nullptr; // lets changes begin again, since the unfinished transactions may be waiting for one of them
         outPrintf(cmd.out, "Some transactions have not ended yet (attempt %d of %d).~", i, tries);
     }
     outPrintf(cmd.out, "You hold nothing back.~");

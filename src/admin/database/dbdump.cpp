@@ -79,7 +79,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
 {
     outMsgf(DL_QUIESCE_TXN_START, commandName);
     while (!hold.emplace()) {
-        hold.reset(); // other transactions may be waiting for each other behind it
+        hold.reset(); // lets changes begin again, since the unfinished transactions may be waiting for one of them
         if (status.isCancelled() || pkDelayThread(1000)) return false;
         outMsgf(DL_QUIESCE_TXN_RETRY, commandName);
     }

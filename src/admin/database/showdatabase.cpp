@@ -127,7 +127,7 @@ static AdmRc setLsnFormat(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- Volumes by their numbers --------------------------------------------------------------------------------------
+// ---- Volumes by number ---------------------------------------------------------------------------------------------
 
 static const char* nameOf(LvId volume) { return volume == lvDb ? "DB" : "LOG"; }
 
@@ -181,7 +181,7 @@ static AdmRc showPageRange(admCmdDesc& cmd)
     return RC_OK;
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- Registration --------------------------------------------------------------------------------------------------
 
 static constexpr AdmCommandRow rows[] = {
     {"SHOW BUFCLEAN", show<bufShowCleanPages>},

@@ -1,5 +1,5 @@
-// Each file is written completely, and writers take turns, so the last one has the latest configuration. Everything is
-// taken from memory, without waiting for transactions.
+// Writes the device configuration files. Each file is written completely, and writers take turns, so the last one has
+// the latest configuration. Everything is taken from memory, without waiting for transactions.
 #include "admin/admoperand.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/deviceconfig/serversconfig.h"
@@ -33,7 +33,7 @@ static pkMutex writing{"device configuration files"};
 
 static bool write(const std::string& path, const std::string& text) REQUIRES(writing)
 {
-    const int error = psWriteList(path, text, ssIsDevConfig, filePrivate); // it has passwords
+    const int error = psWriteList(path, text, ssIsDevConfig, filePrivate); // the file has passwords
     if (error) outMsgf(error == EEXIST ? FMT_FILE_EXISTS : SS_DEVCONFIG_FLUSH_ERROR, path);
     return !error;
 }

@@ -1,4 +1,5 @@
-// Passwords are encrypted in these files, since more people can read them than the database.
+// Servers in the device configuration files. Their passwords are encrypted there, since more people can read the files
+// than the database.
 #include "admin/deviceconfig/serversconfig.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -69,7 +70,7 @@ std::string admServerConfigLines()
     return lines;
 }
 
-// ---- Reading them --------------------------------------------------------------------------------------------------
+// ---- Reading lines -------------------------------------------------------------------------------------------------
 
 static AdmAnswer takePassword(const std::string& text, ServerEntry& server, std::string& bytes, std::uint8_t& cipher)
 {

@@ -1,4 +1,4 @@
-// Which of a node's data its storage agent can read and write directly: VALIDATE LANFREE, and SHOW PATHQ, which asks
+// VALIDATE LANFREE: shows which data of a node its storage agent can read and write directly. SHOW PATHQ asks
 // the manager of a shared library.
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"

@@ -6,7 +6,7 @@
 
 struct MmsObject { // the object of a command, for messages
     std::string library{}, drive{}, volume{};
-    std::string keyword{};     // with the wrong value
+    std::string keyword{};     // the keyword with the wrong value
     std::string libraryType{}; // empty: the library's own type
     std::string owner{};       // the server that cannot own the volume
 };

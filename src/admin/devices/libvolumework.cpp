@@ -60,7 +60,7 @@ static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, cons
     const auto whole = [run, raw = work.get()](procStatus&) {
         const bool isDone = run();
         raw->reservation.release();
-        admTellDeviceChange(); // it has the places of volumes
+        admTellDeviceChange(); // the device configuration file has the places of volumes
         return isDone;
     };
     if (procBeginProcess(cmd.name, work, whole, &process))

@@ -79,7 +79,7 @@ bool LogKeeper::takeEntries(bool waits)
     return true;
 }
 
-// ---- Storing them --------------------------------------------------------------------------------------------------
+// ---- Storing entries -----------------------------------------------------------------------------------------------
 
 // Drops entries while the log is switched off, except the message that says so.
 void LogKeeper::dropWhileOff()

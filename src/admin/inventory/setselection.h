@@ -31,7 +31,7 @@ inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
 // Reports if no set is found. With `demandsPolicy`, nodes that the administrator has no authority over are left out.
 [[nodiscard]] AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy,
                                 std::vector<AdmFoundSet>& found);
-// The same for one node, without messages.
+// As admFindSets, for one node and without messages.
 [[nodiscard]] ImRc admFindSetsOfNode(tmTxnDesc* txn, const struct Node& node, const AdmSets& wanted,
                                      std::vector<AdmFoundSet>& found);
 // Finds the device class for the volumes of a backup set.

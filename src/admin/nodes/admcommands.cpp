@@ -1,4 +1,4 @@
-// The table of these commands.
+// The table of the commands on nodes, administrators and their rights.
 #include "admin/nodes/admcommands.h"
 
 static constexpr AdmCommandRow rows[] = {

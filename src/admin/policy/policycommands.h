@@ -1,4 +1,4 @@
-// What the commands on policy share. A change below a domain holds the domain's lock, so that the domain is neither
+// Shared by the commands on policy. A change below a domain holds the domain's lock, so that the domain is neither
 // activated nor deleted meanwhile. The change takes effect with the next activation.
 #pragma once
 

@@ -1,4 +1,4 @@
-// How the objects in profiles are sent and received. Passwords are sent in clear text on encrypted sessions, since each
+// Sends and receives the objects in profiles. Passwords are sent in clear text on encrypted sessions, since each
 // server stores them under a key of its own.
 #include "admin/profiles/profiles.h"
 

@@ -1,4 +1,4 @@
-// What the commands on profiles and subscriptions share.
+// Shared by the commands on profiles and subscriptions.
 #pragma once
 
 #include "command/admchange.h"

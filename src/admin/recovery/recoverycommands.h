@@ -1,4 +1,4 @@
-// What the commands on machines and recovery media share.
+// Shared by the commands on machines and recovery media.
 #pragma once
 
 #include "command/admchange.h"

@@ -1,5 +1,5 @@
-// What the commands on schedules share. A client schedule is named by its domain and its own name, a server command's
-// schedule by its name alone. TYPE tells which one is meant, or an operand that only one of them has.
+// Shared by the commands on schedules. A client schedule is named by its domain and its own name, a server command's
+// schedule by its name alone. The kind of schedule is given by TYPE, or by an operand that only one kind has.
 #pragma once
 
 #include <vector>

@@ -1,4 +1,4 @@
-// What the commands on servers and server groups share. A name is that of a server or of a group, never of both.
+// Shared by the commands on servers and server groups. A name is that of a server or of a group, never of both.
 #pragma once
 
 #include <optional>

@@ -1,4 +1,4 @@
-// What the commands on storage pools and volumes share.
+// Shared by the commands on storage pools and volumes.
 #pragma once
 
 #include "admin/admoperand.h"

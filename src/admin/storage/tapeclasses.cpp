@@ -53,7 +53,7 @@ static AdmRc takeScale(const admCmdDesc& cmd, const std::string& text, ClassChan
     return RC_OK;
 }
 
-// ---- What a class has ----------------------------------------------------------------------------------------------
+// ---- Attributes ----------------------------------------------------------------------------------------------------
 
 static void setDefaults(ClassChanges& to)
 {

@@ -32,7 +32,7 @@ void dfTellShredder()
     if (void (*const routine)() = listener) routine();
 }
 
-// ---- What waits ----------------------------------------------------------------------------------------------------
+// ---- Data that waits for shredding ---------------------------------------------------------------------------------
 
 BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t id, std::uint32_t& times)
 {

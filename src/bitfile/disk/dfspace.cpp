@@ -8,7 +8,7 @@
 #include "kernel/options.h"
 #include "platform/mutex.h"
 
-// ---- What can migrate ----------------------------------------------------------------------------------------------
+// ---- Data that can migrate -----------------------------------------------------------------------------------------
 
 static pkMutex mutex("migratable space");
 static std::map<std::int32_t, std::uint64_t> migratable GUARDED_BY(mutex); // bytes, by pool

@@ -1,6 +1,6 @@
-// How far a volume has been copied to another pool, where the next backup continues. The row exists while a backup
-// examines the volume. When a copy is lost meanwhile, the row is deleted, the backup does not write it again, and the
-// next one starts at the volume's beginning.
+// Records how far a volume has been copied to another pool, where the next backup continues. The row exists while a
+// backup examines the volume. When a copy is lost meanwhile, the row is deleted, the backup does not write it again,
+// and the next one starts at the volume's beginning.
 #include "bitfile/bfbackup.h"
 
 #include "bitfile/bf_private.h"
@@ -55,7 +55,7 @@ BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const
     return rc ? bfTableRc(HERE, rc, DIAG_TB_UPDATE, backupOptimizations) : commit(txn);
 }
 
-// ---- When copies are lost ------------------------------------------------------------------------------------------
+// ---- Lost copies ---------------------------------------------------------------------------------------------------
 
 template <typename Wanted>
 static BfRc reset(tmTxnDesc* txn, TableScan<BackupOptimization> scan, const int& rc, const Wanted& isWanted)

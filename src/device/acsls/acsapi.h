@@ -16,7 +16,7 @@ struct AcsVolumeId {
     char name[7]; // ends with a zero byte
 };
 struct AcsUserId {
-    char name[64]; // the same
+    char name[64]; // ends with a zero byte
 };
 struct AcsDriveId {
     std::uint8_t acs, module, panel, drive;

@@ -136,7 +136,7 @@ static constexpr Action actions[] = {{"acs_audit_acs", "ACS_AUDIT", 0, 1800, 100
                                      {"acs_query_volume", "ACS_QUERY_VOL", 31, 600, 100},
                                      {"acs_unlock_drive", "ACS_DRVUNLOCK", 37, 600, 100}};
 
-static constexpr AcsSequence ofCancels = 65000;     // for cancels, whose answers are not awaited
+static constexpr AcsSequence ofCancels = 65000;     // the number of all cancels, whose answers are not awaited
 static pkMutex mutex("&ResponseListP->resp_mutex"); // taken last
 static pkCondition arrived;
 static std::map<AcsSequence, Pending> all GUARDED_BY(mutex);

@@ -49,4 +49,4 @@ AcsUserId AcsUser();                   // the name under which the server works 
 void AcsSetAccess();                   // tells the system that name
 AcsVolumeId AcsVolume(const std::string& name);
 
-void AcsShowRequests(outStreamDesc* out); // that have not ended
+void AcsShowRequests(outStreamDesc* out); // shows requests that have not ended

@@ -1,4 +1,4 @@
-// All calls go through one routine, which opens a lost pool again and reports all other failures.
+// All calls of the Centera module go through one routine, which opens a lost pool again and reports all other failures.
 #include "device/centera/spicentera.h"
 
 #include <array>

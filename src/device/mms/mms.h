@@ -51,13 +51,13 @@ enum MmsRc : int { // fixed: shown by traces
     mmsBadOption = 158,
     mmsMissesAttribute = 160,
     mmsBadAttribute = 161,
-    mmsNotOfLibrary = 162, // such a library has no such attribute
+    mmsNotOfLibrary = 162, // libraries of this type do not have the attribute
     mmsFixedAttribute = 163,
-    mmsOtherLibrary = 164, // its serial number is another one
+    mmsOtherLibrary = 164, // the device has another serial number than the library
     mmsBadDriveAttribute = 166,
     mmsNotOfDrive = 167,
     mmsFixedDriveAttribute = 168,
-    mmsOtherDrive = 169, // its serial number is another one
+    mmsOtherDrive = 169, // the device has another serial number than the drive
     mmsOtherElement = 170,
     mmsLibraryFull = 171,
     mmsLibraryInUse = 172,
@@ -70,15 +70,15 @@ enum MmsRc : int { // fixed: shown by traces
     mmsWrongStatus = 181,
     mmsWrongDeviceType = 182,
     mmsNotInCategory = 187, // the volume is not where its library looks for it
-    mmsVolumeMoves = 198,   // it is being checked in or out
+    mmsVolumeMoves = 198,   // the volume is being checked in or out
     mmsDriveAway = 208,
     mmsNoLabelSource = 210,
-    mmsVolumeIsKnown = 211, // a pool or the history has it
+    mmsVolumeIsKnown = 211, // a storage pool or the volume history has the volume
     mmsBadOwner = 231,
-    mmsNoManager = 232, // a server that controls the library
+    mmsNoManager = 232, // the server that controls the shared library is not defined
     mmsNoSecondManager = 233,
     mmsPortsFull = 240,
-    mmsHasPaths = 235, // the drive
+    mmsHasPaths = 235, // the drive still has paths
     mmsDriveIsDeleted = 238,
     mmsDriveIsUpdated = 239,
     mmsLibraryIsDeleted = 242,
@@ -162,7 +162,7 @@ struct MmsMount {               // a volume that is to be mounted in a drive
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
 // Whether the drive reads, or writes, cartridges of this kind, if need be in this format. True unless both are known.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
-std::uint32_t MmsFormatFor(const MmsMount& mount); // in which the class writes new volumes; 0: any
+std::uint32_t MmsFormatFor(const MmsMount& mount); // the format in which the class writes new volumes; 0: any
 
 std::uint64_t MmsWaitEnd(const DevClass& devClass);  // of a wait that begins now; clockMonotonicNs
 std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end so: ".BFS", "DBB"
@@ -204,10 +204,10 @@ public:
     void release();                    // what is mounted in it is dismounted first
     void giveUp(bool isTaken = false); // the same for a drive that fails, or is taken: others are tried first
     // Leaves the drive, and the volume in it, to a client of a shared library, which goes on using them while this
-    // server is stopped. resumeForClient takes them again after the next start. False: no client has the drive.
+    // server is stopped. resumeForClient takes them again after the next start; false: no client has the drive.
     void leaveToClient();
     [[nodiscard]] bool resumeForClient(const std::string& library, const std::string& drive);
-    void liftReservation() const; // left by another system, if the library's definition allows that
+    void liftReservation() const; // ends a reservation by another system, if the library's definition allows that
     explicit operator bool() const { return lease != nullptr; }
 
     const Drive& definition() const;
@@ -243,7 +243,7 @@ struct MmsTurn {                           // a volume in a drive that is not op
 // volume may be to blame, and mounts choose the drive last for five minutes.
 void MmsDriveHasFailed(const Drive& drive, bool isBroken);
 void MmsDriveHasFailed(const std::string& device, bool isBroken);
-bool MmsIsReplaceable(const MmsDrive& drive); // it fails, and the library can move the volume to another one
+bool MmsIsReplaceable(const MmsDrive& drive); // the drive fails, and the library can move the volume to another one
 bool MmsFindDriveAt(const std::string& device, DriveView& view); // finds a drive by this server's device for it
 bool MmsHasOtherDrive(const std::string& device);                // a drive, free or in use, that reads the same volumes
 
@@ -258,7 +258,7 @@ struct MmsDriveUse { // of a drive that another server has lent, for that server
 MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since the last call
 void MmsAskForCleaning(const Drive& drive);      // before its next volume, whatever it was defined for
 bool MmsNeedsCleaning(const Drive& drive, bool& isAsked);
-void MmsClearBytesProcessed(const Drive& drive); // it is clean, or cannot be cleaned
+void MmsClearBytesProcessed(const Drive& drive); // called when the drive is clean, or cannot be cleaned
 
 // How many volumes of this type the library's drives can hold at once.
 std::size_t MmsCountAvailableDrives(std::string_view library, DeviceType type);
@@ -357,7 +357,7 @@ struct MmsOldPath { // a path, as the databases of older servers have it in othe
     std::uint32_t initiator = 0;
 };
 
-// How the component that has the paths provides them. An empty drive stands for the library itself.
+// Routines of the component that has the paths. An empty drive stands for the library itself.
 struct MmsPaths {
     // The path from this server, if it is online: its device, and an object that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
@@ -409,7 +409,7 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
 // Clears the drive's serial number, and its element if the library can tell that again, so that a replaced drive is
 // accepted: MmsIdentify sets both anew.
 void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
-// The same rules for a row that is not stored.
+// Applies the same rules to a row that is not stored.
 [[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);
 

@@ -41,7 +41,7 @@ int mmsAsk(const MmsDrive& drive);
 // Marks a drive as silent or taken: no mount gets it. The watching thread asks it every five seconds. When it answers
 // again, its cartridge is put away, and mounts get the drive.
 void mmsNoteAway(const Drive& drive, DriveHealth health);
-void mmsRetryDriveLater(const Drive& drive); // the same, for a drive that has not released its cartridge
+void mmsRetryDriveLater(const Drive& drive); // like mmsNoteAway, for a drive that has not released its cartridge
 // The watching thread.
 [[nodiscard]] int mmsStartWatch(); // 0, or not after a message
 void mmsHaltWatch();

@@ -1,4 +1,4 @@
-// Which kinds of work exclude each other in a library that moves its cartridges itself.
+// The kinds of work that exclude each other in a library that moves its cartridges itself.
 #include <array>
 #include <list>
 #include <map>

@@ -1,4 +1,4 @@
-// Libraries, drives and the volumes in libraries in the audit of the database.
+// Audits libraries, drives and the volumes in libraries in the database.
 #pragma once
 
 #include "db/audit.h"

@@ -112,7 +112,7 @@ MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bo
     return mmsInternal;
 }
 
-// ---- What can be said of them --------------------------------------------------------------------------------------
+// ---- Descriptions of libraries and drives --------------------------------------------------------------------------
 
 static constexpr std::string_view typeKeyword = "LIBTYPE";
 
@@ -278,8 +278,8 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
-// Nobody else is to wait for the library's answer. So it is asked before the lock, and then the rows are read again.
-// `all` are its drives; null: it need not be asked.
+// Describes a library before it is locked, so that nobody else waits for the library's answer; then the rows are read
+// again. `all`: the library's drives; null: the library need not be asked.
 template <typename Describe>
 static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, std::vector<MmsDriveElement>* all,
                              const char*& keyword, Describe describe)
@@ -406,7 +406,7 @@ MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& libraryName, const std::
     return isReachable ? mmsHasPaths : remove(txn, drives, drive);
 }
 
-// ---- What paths lead to --------------------------------------------------------------------------------------------
+// ---- Devices of paths ----------------------------------------------------------------------------------------------
 
 MmsDevice MmsAskDevice(const std::string& name, bool waits)
 {

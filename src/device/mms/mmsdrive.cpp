@@ -154,7 +154,7 @@ bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats)
 struct MmsDrive::Lease {
     ~Lease()
     {
-        path.reset(); // before the drive is free for others
+        path.reset(); // released before the drive is free for others
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive->library, drive->name);
         if (!slot) return;
@@ -527,7 +527,7 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
 {
     MmsLibraryUse use;
     const LibraryPointer library = MmsFindLibDesc(mount.devClass->library);
-    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else the volume in it may be the right one
+    if (!library || !MmsTypeOf(library->type).rest) drive.release(); // else the drive's volume may be the wanted one
     if (!library || use.take(library->name)) {
         outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
         return mmsFailed;

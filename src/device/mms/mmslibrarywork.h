@@ -1,5 +1,5 @@
-// What can be done with the volumes of a library: taking them in and out, labelling and counting them. Each is a
-// request that the library's type carries out; the commands run it as a process, others may do so within their own.
+// Work on the volumes of a library: check-in, check-out, labels and audits. Each is a request that the library's type
+// carries out; commands run it as a process, and other components within their own.
 //
 //     MmsCheckout request{{.library = "ROBOT", .isUnwanted = ...}, "VOL001"};
 //     if (MmsRc rc = MmsCheckOut(request)) ...                // 0: the library has it no more
@@ -83,7 +83,7 @@ struct MmsCheckout : MmsRequest {
 // mmsNotForType, mmsCancelled and mmsPortsFull.
 [[nodiscard]] MmsRc MmsCheckOut(MmsCheckout& request);
 
-// ---- Taking them in, and labels ------------------------------------------------------------------------------------
+// ---- Check-in, labels and audits -----------------------------------------------------------------------------------
 
 enum class MmsIdentity { label, barcode, none }; // what identifies a volume; none: the name in the request
 
@@ -123,7 +123,7 @@ struct MmsAudit : MmsRequest {
 // For a shared library, also corrects which server owns each volume.
 [[nodiscard]] MmsRc MmsAuditLibrary(MmsAudit& request);
 
-// ---- What a library consists of ------------------------------------------------------------------------------------
+// ---- Elements of a library -----------------------------------------------------------------------------------------
 
 enum class MmsElementKind { port = 1, slot = 2, drive = 3, robot = 4 }; // as QUERY LIBCONFIG names them
 

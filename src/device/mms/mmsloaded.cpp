@@ -58,7 +58,7 @@ static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
     {
         std::unique_ptr<MediumDrive> device;
         if (MediumDrive::open(one.drive.device(), device) || device->protection(isProtected))
-            return mmsOk; // reading the volume will show it
+            return mmsOk; // a fault shows when the volume is read
     }
     if (!isProtected) return mmsOk;
     outMountMsgf(PVR_WRITE_PROTECT_ERROR, type.name, one.volume);

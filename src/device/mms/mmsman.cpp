@@ -19,7 +19,7 @@ static MmsRc completeLibrary(Library& library, const char*&)
     return mmsOk;
 }
 
-// ---- What is in the drive ------------------------------------------------------------------------------------------
+// ---- The volume in the drive ---------------------------------------------------------------------------------------
 
 namespace
 {
@@ -117,7 +117,7 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
     };
     Found found = lookAndLabel();
     if (found.rc == pvrNoVolume && mount.volume.empty() && loadNext(device)) found = lookAndLabel();
-    const auto isIt = [&] { // ejects a wrong one before people are asked to take it out
+    const auto isIt = [&] { // ejects a wrong volume before people are asked to take it out
         const bool fits = isWanted(found, mount, type, device);
         if (!fits && type.endUse && found.rc != pvrNoVolume) type.endUse(device, true);
         return fits;
@@ -145,7 +145,7 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
     return rc;
 }
 
-// People turn the disk over here.
+// Asks people to turn the disk over.
 static MmsRc accessSide(MmsDrive& drive, const MmsTurn& turn)
 {
     const PvrTypeRow* const type = drive.type();

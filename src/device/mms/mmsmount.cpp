@@ -24,9 +24,9 @@ struct Mounting {
     const std::unique_ptr<MmsRobot> robot;
     bool isScratch = false;
     bool hadLabel = false; // when it was mounted before
-    bool isStuck = false;  // in the drive
+    bool isStuck = false;  // the volume could not be removed from the drive
     std::string volume{};
-    std::set<std::string> tried{}; // volumes
+    std::set<std::string> tried{}; // volumes that were tried already
 
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 };

@@ -25,8 +25,8 @@ struct Mounted {
     DevClassPointer devClass{};
     MmsDrive drive{};
     bool writes = false, staysAfterUse = true;
-    bool isResting = false; // its library's manager may take it out; it is mounted again before it is used
-    bool isMoving = true;   // being mounted, for its first user, or dismounted, when it has none
+    bool isResting = false; // the library's manager may take the volume out; the next use mounts it again
+    bool isMoving = true;   // the volume is being mounted for its first user, or dismounted
     int users = 1;
     std::optional<std::weak_ptr<SESSDESC>> session{}; // of a storage agent's client: the volume stays until it ends
     std::uint64_t number = 0;                         // identifies the mount
@@ -152,7 +152,7 @@ static int watchIdle()
     return 0;
 }
 
-// ---- Work that others wait for no longer ---------------------------------------------------------------------------
+// ---- Work in the background ----------------------------------------------------------------------------------------
 
 static void workLater() REQUIRES(mutex)
 {
@@ -374,7 +374,7 @@ int MmsStartMounted()
         const Locked lock(mutex);
         halts = false;
     }
-    pvrMgrResume(); // before any other work can get these drives
+    pvrMgrResume(); // called before any other work can get the drives of clients
     if (const int rc = mmsStartWatch()) return rc;
     startLibraries();
     if (const int rc = pkCreateThread("PvrIdleThread", watchIdle, &idleThread)) return rc;

@@ -18,7 +18,7 @@ static pkMutex mutex("requests to operators");
 static pkCondition answered;
 static std::list<OpRequest*> requests GUARDED_BY(mutex); // in the order in which they began
 
-// ---- What they say -------------------------------------------------------------------------------------------------
+// ---- Texts of requests ---------------------------------------------------------------------------------------------
 
 // Without a stream the message goes to all operators.
 template <typename... I>
@@ -148,7 +148,7 @@ MmsRc OpRequest::await()
     return ended;
 }
 
-// ---- What operators do ---------------------------------------------------------------------------------------------
+// ---- Commands of operators -----------------------------------------------------------------------------------------
 
 bool MmsHasOpRequests()
 {

@@ -1,4 +1,4 @@
-// What libraries have in common that move their cartridges themselves. Each type has a class for these moves; mounting,
+// The common part of libraries that move their cartridges themselves. Each type has a class for these moves; mounting,
 // reading labels and writing them is the same for all:
 //
 //     MmsActivity activity;                                 // who may work in the library at the same time
@@ -15,7 +15,7 @@
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 
-// ---- Who may work in a library -------------------------------------------------------------------------------------
+// ---- Work that excludes other work ---------------------------------------------------------------------------------
 
 enum class MmsWork { alone, audit, checkin, search, checkout, mount, dismount };
 

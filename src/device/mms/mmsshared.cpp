@@ -1,5 +1,5 @@
-// Rows and history change under the lock of all library tables, so that a volume goes to one server only. Questions to
-// the volume history come before that lock.
+// The owners of volumes in shared libraries. The volume's row and the volume history change under the lock of all
+// library tables, so that a volume goes to one server only. Questions to the volume history come before that lock.
 #include "device/mms/mmsshared.h"
 
 #include <set>
@@ -102,7 +102,7 @@ static MmsRc removeRemoteVolume(tmTxnDesc* txn, const VolHistRow& entry)
     return MmsTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
 }
 
-// ---- Whose it is ---------------------------------------------------------------------------------------------------
+// ---- Owners of volumes ---------------------------------------------------------------------------------------------
 
 MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
 {

@@ -1,6 +1,6 @@
-// What the manager of a shared library records for its clients, which are other servers and storage agents: the owner
-// of each volume, and the user of each drive. A volume belongs to one server from its first use until that server gives
-// it up. The volume's row and an entry of the volume history record that.
+// Records that the manager of a shared library keeps for its clients, which are other servers and storage agents: the
+// owner of each volume, and the user of each drive. A volume belongs to one server from its first use until that server
+// gives it up. The volume's row and an entry of the volume history record that.
 #pragma once
 
 #include <string>
@@ -23,9 +23,9 @@ struct MmsSharedVolume {
 // Makes the server the volume's owner; the same answers.
 [[nodiscard]] MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
-// The same for a volume in any library: what this server uses belongs to no other. To be called before the libraries
-// are locked, since it waits for transactions that take the volume or delete its entries. Nobody else can take the
-// volume until the transaction ends.
+// As MmsCheckSharedLibVolOwner, for a volume in any library: volumes that this server uses belong to no other server.
+// To be called before the libraries are locked, since it waits for transactions that take the volume or delete its
+// entries. Nobody else can take the volume until the transaction ends.
 [[nodiscard]] MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
 // Whether the volume can get this status, and this owner if one is given. mmsWrongStatus, mmsOwnerRefused.
 [[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
@@ -37,7 +37,7 @@ bool MmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
 [[nodiscard]] MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
 // The owner in the volume history; empty: none, or this server.
 [[nodiscard]] MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);
-// Makes it a scratch volume again. mmsOwnerRefused, as above.
+// Makes the volume a scratch volume again. mmsOwnerRefused: the volume belongs to another server.
 [[nodiscard]] MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
 

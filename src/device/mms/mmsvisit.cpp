@@ -121,7 +121,7 @@ MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
         drive.release();
         return mmsCancelled;
     }
-    if (rc != mmsDriveAway) drive.giveUp(); // else it is tried only once
+    if (rc != mmsDriveAway) drive.giveUp(); // after mmsDriveAway the drive is tried only once
     return mmsDriveAway;
 }
 
@@ -134,7 +134,7 @@ MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robo
     return mmsNoFreeDrive;
 }
 
-// ---- A volume in one -----------------------------------------------------------------------------------------------
+// ---- A volume in a drive -------------------------------------------------------------------------------------------
 
 MmsVisit::~MmsVisit()
 {

@@ -1,4 +1,4 @@
-// What libraries must know of volumes before they touch them.
+// Questions of libraries about volumes: whether they are in use, and where they are.
 #pragma once
 
 #include <set>
@@ -9,12 +9,12 @@ bool MmsKnowsVolumes(); // false: a start mode, which has files in the place of 
 // Whether data on the volume may be needed; also true if that is unknown. Waits for transactions that take or give up
 // the volume, so it must not be called while the libraries are locked.
 bool MmsIsVolumeUsed(const std::string& volume);
-// Where people have put the volume, if the server was told; for those who are to bring it.
+// The place where people have put the volume, if the server was told; for requests to bring it.
 std::string MmsLocationOf(const std::string& volume);
 // The volumes of this server's pools and volume history that belong into the library.
 [[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
 
-// What the components that store data on volumes know of them.
+// Routines of the components that store data on volumes.
 struct MmsPools {
     // Whether the volume is used; also true if that is unknown. Without a transaction, in a start mode, files tell.
     // Until the transaction ends nobody else can take the volume, and the caller only with `takes`.

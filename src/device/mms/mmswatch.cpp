@@ -14,7 +14,7 @@
 #include "platform/clock.h"
 #include "platform/point.h"
 
-// ---- Broken ones ---------------------------------------------------------------------------------------------------
+// ---- Broken drives -------------------------------------------------------------------------------------------------
 
 static void takeOffline(const Drive& drive)
 {
@@ -38,7 +38,7 @@ void MmsDriveHasFailed(const Drive& drive, bool isBroken)
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
         if (!slot || slot->health == DriveHealth::broken) return;
-        isAdopted = !slot->adoptedAs.empty(); // the server that has lent it is told
+        isAdopted = !slot->adoptedAs.empty(); // the server that has lent the drive is told
         slot->health = isBroken && mmsHasOtherDrive(drive) ? DriveHealth::broken : DriveHealth::suspect;
         slot->failsSinceNs = clockMonotonicNs();
         if (slot->health == DriveHealth::suspect) return;
@@ -71,7 +71,7 @@ bool MmsHasOtherDrive(const std::string& device)
     return drive && mmsHasOtherDrive(*drive, drive->readFormats);
 }
 
-// ---- Those that do not answer --------------------------------------------------------------------------------------
+// ---- Drives that do not answer -------------------------------------------------------------------------------------
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 static std::uint64_t pauseNs() { return POINT("mms.watch.rest") ? secondNs / 10 : 5 * secondNs; }

@@ -43,7 +43,7 @@ PvrRc LoadedDisk::verify()
     return pvrNoVolume;
 }
 
-// ---- What is in the drive ------------------------------------------------------------------------------------------
+// ---- The disk in the drive -----------------------------------------------------------------------------------------
 
 const TapeType& LoadedDisk::type() const
 {

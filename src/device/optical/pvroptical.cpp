@@ -117,7 +117,7 @@ PvrRc OpticalVolume::turn()
     return pvrUnreachable;
 }
 
-// What the side that is up holds.
+// The kind of data on the side that is up.
 static PvrHolds whatIsOn(LoadedDisk& disk) REQUIRES(disk.mutex)
 {
     std::vector<std::byte> first(disk.medium().sectorSize);

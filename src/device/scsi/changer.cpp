@@ -60,7 +60,7 @@ private:
     std::array<ElementRange, 4> ranges{};
     bool hasRanges = false;
     bool tellsSerials = true;
-    bool tellsAllAtOnce = false; // it answers only requests for all elements
+    bool tellsAllAtOnce = false; // the changer only answers requests for all elements
 };
 
 constexpr std::uint16_t portInside = 133, portOutside = 134; // the addresses of the port of model 115
@@ -76,7 +76,7 @@ int Changer::open(const std::string& device, std::unique_ptr<Changer>& changer, 
     return error;
 }
 
-// ---- Which drives are in which library -----------------------------------------------------------------------------
+// ---- Drives of libraries -------------------------------------------------------------------------------------------
 
 static bool put(ScsiDevice& drive, const ScsiDevice& library, std::uint16_t element)
 {
@@ -143,7 +143,7 @@ int ScsiChanger::send(std::initializer_list<unsigned> cdb, unsigned timeout, std
     return code;
 }
 
-// ---- What is where -------------------------------------------------------------------------------------------------
+// ---- Elements and their contents -----------------------------------------------------------------------------------
 
 int ScsiChanger::findRanges()
 {
@@ -401,7 +401,7 @@ int ScsiChanger::loadMagazine()
     return isSlot ? int{compIllegalRequest} : carry(from, ranges[0].first, false);
 }
 
-// ---- Taking stock --------------------------------------------------------------------------------------------------
+// ---- Port audit and log pages --------------------------------------------------------------------------------------
 
 int ScsiChanger::auditPorts()
 {

@@ -196,7 +196,7 @@ int ScsiOpticalDrive::force()
     return code == compIllegalRequest ? int{compOk} : code;
 }
 
-// ---- Where it is blank ---------------------------------------------------------------------------------------------
+// ---- Finding blank sectors -----------------------------------------------------------------------------------------
 
 static constexpr std::uint32_t sectorsAtOnce = 32'768;
 

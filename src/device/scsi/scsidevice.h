@@ -11,21 +11,21 @@
 
 enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what each means
     compOk = 0,
-    compUnknown = -1,        // its sense data are unknown
+    compUnknown = -1,        // the device's sense data are unknown
     compNoSense = 200,       // the device gave no reason
     compDriverFailure = 201, // the device's answer makes no sense
     compEepromFailure = 202,
     compManualIntervention = 203,
     compRecovered = 204,
     compAdapterFailure = 205,
-    compReserved = 206, // by another system
+    compReserved = 206, // another system has reserved the device
     compIllegalRequest = 207,
     compAborted = 208,
     compHardwareFailure = 209,
-    compUnitAttention = 210, // it was reset, or its medium changed: the request was not carried out
+    compUnitAttention = 210, // the device was reset, or its medium changed: the request was not carried out
     compBusy = 211,
 
-    compPortAccessed = 300, // changers
+    compPortAccessed = 300, // from here on: codes of changers
     compLoadFailure = 301,
     compInFailedDrive = 302,
     compNoCarousel = 303,
@@ -49,15 +49,15 @@ enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what
     compBadElementStatus = 321,
     compRangeAuditFailed = 322,
 
-    compEndOfMedium = 400, // drives
+    compEndOfMedium = 400, // from here on: codes of drives
     compEndOfData = 401,
     compMediumCorrupted = 402,
     compMediumFailure = 403,
     compWrongMedium = 404, // the medium does not fit the drive
     compOutOfRange = 406,
     compWriteProtected = 407,
-    compCleaner = 408,  // it is a cleaning cartridge
-    compTapemark = 409, // read instead of a block
+    compCleaner = 408,  // the medium is a cleaning cartridge
+    compTapemark = 409, // a tapemark was read instead of a block
     compCleaned = 410,
     compNearEnd = 411,
     compNoMedium = 412,
@@ -73,7 +73,7 @@ enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what
     compCleaningRequired = 422,
     compOpticalFailure = 423,
     compEncryptionFailure = 424,
-    compDecryptionFailure = 425, // no key, or a wrong one
+    compDecryptionFailure = 425, // the key is missing or wrong
     compKeyManagerFailure = 426,
 };
 std::string pvrGetDevErrorText(int code);
@@ -81,7 +81,7 @@ std::string pvrGetDevErrorText(int code);
 struct DeviceError { // of the last request that failed
     int code = compOk;
     int systemError = 0;            // the device could not be asked
-    std::vector<std::byte> sense{}; // empty: it sent none
+    std::vector<std::byte> sense{}; // empty: the device sent none
     unsigned key() const { return at(2) & 15; }
     unsigned asc() const { return at(12); }
     unsigned ascq() const { return at(13); }

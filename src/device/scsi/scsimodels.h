@@ -28,11 +28,11 @@ enum class DeviceFamily : std::uint8_t { // fixed: shown by displays
 DeviceFamily scsiFamilyOf(int model);
 
 enum class PortDoor : std::uint8_t { // how people get at the ports of a changer
-    locked,                          // it keeps them shut while it is told to
-    unlocked,                        // it locks them by itself
-    readied,                         // it opens them when it is told to, and shuts them by itself
-    turned,                          // to the outside or the inside
-    pushed,                          // out and in, by a move from the first port to itself
+    locked,                          // the server locks and unlocks the door
+    unlocked,                        // the changer locks the door by itself
+    readied,                         // the server has the door opened, and the changer shuts it by itself
+    turned,                          // the server turns the ports to the outside or the inside
+    pushed,                          // the ports go out and in when a move from the first port to itself is requested
     exchanged,                       // the port inside and the one outside have an address each
     magazine,                        // only the magazine goes through it, with all slots
 };

@@ -394,7 +394,7 @@ int ScsiTapeDrive::setEncryption(std::span<const std::byte> wanted)
 
 TapeEncryption ScsiTapeDrive::encryption()
 {
-    static constexpr unsigned both = 0x0A; // it encrypts and decrypts
+    static constexpr unsigned both = 0x0A; // the drive encrypts and decrypts
     std::array<std::byte, 56> data{};
     const auto at = [&data](std::size_t index) { return std::to_integer<unsigned>(data[index]); };
     const auto ask = [&](unsigned page) {

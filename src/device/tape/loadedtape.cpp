@@ -70,7 +70,7 @@ PvrRc LoadedTape::verify()
     return pvrNoVolume;
 }
 
-// ---- What is in the drive ------------------------------------------------------------------------------------------
+// ---- The tape in the drive -----------------------------------------------------------------------------------------
 
 const TapeType& LoadedTape::type() const
 {
@@ -155,7 +155,7 @@ std::uint64_t LoadedTape::capacity(std::uint32_t format)
     return tapeCapacity(type(), format, itsMedium.type);
 }
 
-// ---- Its blocks ----------------------------------------------------------------------------------------------------
+// ---- Blocks --------------------------------------------------------------------------------------------------------
 
 int LoadedTape::setKey(const SecretKey& wanted)
 {

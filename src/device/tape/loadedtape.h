@@ -49,7 +49,7 @@ public:
     void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // for appended data
     void guard() REQUIRES(mutex);                // from now on the drive itself refuses to write over data, if it can
     TapeEncryption encryption() REQUIRES(mutex); // by keys that other systems have set
-    bool endEncryption() REQUIRES(mutex);        // the same; false: there was none, or it cannot be ended
+    bool endEncryption() REQUIRES(mutex);        // by other systems' keys; false: there was none, or it cannot be ended
     bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // set by another system, not needed for the labels
     // The key for data that are read and written from now on; none: no encryption. Labels are never encrypted.
     void useKey(const SecretKey& wanted) REQUIRES(mutex) { dataKey = wanted; }
@@ -86,7 +86,7 @@ private:
     TapeMedium itsMedium GUARDED_BY(mutex);
     std::optional<std::uint32_t> place GUARDED_BY(mutex);       // the next block; none: not known
     SecretKey key GUARDED_BY(mutex), dataKey GUARDED_BY(mutex); // as set in the drive, and as the data need it
-    std::uint32_t format GUARDED_BY(mutex) = 0, dataFormat GUARDED_BY(mutex) = 0; // the same
+    std::uint32_t format GUARDED_BY(mutex) = 0, dataFormat GUARDED_BY(mutex) = 0; // as set, and as the data need it
     bool itsLostKey GUARDED_BY(mutex) = false, isGuarded GUARDED_BY(mutex) = false;
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;
     bool isDirty GUARDED_BY(mutex) = false;

@@ -41,7 +41,7 @@ static std::string movePosition(std::string_view position, std::int64_t blocks)
     return positionOf(static_cast<std::uint32_t>(number + blocks));
 }
 
-// ---- What a tape holds ---------------------------------------------------------------------------------------------
+// ---- Contents of tapes ---------------------------------------------------------------------------------------------
 
 // Blocks on tapes also contain the number of the first block, and the installation id of the server that wrote them.
 static constexpr std::size_t homeAt = 22, serverAt = 32;

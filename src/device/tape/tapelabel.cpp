@@ -18,7 +18,7 @@ static void put(std::string& record, std::size_t at, std::string_view text)
     std::copy(text.begin(), text.end(), record.begin() + static_cast<std::ptrdiff_t>(at));
 }
 
-// ---- What they say -------------------------------------------------------------------------------------------------
+// ---- Texts of labels -----------------------------------------------------------------------------------------------
 
 std::string TapeLabels::name() const
 {

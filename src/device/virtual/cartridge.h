@@ -94,5 +94,5 @@ private:
     std::uint64_t fileSize = 0;
     bool isFlushed = true;
     CartridgeBlock before{}; // the block behind which the tape stands; its number is -1 at the beginning
-    CartridgeBlock last{};   // the same for the end of the data
+    CartridgeBlock last{};   // the last block of the data
 };

@@ -85,7 +85,7 @@ std::optional<VirtualSense> VirtualChanger::attention()
     return {};
 }
 
-// ---- What is where -------------------------------------------------------------------------------------------------
+// ---- Elements and their contents -----------------------------------------------------------------------------------
 
 VirtualSense VirtualChanger::modeSense(const ScsiCommand& command)
 {

@@ -67,7 +67,7 @@ static std::vector<std::byte> bytesOf(const VirtualSense& sense)
     auto bytes = virtualBytes(
         {(sense.information ? 0xF0U : 0x70U) + sense.isDeferred, 0, sense.key | unsigned{sense.flags}}, 32);
     putBe32(&bytes[3], sense.information.value_or(0));
-    bytes[7] = std::byte{24}; // bytes behind this one
+    bytes[7] = std::byte{24}; // number of the following bytes
     bytes[12] = std::byte{sense.asc};
     bytes[13] = std::byte{sense.ascq};
     return bytes;
@@ -159,7 +159,7 @@ VirtualSense VirtualDevice::inquiry(const ScsiCommand& command)
     } else if (page == 0x80) {
         data.resize(4 + number.size());
         virtualPutText(std::span(data).subspan(4), number);
-    } else if (page == 0x83) { // who made it, and a name that no other device in the world has
+    } else if (page == 0x83) { // the maker, and a world-wide unique name
         add(virtualBytes({2, 1, 0, static_cast<unsigned>(8 + number.size())}, 4 + 8 + number.size()));
         virtualPutText(std::span(data).subspan(8, 8), "KORB");
         virtualPutText(std::span(data).subspan(16), number);

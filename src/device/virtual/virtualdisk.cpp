@@ -52,7 +52,7 @@ int OpticalDisk::open(const std::string& path, const Kind& ofNew)
     return file.writeAt(0, std::as_bytes(std::span(header)));
 }
 
-// ---- Which sectors were written ------------------------------------------------------------------------------------
+// ---- Written sectors -----------------------------------------------------------------------------------------------
 
 bool OpticalDisk::find(unsigned side, std::uint32_t sector, std::uint32_t count, bool isWritten, std::uint32_t& at)
 {
@@ -83,7 +83,7 @@ OpticalDisk::Result OpticalDisk::mark(unsigned side, std::uint32_t sector, std::
 
 // ---- Sectors -------------------------------------------------------------------------------------------------------
 
-// Nobody has written behind the end of the file.
+// Sectors behind the end of the file were never written.
 OpticalDisk::Result OpticalDisk::read(unsigned side, std::uint32_t sector, std::span<std::byte> data, std::uint32_t& at)
 {
     const auto count = static_cast<std::uint32_t>(data.size() / itsKind.sectorSize);

@@ -147,7 +147,7 @@ VirtualSense VirtualDrive::loadTape(const ScsiCommand& command)
     return sense;
 }
 
-// ---- Moving it -----------------------------------------------------------------------------------------------------
+// ---- Moving the tape -----------------------------------------------------------------------------------------------
 
 VirtualSense VirtualDrive::senseOf(Cartridge::Result result, std::optional<std::uint32_t> left) const
 {

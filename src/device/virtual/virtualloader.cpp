@@ -1,4 +1,4 @@
-// What is in a virtual drive, and whether it has been ejected.
+// Loads and ejects the media of virtual drives.
 #include <cerrno>
 
 #include "device/virtual/virtualdevice.h"

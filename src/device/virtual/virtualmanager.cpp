@@ -123,7 +123,7 @@ Answer VirtualManager::run(std::uint32_t code, std::span<std::byte> record)
     }
 }
 
-// ---- What is where -------------------------------------------------------------------------------------------------
+// ---- Places of cartridges ------------------------------------------------------------------------------------------
 
 void VirtualManager::look()
 {
@@ -258,7 +258,7 @@ Answer VirtualManager::wait(std::span<std::byte> record)
     return Answer::done;
 }
 
-// ---- Telling -------------------------------------------------------------------------------------------------------
+// ---- Answers to queries --------------------------------------------------------------------------------------------
 
 std::uint8_t VirtualManager::describe(const Volume& volume) const
 {

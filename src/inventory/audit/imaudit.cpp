@@ -149,7 +149,7 @@ static void auditHighId(AuditControl& control, AuditTables& tables, std::uint64_
     tables.replace(imAttributes, attributes);
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- The whole audit -----------------------------------------------------------------------------------------------
 
 static void auditObjects(AuditControl& control, AuditTables& tables, AuditFindings& findings)
 {

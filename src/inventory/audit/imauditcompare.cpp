@@ -48,7 +48,7 @@ std::uint64_t numberOf(const ExternalId& row) { return std::hash<std::string>()(
 std::uint64_t numberOf(const SpaceManagedObject& row) { return std::hash<std::string>()(row.externalId); }
 } // namespace
 
-// ---- What the rows tell --------------------------------------------------------------------------------------------
+// ---- Comparing the rows --------------------------------------------------------------------------------------------
 
 static void countKey(AuditSums& sums, std::uint64_t times, std::uint64_t id, const std::optional<std::string>& key)
 {

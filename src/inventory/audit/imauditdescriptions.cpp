@@ -72,7 +72,7 @@ static bool isSame(const DescribedArchive& a, const DescribedArchive& b)
 }
 static bool isSame(const DescribedObject& a, const DescribedObject& b) { return hasSameKey(a, b); }
 
-// ---- What should be there ------------------------------------------------------------------------------------------
+// ---- Expected entries ----------------------------------------------------------------------------------------------
 
 template <typename Entry> template <typename Work> void DescriptionAudit<Entry>::eachArchive(Work work)
 {

@@ -124,7 +124,7 @@ void GroupAudit::checkLeader(std::uint64_t id, const AuditedObject& object)
         end({row.node, row.fs, row.member, row.type, row.leader});
 }
 
-// ---- What a backup is in its groups --------------------------------------------------------------------------------
+// ---- Roles of backups in groups ------------------------------------------------------------------------------------
 
 std::uint32_t GroupAudit::rolesOf(const BackupObject& row, std::optional<std::uint64_t>& base)
 {

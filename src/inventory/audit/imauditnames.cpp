@@ -65,9 +65,9 @@ void NameAudit::read()
     tables.each(archiveObjects, count, fs.node, fs.fs);
 }
 
-// ---- The right parts -----------------------------------------------------------------------------------------------
+// ---- Choosing between different rows -------------------------------------------------------------------------------
 
-// How plausible a place is: the parent must exist, and a parent that would have no other use is the better one.
+// The plausibility of a place: the parent must exist, and a parent that would have no other use is the better one.
 std::size_t NameAudit::fitOf(const Place& place) const
 {
     if (!place.parent) return 2;

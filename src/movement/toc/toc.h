@@ -130,7 +130,7 @@ struct TocOf {
 // Stores the table, and deletes an older one of the same object. A failure is reported to `out`, or to everybody
 // without it.
 [[nodiscard]] TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out);
-// The same in the caller's transaction, which sees the object already.
+// As tocStore, in the caller's transaction, which sees the object already.
 [[nodiscard]] TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries,
                                  outStreamDesc* out);
 // Reads the stored table once, and reports what is wrong with it.

@@ -1,6 +1,6 @@
-// How a table of contents is stored: a header as every stored object has it, a record with the number of entries, the
-// begin of an export stream, a record for each filespace and object in the form that exports have, and a last one. The
-// files of an image have records of the same form, with other fields.
+// The stored form of a table of contents: a header as every stored object has it, a record with the number of entries,
+// the begin of an export stream, a record for each filespace and object in the form that exports have, and a last one.
+// The files of an image have records of the same form, with other fields.
 //
 //     header, 48 bytes 'T', 18 bytes of stream header, filespaces and objects in any order, 13 bytes of trailer
 //

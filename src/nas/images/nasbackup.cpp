@@ -15,7 +15,7 @@
 #include "session/verbs/verbs.h"
 #include "storage/ssformat.h"
 
-// ---- What the image is known by ------------------------------------------------------------------------------------
+// ---- Identification of the image -----------------------------------------------------------------------------------
 
 // The object information, in the form that clients store. Only the token for later images depends on the image.
 static std::string infoOf(const NasBackup& backup, const std::string& token)

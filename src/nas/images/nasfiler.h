@@ -1,4 +1,4 @@
-// What a file server says of itself, and which of its file systems can be backed up now. Each question is a connection
+// The attributes of a file server, and its file systems that can be backed up now. Each question is a connection
 // of its own.
 #pragma once
 
@@ -9,7 +9,7 @@ struct NasFiler {
     FilerInfo info{};
     std::vector<FilerFileSystem> systems{}; // those that are offline are left out
 
-    std::string osLevel() const; // with what else it says of that
+    std::string osLevel() const; // the version of its operating system, with details
     const FilerFileSystem* find(std::string_view name) const;
 };
 // Asks the file server of this data mover about itself. ndmpFailed: it has no file system that can be used, or does not

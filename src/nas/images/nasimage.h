@@ -60,7 +60,7 @@ struct NasWork {
     std::string nodeName{}, mover{}, administrator{};
     std::uint32_t fs = 0;
     std::string filespace{}; // as the node calls it
-    NasPlace place{};        // that is read, or written
+    NasPlace place{};        // the place that is read or written
     bool isSnapMirror = false;
     outStreamDesc* out = nullptr; // of a command that waits for the end
 };
@@ -69,7 +69,7 @@ enum class NasToc : std::uint8_t { no = 0, yes = 1, preferred = 2 };
 struct NasBackup : NasWork {
     std::string domain{}, className{}, pool{};
     std::uint32_t managementClass = 0, copyGroup = 0;
-    bool isFull = false; // else what has changed since the last full one, if there is one that will do
+    bool isFull = false; // false: only the changes since the last full image, if there is a suitable one
     std::uint64_t occupancy = 0;
     NasToc toc = NasToc::no;
     TocDestination contents{};
@@ -84,7 +84,7 @@ struct NasRestore : NasWork {
     NasPlace source{}; // as it was when it was backed up
     std::uint64_t base = 0, delta = 0;
     std::vector<NasFile> files{};                           // none: everything
-    std::map<std::uint64_t, std::vector<NasFile>> chosen{}; // by the image that has them; replaces the three above
+    std::map<std::uint64_t, std::vector<NasFile>> chosen{}; // chosen files by image; replaces the three members above
 };
 
 // The place of a virtual filespace. imNotFound: there is none of that name, and `place` is the file system with it.

@@ -22,14 +22,15 @@ struct Ended {
 };
 static std::deque<Ended> lastEnded GUARDED_BY(mutex);
 
-// ---- Who may work where --------------------------------------------------------------------------------------------
+// ---- Processes that exclude each other -----------------------------------------------------------------------------
 
 static bool isInside(std::string_view folder, std::string_view of)
 {
     return folder.starts_with(of) && (folder.size() == of.size() || of.empty() || folder[of.size()] == '/');
 }
 
-// Backups only read, so that one of a folder can run beside one of the whole.
+// Processes on the same folder exclude each other. Backups only read, so a backup of a folder can run beside one of the
+// whole file system.
 bool NasProcess::isInTheWayOf(const NasProcess& other) const
 {
     const NasPlace &here = common.place, &there = other.common.place;
@@ -141,7 +142,7 @@ void NasProcess::letGo()
 bool NasProcess::work()
 {
     const Leaving leaving(*this);
-    result = bfInternal; // unless it comes to its end
+    result = bfInternal; // the result unless run() returns
     {
         const Locked lock(mutex);
         number = pkGetThreadContext().process;
@@ -153,7 +154,7 @@ bool NasProcess::work()
     if (!hadData) result = bfOk;
     noteResult();
     summarize(); // before the process counts as ended
-    letGo();     // before the end is told, so that the next process can begin at once
+    letGo();     // before the end is reported, so that the next process can begin at once
     if (hadData)
         tellEnd();
     else
@@ -174,7 +175,7 @@ BfRc NasProcess::begin(const NasProcessPointer& self)
     if (procBeginProcess(
             description, self, [self](procStatus&) { return self->work(); }, &begun) == procOk) {
         const Locked lock(mutex);
-        if (!number) number = begun; // else its thread reads it already
+        if (!number) number = begun; // else the process's own thread may be reading the number already
         return bfOk;
     }
     const Leaving leaving(*this);

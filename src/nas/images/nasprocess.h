@@ -1,5 +1,5 @@
-// What the processes of backups and restores have in common: no two of them work on the same part of a file system when
-// one of them writes there, and each tells its begin and its end.
+// The base of the processes that back up and restore file systems of file servers. Only one process at a time works on
+// a folder, and a restore also excludes those on folders above and below. Each process reports its begin and its end.
 #pragma once
 
 #include "inventory/im.h"
@@ -7,7 +7,7 @@
 #include "nas/images/nasimage.h"
 #include "nas/ndmp/ndmp.h"
 
-struct NasWords { // of one kind of work
+struct NasWords { // texts for backups or for restores
     const char* name;
     Message<> description;
     Message<Text, Text, Int> started;
@@ -22,7 +22,7 @@ public:
         countsBytes = true;
     }
     void cancel() override { storage.cancel(); }
-    [[nodiscard]] virtual BfRc run() = 0; // all of it, but for the messages
+    [[nodiscard]] virtual BfRc run() = 0; // does the work; the messages about its begin and end are sent by the caller
 
     const NasWords words;
     const bool restores;
@@ -34,8 +34,8 @@ public:
     bool hasEnded = false;
 
     [[nodiscard]] BfRc begin(const NasProcessPointer& self);
-    void letGo();                // of the node and the file system
-    NasRunning describe() const; // with the mutex of all
+    void letGo();                // lets other processes use the node and the file system
+    NasRunning describe() const; // called with the mutex of all processes held
 
 protected:
     [[nodiscard]] bool advance(std::uint64_t soFar) // what the file server has moved; false: it is to end
@@ -43,9 +43,9 @@ protected:
         bytes = bytesBefore + soFar;
         return !isCancelled();
     }
-    std::uint64_t bytesBefore = 0; // of images that are through
+    std::uint64_t bytesBefore = 0; // of images that are complete
     BfSession storage{BfWork::client};
-    bool isToldAlready = false; // why it fails
+    bool isToldAlready = false; // the reason for the failure has been reported
 
 private:
     const NasWork& common;

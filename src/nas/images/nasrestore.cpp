@@ -16,7 +16,7 @@ using Names = std::map<std::string, NasFile>; // without the "/" in front
 
 struct Image {
     std::uint64_t id = 0;
-    bool isKnown = false; // by a table of contents: then it has just these files
+    bool isKnown = false; // the files were found by a table of contents: the image has just these
     Names files{};
     std::string token{};
     std::uint32_t headerSize = 0;

@@ -33,7 +33,7 @@ enum NdmpRc : int { // fixed: shown
     ndmpWriteProtected = 17,
     ndmpNotAuthorized = 19,
     ndmpNotConnected = 22,
-    ndmpBadLevel = 24,     // its operating system is too old
+    ndmpBadLevel = 24,     // the file server's operating system is too old
     ndmpNotSupported = 31, // by this file server
     ndmpFailed = 99,
 };
@@ -77,7 +77,7 @@ public:
     // Checks a device's name, and changes it to the file server's way of writing it. ndmpNoDevice. If the file server
     // does not list its devices, any name is accepted.
     [[nodiscard]] NdmpRc validateDevice(NdmpDeviceKind kind, std::string& name);
-    [[nodiscard]] NdmpRc getBackupTypes(std::vector<std::string>& types); // as it names them
+    [[nodiscard]] NdmpRc getBackupTypes(std::vector<std::string>& types); // names as the file server has them
 
     NdmpConnection& connection() { return *peer; }
 
@@ -87,7 +87,7 @@ private:
 
 // ---- Images --------------------------------------------------------------------------------------------------------
 
-class NdmpHistory // what the image has, while it comes; false: the backup is to end
+class NdmpHistory // receives the file history while an image is made; an answer of false ends the backup
 {
 public:
     virtual ~NdmpHistory() = default;
@@ -97,27 +97,27 @@ public:
         std::uint64_t node = 0, size = 0;
         bool isFolder = false;
         std::uint32_t modified = 0, accessed = 0, changed = 0; // seconds since 1970; 0: not known
-        std::uint64_t position = 0;                            // what the file server needs to find it quickly
+        std::uint64_t position = 0; // the place at which the file server finds the file in the image
         bool hasPosition = false;
     };
     virtual bool node(const Node& node) = 0;
 };
 
-inline constexpr BfRc bfNotSupported = static_cast<BfRc>(218); // by the file server
+inline constexpr BfRc bfNotSupported = static_cast<BfRc>(218); // the file server does not support the operation
 inline constexpr std::size_t ndmpTokenSize = 64;               // at most
 inline constexpr const char* ndmpSnapMirrorType = "smtape";
 
 struct NdmpBackup {
-    std::string path{};      // the file system, with the folder in it if that is all
-    std::string baseToken{}; // of the full image: only what has changed since then; empty: everything
+    std::string path{};      // the file system, or a folder in it
+    std::string baseToken{}; // the token of a full image: only changes since then are backed up; empty: everything
     bool isSnapMirror = false;
     std::string header{};           // stands in front of the image in a pool of this server
     NdmpHistory* history = nullptr; // null: no file history is wanted
-    std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr; // several times a second; false: it is cancelled
+    std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr; // several times a second; false: ends the work
 };
 struct NdmpStored {
     std::uint64_t bytes = 0; // of the image, without the header
-    std::string token{};     // for images of what changes after this one; empty: there cannot be any
+    std::string token{};     // for later images of the changes since this one; empty: there cannot be any
 };
 // Stores one image in the transaction, which can only be aborted after a failure; the caller makes the object in the
 // inventory, and commits. bfNoData: the file server had none. bfSourceFailed: the file server could not, or its
@@ -135,16 +135,16 @@ struct NdmpRestore {
     std::string sourcePath{}, targetPath{}; // as `path` of the backup
     bool isDifferential = false;            // the full image has been restored just before
     bool isSnapMirror = false;
-    std::string token{};           // that came with the image, if it is known
+    std::string token{};           // the token that came with the image; empty: not known
     std::uint32_t headerSize = 0;  // as it was stored
     std::vector<NdmpName> names{}; // empty: the whole image
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
 };
-inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // all is restored but some files, which have been told
+inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // some files were not restored, which was reported
 // bfSinkFailed: the file server could not; the others as above, and what reading gives.
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);
 
-// For commands and processes: why a session did not begin, with the address. Nothing for what has no message.
+// Reports why a session could not be opened, with the address. Results without a message are not reported.
 class outStreamDesc;
 void ndmpTellOpen(outStreamDesc* out, const DataMover& mover, NdmpRc rc);

@@ -1,5 +1,5 @@
-// Messages have a header of six numbers: their own, the time, whether it is a request or an answer, which one, what it
-// answers, and an error when it was not understood.
+// Connections with file servers. Messages have a header of six numbers: sequence number, time, request or answer,
+// message type, the number of the request that it answers, and an error if that was not understood.
 #include "nas/ndmp/ndmpconnection.h"
 #include "db/tmwaits.h"
 #include "kernel/options.h"
@@ -54,7 +54,7 @@ NdmpRc NdmpConnection::receive(Heard& heard)
     NdmpReply& reply = heard.reply;
     if (!rpcReceiveRecord(socket, longestMessage, reply.bytes)) return lose("it does not answer");
     reply.body = XdrReader(reply.bytes);
-    (void)reply.body.number64(); // its number, and the time
+    (void)reply.body.number64(); // the message's number, and the time
     const std::uint32_t kind = reply.body.number();
     heard.message = static_cast<NdmpMessage>(reply.body.number());
     heard.answers = reply.body.number();
@@ -90,8 +90,8 @@ NdmpRc NdmpConnection::await(std::span<SocketEvent> others)
     return !goesOn || goesOn() ? ndmpOk : ndmpCancelled;
 }
 
-// How long to wait for an answer. A device or a transfer can take hours, if its work is still wanted; all else is
-// answered at once.
+// The time limit for an answer. A device or a transfer can take hours, if its work is still wanted; all other requests
+// are answered at once.
 static std::uint64_t patienceNs(NdmpMessage message)
 {
     static constexpr NdmpMessage ends[] = {NdmpMessage::dataAbort, NdmpMessage::dataStop, NdmpMessage::moverAbort,
@@ -183,7 +183,7 @@ NdmpRc NdmpConnection::open(const std::string& address, std::uint32_t port)
     (void)socket.setKeepAlive(60);
     (void)socket.setReceiveTimeout(seconds * 1000); // of a message that has begun
     const std::uint64_t end = clockMonotonicNs() + std::uint64_t{seconds} * 1'000'000'000;
-    while (!greetingVersion) { // it speaks first
+    while (!greetingVersion) { // the file server sends the first message
         if (const NdmpRc rc = await()) return rc;
         if (clockMonotonicNs() > end) return lose("it does not say its version");
     }
@@ -192,6 +192,6 @@ NdmpRc NdmpConnection::open(const std::string& address, std::uint32_t port)
 
 void NdmpConnection::close()
 {
-    if (isOpen()) (void)send(NdmpMessage::connectClose, {}); // it has no answer
+    if (isOpen()) (void)send(NdmpMessage::connectClose, {}); // this message has no answer
     socket = {};
 }

@@ -47,7 +47,7 @@ void NdmpData::stop()
     peer.hear = nullptr;
 }
 
-// ---- What the file server says -------------------------------------------------------------------------------------
+// ---- Notices of the file server ------------------------------------------------------------------------------------
 
 // A disk that fails can have something to say of each of its files.
 static constexpr std::size_t mostSaid = 100;
@@ -82,7 +82,7 @@ NdmpRc NdmpData::hear(NdmpMessage message, XdrReader& body)
     case NdmpMessage::notifyMoverHalted: {
         const std::uint32_t reason = body.number();
         hasMoverHalted = true;
-        if (reason == tapeFailed) pause = Pause::mediumError; // version 3 pauses then
+        if (reason == tapeFailed) pause = Pause::mediumError; // version 3 pauses after a failure of the tape
         TRACE(SPI, "The tape of file server %s has halted: %u.", address.c_str(), reason);
         return ndmpOk;
     }
@@ -96,7 +96,7 @@ NdmpRc NdmpData::hear(NdmpMessage message, XdrReader& body)
         if (body.isComplete()) wishes.push_back({offset, length});
         return wishes.size() < mostWishes ? ndmpOk : ndmpFailed;
     }
-    case NdmpMessage::logFile: { // what became of a file that was to be restored
+    case NdmpMessage::logFile: { // the result for a file that was to be restored
         const std::string_view file = body.text();
         const std::uint32_t status = body.number();
         if (!status || !body.isComplete()) return ndmpOk;
@@ -351,7 +351,7 @@ NdmpRc NdmpData::lookAtTape(Pause& why)
 {
     const NdmpRc rc = peer.await();
     why = pause;
-    return rc ? rc : hasMoverHalted ? ndmpFailed : ndmpOk; // the mover should go on until it is ended
+    return rc ? rc : hasMoverHalted ? ndmpFailed : ndmpOk; // the mover should work until endTape()
 }
 
 NdmpRc NdmpData::goOnTape(const NdmpRange& window)

@@ -1,5 +1,5 @@
-// What a backup or a restore needs of its control connection besides the data: the network connection for that, what
-// the file server says while it works, and how it ends.
+// The data of a backup or restore by a file server: the network connection for it, the file server's notices during the
+// transfer, and the result.
 #pragma once
 
 #include <deque>
@@ -13,25 +13,25 @@ struct NdmpRange {
 class NdmpData
 {
 public:
-    // The progress is told the bytes that have gone so far.
+    // `progress` gets the number of bytes transferred so far.
     NdmpData(NdmpSession& session, const std::string& address, const std::function<bool(std::uint64_t)>& progress);
     ~NdmpData() { stop(); }
     NdmpData(const NdmpData&) = delete;
     NdmpData& operator=(const NdmpData&) = delete;
 
-    [[nodiscard]] NdmpRc connect(); // the file server, to this server
+    [[nodiscard]] NdmpRc connect(); // has the file server connect to this server
     using Values = std::vector<std::pair<std::string, std::string>>;
     [[nodiscard]] NdmpRc startBackup(const std::string& type, const Values& values, NdmpHistory* history);
     [[nodiscard]] NdmpRc startRecover(const std::string& type, const Values& values, const std::vector<NdmpName>& names,
                                       const std::string& target);
-    void stop();                                    // whatever still goes on; before its tape is taken away
-    [[nodiscard]] NdmpRc awaitEnd();                // ndmpFailed: the file server has not come to its end
+    void stop();                     // ends the transfer, if it still runs; called before its tape is taken away
+    [[nodiscard]] NdmpRc awaitEnd(); // ndmpFailed: the file server has not completed its work
     [[nodiscard]] NdmpRc getValues(Values& values); // of the backup that has ended
 
-    // Some bytes; none: no more will come.
+    // Receives some bytes; none: the data has ended.
     [[nodiscard]] NdmpRc receive(std::span<std::byte> buffer, std::size_t& got);
-    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece);     // ndmpCancelled, or: it does not want the rest
-    [[nodiscard]] NdmpRc awaitWish(NdmpRange& wish, bool& hasEnded); // what it wants to read next
+    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece);     // if not ndmpCancelled: the rest is not wanted
+    [[nodiscard]] NdmpRc awaitWish(NdmpRange& wish, bool& hasEnded); // what the file server wants to read next
     void endSending() { data = {}; }
     std::uint64_t bytes() const { return moved; }
     std::size_t lostFiles() const { return lost; } // files that could not be restored, after messages
@@ -44,13 +44,13 @@ public:
     // connects to that, and sends all that is asked for.
     [[nodiscard]] NdmpRc listenForTape(const NdmpRange& window, std::vector<std::byte>& place);
     [[nodiscard]] NdmpRc sendTape(const NdmpRange& window, std::span<const std::byte> place);
-    [[nodiscard]] NdmpRc lookAtTape(Pause& pause);          // after a short while
-    [[nodiscard]] NdmpRc goOnTape(const NdmpRange& window); // on the next volume
-    // Waits until the tape has to be changed, or all has ended (none). `position`: in the image, where the file server
-    // wants to go on.
+    [[nodiscard]] NdmpRc lookAtTape(Pause& pause);          // waits for a short time, and tells why the tape pauses
+    [[nodiscard]] NdmpRc goOnTape(const NdmpRange& window); // continues on the next volume
+    // Waits until the tape has to be changed or the work has ended (none). `position`: the place in the image where the
+    // file server wants to continue.
     [[nodiscard]] NdmpRc awaitTape(Pause& pause, std::uint64_t& position);
-    [[nodiscard]] NdmpRc endTape();                          // nothing more comes from there
-    [[nodiscard]] NdmpRc countRecords(std::uint64_t& bytes); // that went to tapes so far
+    [[nodiscard]] NdmpRc endTape();                          // closes the tape's data connection
+    [[nodiscard]] NdmpRc countRecords(std::uint64_t& bytes); // bytes that were transferred to or from tapes so far
     bool isOver() const { return hasHalted; }
 
 private:

@@ -89,7 +89,7 @@ int FilerDevice::open(const DataMover& mover, const std::string& device)
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent
-    static constexpr std::uint32_t graceSeconds = 60;             // it tells that the time is over, too
+    static constexpr std::uint32_t graceSeconds = 60;             // time for the file server's own report of a timeout
     const auto text = [](std::span<const std::byte> bytes) {
         return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     };
@@ -106,7 +106,7 @@ int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
     const std::uint64_t leavesAtNs = clockMonotonicNs() + (isTape ? graceSeconds * std::uint64_t{1'000'000'000} : 0);
     peer.goesOn = [=] { return !isQuestion || !tmCanLeave() || clockMonotonicNs() < leavesAtNs; };
     const NdmpRc rc = peer.call(message, request, answer, command.seconds + graceSeconds);
-    if (rc == ndmpCancelled) peer.close(); // its late answer must not pass for another one
+    if (rc == ndmpCancelled) peer.close(); // a late answer must not be taken for that to another command
     if (rc) return errorOf(rc);
     reply.status = static_cast<std::uint8_t>(answer.body.number());
     reply.bytes = std::min<std::size_t>(answer.body.number(), command.out.size());

@@ -33,7 +33,7 @@ static NdmpHistory::Node takeDescription(XdrReader& body)
     NdmpHistory::Node node;
     for (std::uint32_t count = body.number(); count && body.isComplete(); count--) {
         const std::uint32_t invalid = body.number();
-        (void)body.number(); // whose names it has
+        (void)body.number(); // the kind of file system
         node.isFolder = body.number() == isFolder;
         node.modified = body.number();
         node.accessed = body.number();

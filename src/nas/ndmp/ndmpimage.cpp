@@ -12,7 +12,7 @@
 
 static constexpr const char* dumpDate = "DUMP_DATE"; // what the next backup needs to find the changes
 
-// ---- How the file server is asked ----------------------------------------------------------------------------------
+// ---- Parameters for the file server --------------------------------------------------------------------------------
 
 // Chooses dumps if the file server makes them: only these can be differential.
 static NdmpRc chooseType(NdmpSession& session, bool isSnapMirror, std::string& type)
@@ -124,7 +124,7 @@ static NdmpRc start(NdmpData& data, const NdmpBackup& backup, const std::string&
 {
     NdmpData::Values values = valuesFor(backup.path, type, backup.baseToken);
     values.emplace_back("HIST", backup.history ? "y" : "n");
-    values.emplace_back("DIRECT", "y"); // it tells where its files are in the image
+    values.emplace_back("DIRECT", "y"); // the file server then tells the places of files in the image
     return data.startBackup(type, values, backup.history);
 }
 
@@ -181,7 +181,7 @@ BfRc ndmpStoreImage(BfSession& storage, tmTxnDesc* txn, const std::string& name,
           static_cast<unsigned long long>(data.bytes()), rc);
     if (rc) return rc;
     NdmpData::Values values;
-    (void)data.getValues(values); // without them there are no differential backups
+    (void)data.getValues(values); // without these values there are no differential backups
     stored = {data.bytes(), makeToken(type, values)};
     return bfOk;
 }
@@ -229,7 +229,7 @@ static BfRc restoreFromHere(BfSession& storage, std::uint64_t object, const Ndmp
         if (failure || hasEnded) break;
         const BfRc rc = send(storage, object, restore.headerSize, wish, data, failure);
         if (rc && rc != bfSinkFailed) return rc;
-        if (rc && data.isOver()) failure = ndmpOk; // it has all that it needs
+        if (rc && data.isOver()) failure = ndmpOk; // the file server has read all that it needs
     }
     return failure ? bfSinkFailed : bfOk;
 }

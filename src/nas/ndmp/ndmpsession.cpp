@@ -1,4 +1,4 @@
-// Signing on at a file server, and what it says about itself.
+// Signs on at a file server, and queries its attributes.
 #include <algorithm>
 
 #include "command/admsettings.h"
@@ -38,7 +38,7 @@ static NdmpRc getServerInfo(NdmpConnection& peer, ServerInfo& info)
     return ndmpOk;
 }
 
-// The password goes into a digest that the challenge stands in the middle of.
+// Makes the digest of a message that begins and ends with the password, and has the challenge in the middle.
 static bool digestOf(std::string_view password, std::string_view challenge, Md5& digest)
 {
     static constexpr std::size_t half = 64, longest = 32;
@@ -82,7 +82,7 @@ static NdmpRc signOn(NdmpConnection& peer, const DataMover& mover)
     AdmSecret password;
     if (naReadDmPassword(mover, password.text)) return ndmpNotAuthorized;
     ServerInfo info;
-    const NdmpRc told = getServerInfo(peer, info); // some say it only after the sign-on
+    const NdmpRc told = getServerInfo(peer, info); // some file servers answer this only after the sign-on
     if (!peer.isOpen()) return told;
     if (told || info.has(authMd5)) return signOnByDigest(peer, mover.user, password.text);
     if (info.has(authText)) return signOnByText(peer, mover.user, password.text);
@@ -108,9 +108,9 @@ void ndmpTellOpen(outStreamDesc* out, const DataMover& mover, NdmpRc rc)
     if (rc == ndmpNotSupported) outTextf(out, SPI_NAS_FUNC_NOT_SUPPORTED, mover.highAddress);
 }
 
-// ---- What it is ----------------------------------------------------------------------------------------------------
+// ---- Properties of the file server ---------------------------------------------------------------------------------
 
-static bool names(std::string_view text, std::string_view word) // in whatever letters
+static bool names(std::string_view text, std::string_view word) // ignores upper and lower case
 {
     const auto isSame = [](char one, char other) { return (one | 0x20) == (other | 0x20); };
     return std::search(text.begin(), text.end(), word.begin(), word.end(), isSame) != text.end();
@@ -143,7 +143,7 @@ NdmpRc NdmpSession::getBackupTypes(std::vector<std::string>& types)
             (void)body.text();
             (void)body.text();
         }
-        (void)body.number(); // what it can do
+        (void)body.number(); // the abilities of the file server
     }
     return ndmpOk;
 }
@@ -204,7 +204,7 @@ NdmpRc NdmpSession::listFileSystems(std::vector<FilerFileSystem>& systems)
     return body.isComplete() ? ndmpOk : ndmpFailed;
 }
 
-// ---- Its devices ---------------------------------------------------------------------------------------------------
+// ---- Devices of the file server ------------------------------------------------------------------------------------
 
 NdmpRc NdmpSession::getDevices(NdmpDeviceKind kind, std::vector<NdmpDevice>& devices)
 {

@@ -50,10 +50,10 @@ public:
     FilerTape& operator=(const FilerTape&) = delete;
 
     BfRc mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits = true);
-    const std::string& volume() const { return name; } // a new one has its name only when it is mounted
-    // Whether the volume is at fault, or its drive, which is told then.
+    const std::string& volume() const { return name; } // a new volume has a name only when it is mounted
+    // Whether the volume is at fault. If not, its drive is, which is reported.
     bool isAtFault(NdmpRc rc) const;
-    [[nodiscard]] NdmpRc open(bool writes, std::uint32_t file); // stands at its beginning then
+    [[nodiscard]] NdmpRc open(bool writes, std::uint32_t file); // the tape then stands at the file's beginning
     [[nodiscard]] NdmpRc writeMark() { return move(writeMarks, 1); }
     void close();
 
@@ -95,7 +95,7 @@ BfRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool 
             mountPoint.acquire(devClass, pvrRankOf(writes ? PvrMode::write : PvrMode::read), waits, volume.name))
         return bfRcOf(rc);
     DevClass ofMover = *devClass;
-    ofMover.server = mover; // whose drives are wanted
+    ofMover.server = mover; // only drives with a path from this data mover will do
     MmsMount wanted{.devClass = std::make_shared<const DevClass>(ofMover), .volume = volume.name, .writes = writes};
     wanted.isEmpty = writes && volume.isEmpty;
     if (const PvrRc rc = pvrMount(wanted, false, drive)) return bfRcOf(rc);
@@ -167,7 +167,7 @@ BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
         rc = pause == NdmpData::Pause::mediumError ? ndmpIoError : ndmpFailed;
     if (!rc) rc = data.countRecords(written);
     if (!rc && isLast) rc = data.awaitEnd();
-    if (!rc && (rc = tape.writeMark()) == ndmpEndOfTape) rc = ndmpOk; // there is room for that behind the end
+    if (!rc && (rc = tape.writeMark()) == ndmpEndOfTape) rc = ndmpOk; // behind the end there is room for a tapemark
     if (rc) data.stop();
     if (tape.isAtFault(rc)) {
         store.noteError();

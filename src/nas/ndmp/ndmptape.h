@@ -6,7 +6,7 @@
 #include "nas/ndmp/ndmpdata.h"
 #include "session/agentmedia.h"
 
-class NdmpTapeImage final : public BfAgent // on its way to tapes
+class NdmpTapeImage final : public BfAgent // has the file server write one image to tapes
 {
 public:
     NdmpTapeImage(NdmpSession& session, NdmpData& data, const std::string& mover, std::function<NdmpRc()> begin)
@@ -17,7 +17,7 @@ public:
     bool canWrite() const override { return true; }
     BfRc store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes) override;
     BfRc close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored) override;
-    NdmpRc failure() const { return rc; } // when it was the file server's
+    NdmpRc failure() const { return rc; } // ndmpOk unless the file server has failed
 
 private:
     BfRc writeVolume(AsAgentStore& store, bool isFirst, bool& isLast);
@@ -28,13 +28,13 @@ private:
     const std::function<NdmpRc()> begin; // starts the file server's work, when the first tape is there
     NdmpRc rc = ndmpOk;
     std::vector<AgentSegment> parts;
-    std::string position; // behind the last one
+    std::string position; // behind the last part
     std::uint64_t written = 0;
 };
 
 // Copies an image from tape to tape; see BfCopyRemote.
 BfRc ndmpCopyImage(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool, SsStored& copy);
 
-// None: the image does not lie on such tapes.
+// Sends an image from tapes in the file server's drives to `data`. None: the image lies elsewhere.
 std::optional<BfRc> ndmpReadTapes(const BfPlace& place, NdmpSession& session, NdmpData& data, const std::string& mover,
                                   const std::function<NdmpRc()>& begin, NdmpRc& failure);

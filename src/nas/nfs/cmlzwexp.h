@@ -1,5 +1,5 @@
-// Expands what clients have compressed before they sent it: LZW with codes of 9 to 16 bits. It takes its input when it
-// needs some, so that no whole file has to be in memory.
+// Expands files that clients have compressed: LZW with codes of 9 to 16 bits. The input is read as needed, so that
+// no whole file has to be in memory.
 #pragma once
 
 #include <cstddef>

@@ -19,7 +19,7 @@ public:
     [[nodiscard]] bool open(std::uint64_t id);
     [[nodiscard]] bool read(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got);
 
-    BfSession* storage = nullptr; // its reader's
+    BfSession* storage = nullptr; // the storage session of the thread that reads the file now
     std::uint64_t id = 0, size = 0;
     bool isLink = false;
 
@@ -29,7 +29,7 @@ private:
     [[nodiscard]] bool findData();
     [[nodiscard]] bool readExpanded(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got);
     [[nodiscard]] bool expandTo(std::uint64_t offset);
-    [[nodiscard]] bool take(std::span<std::byte> to, std::size_t& got); // the next ones, of either kind of data
+    [[nodiscard]] bool take(std::span<std::byte> to, std::size_t& got); // gives the next bytes of the file
     void restart();
 
     std::uint64_t storedSize = 0;
@@ -37,7 +37,7 @@ private:
     std::uint64_t dataAt = 0;   // of the file's first byte, in the expanded stream if it is compressed
     std::optional<cmExpander> expander;
     std::uint64_t inputAt = 0, expandedAt = 0;
-    bool hasFailed = false; // to read the input, which looks like its end
+    bool hasFailed = false; // reading the input has failed, which looks like the input's end
 
     std::uint64_t aheadAt = 0, piece = 0;
     std::vector<std::byte> ahead;
@@ -173,10 +173,10 @@ bool StoredFile::read(std::uint64_t offset, std::span<std::byte> buffer, std::si
     return readExpanded(dataAt + offset, buffer.first(std::min<std::uint64_t>(buffer.size(), size - offset)), got);
 }
 
-// ---- Those that are open -------------------------------------------------------------------------------------------
+// ---- Open files ----------------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"&cacheMutex"};
-static std::list<std::unique_ptr<StoredFile>> resting GUARDED_BY(mutex); // open, and nobody reads them now
+static std::list<std::unique_ptr<StoredFile>> resting GUARDED_BY(mutex); // open files that no client is reading now
 
 void kvsCloseFiles()
 {

@@ -51,7 +51,7 @@ void imfsifShowStatistics(outStreamDesc* out)
               objectsAsked.load(), scansOpened.load(), namesAsked.load(), foldersRead.load());
 }
 
-// ---- What clients tell ---------------------------------------------------------------------------------------------
+// ---- Attributes from clients ---------------------------------------------------------------------------------------
 
 std::uint16_t KvsAttributes::number16(std::size_t offset) const
 {
@@ -259,7 +259,7 @@ namespace
 {
 struct ReadFolder {
     std::uint64_t id = 0;
-    KvsEntries entries{}; // null: only the folders in it were counted
+    KvsEntries entries{}; // null: only the folders in this folder were counted
     std::size_t folders = 0;
     std::uint64_t readAtNs = clockMonotonicNs();
 

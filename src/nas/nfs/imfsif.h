@@ -1,6 +1,5 @@
-// What the inventory holds as a tree of folders that can only be read: two roots, for backups and for archives, then
-// the nodes, their filespaces, and in these what was stored. Everything has a number of 64 bits, by which others know
-// it.
+// The inventory as a tree of folders that can only be read: two roots, for backups and for archives, then the nodes,
+// their filespaces, and in these the stored objects. Each folder and file is identified by a number of 64 bits.
 #pragma once
 
 #include <cstdint>
@@ -20,14 +19,14 @@ enum class KvsType : std::uint8_t { directory = 1, file = 2, link = 3 };
 struct KvsObject {
     std::uint64_t id = 0;
     KvsType type = KvsType::directory;
-    std::uint32_t node = 0; // whose it is; 0: a root
+    std::uint32_t node = 0; // the node that has stored the object; 0: the object is a root
     std::uint32_t mode = 0555, uid = 0, gid = 0, links = 1;
     std::uint64_t size = 0;
     std::int64_t accessed = 0, modified = 0, changed = 0; // seconds since 1970
 };
 std::uint32_t imfsifEncodeIno32(std::uint64_t id); // the number in 32 bits, as NFS clients get it
 
-// All of these answer false when there is no such thing, or it cannot be had.
+// False: there is no such folder or file, or it cannot be read.
 [[nodiscard]] bool kvs_lookupObject(std::uint64_t id, KvsObject& object);
 [[nodiscard]] bool LookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& child);
 

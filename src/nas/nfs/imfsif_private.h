@@ -1,4 +1,4 @@
-// Between the tree and the contents of its files.
+// Shared by the tree of folders (imfsif.cpp) and the contents of files (imfsdata.cpp).
 #pragma once
 
 #include "db/tm.h"
@@ -13,8 +13,8 @@ struct KvsStored { // a backup or an archive
 };
 [[nodiscard]] bool kvsReadStored(tmTxnDesc* txn, std::uint64_t id, KvsStored& stored);
 
-// What a client has told of an object, if it did so in one of two forms. Their files are streams of blocks; those of
-// all other clients are stored as they are.
+// Reads the attributes that a client has stored with an object. Two forms are known, from UNIX and Windows clients,
+// which store files as streams of blocks. Other clients store the files' bytes unchanged.
 class KvsAttributes
 {
 public:
@@ -23,8 +23,8 @@ public:
     Form form() const;
     bool isLink() const { return form() != none && number16(16) == 593; }
     std::uint64_t size() const { return number64(8); }
-    std::uint32_t number32(std::size_t place) const; // of the part of its platform
-    std::uint64_t time(std::size_t place) const;     // the same, 100 nanoseconds since 1601
+    std::uint32_t number32(std::size_t place) const; // in the part that depends on the platform
+    std::uint64_t time(std::size_t place) const;     // in that part, too: 100 nanoseconds since 1601
 
 private:
     std::uint64_t number64(std::size_t offset) const;

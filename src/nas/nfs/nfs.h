@@ -16,14 +16,14 @@ void nfsServiceHalt();
 
 // What a client's machine may read: everything, by the path "*", or the objects of some nodes.
 struct NfsRights {
-    std::string node{}; // that the machine belongs to; empty: to none
+    std::string node{}; // the node that the machine belongs to; empty: none
     std::vector<std::string> paths{};
     bool covers(const std::string& path) const; // "*", or a node's name
     bool coversNode(std::uint32_t node) const;  // 0: all of them
 };
 [[nodiscard]] bool nfsRightsOf(const std::string& client, NfsRights& rights); // false: the rights cannot be read now
 
-std::string nfsHandleOf(std::uint64_t object); // by which clients name it
+std::string nfsHandleOf(std::uint64_t object); // the handle by which clients name the object
 
 extern const RpcProgram nfsProgram, mountProgram;
 void mountStatus(outStreamDesc* out);

@@ -40,7 +40,7 @@ bool NfsRights::coversNode(std::uint32_t id) const
     return owner && covers(owner->name);
 }
 
-// The machine of a node is the one from which it signed on last.
+// The node that has last signed on from this machine.
 static std::string admNFSFindNodeByAddr(tmTxnDesc* txn, const std::string& client)
 {
     int rc;
@@ -132,7 +132,7 @@ int nfsStart()
         const tmTxn txn(HERE);
         if (!txn || exportedPaths.first(txn, row) != tbOk) return 0;
     }
-    (void)nfsServiceStart(nullptr); // has told what went wrong
+    (void)nfsServiceStart(nullptr); // errors have been reported
     return 0;
 }
 

@@ -76,7 +76,7 @@ void mountStatus(outStreamDesc* out)
 
 // ---- Procedures ----------------------------------------------------------------------------------------------------
 
-// Behind the tree's own path stands the name of a node, and then perhaps folders in it.
+// Splits a path: behind the tree's own path follow the name of a node, and perhaps folders in it.
 static bool splitPath(std::string_view path, std::uint64_t& root, std::string_view& inside)
 {
     const bool isArchive = path.starts_with(archivePath);

@@ -23,7 +23,7 @@ enum NfsStatus : std::uint32_t { // fixed: sent
     nfsStale = 70,
     nfsBadHandle = 10001,
     nfsBadCookie = 10003,
-    nfsTryLater = 10008, // clients do so by themselves
+    nfsTryLater = 10008, // clients then try again by themselves
 };
 enum NfsType : std::uint32_t { nfsFile = 1, nfsFolder = 2, nfsLink = 5 }; // fixed, too
 enum NfsAccess : std::uint32_t { accessRead = 1, accessLookUp = 2, accessExecute = 32 };
@@ -32,7 +32,7 @@ struct NfsCall {
     RpcCall& rpc;
     XdrReader& arguments;
     XdrWriter& results;
-    KvsObject object{}; // that the handle names
+    KvsObject object{}; // the object that the handle names
 };
 using Procedure = void (*)(NfsCall& call);
 } // namespace
@@ -88,7 +88,7 @@ static void failWithAttributes(NfsCall& call, NfsStatus status)
 }
 static void succeed(NfsCall& call) { failWithAttributes(call, nfsOk); }
 
-// ---- Who may do what -----------------------------------------------------------------------------------------------
+// ---- Rights --------------------------------------------------------------------------------------------------------
 
 static std::uint32_t nfsAccessCheck(const RpcCall& rpc, const KvsObject& object, std::uint32_t requested)
 {
@@ -96,9 +96,9 @@ static std::uint32_t nfsAccessCheck(const RpcCall& rpc, const KvsObject& object,
     const std::string_view credential = rpc.credential;
     XdrReader reader(std::as_bytes(std::span(credential)));
     (void)reader.number(); // a stamp
-    (void)reader.text();   // what the machine calls itself
+    (void)reader.text();   // the client machine's own name
     const std::uint32_t uid = reader.number(), gid = reader.number();
-    const bool isRoot = uid == 0; // of the client's machine; such a user gets what all users get
+    const bool isRoot = uid == 0; // root of the client machine, who has only the rights of all users
     bool isInGroup = gid == object.gid;
     for (std::uint32_t more = reader.number(); more > 0 && reader.isComplete(); more--)
         isInGroup |= reader.number() == object.gid;
@@ -151,7 +151,8 @@ static void access(NfsCall& call)
     call.results.number(nfsAccessCheck(call.rpc, call.object, requested));
 }
 
-// One storage session for all files that a connection reads, so that the volume of the last one is still at hand.
+// The storage session of a connection. It is kept for all files that the connection reads, so that their volume stays
+// open.
 static BfSession& storageOf(RpcCall& rpc)
 {
     if (!rpc.kept.what) rpc.kept.what = std::make_shared<BfSession>(BfWork::client);
@@ -264,13 +265,13 @@ static void pathLimits(NfsCall& call)
     for (const std::uint32_t value : {16, 256, 0, 1, 0, 1}) call.results.number(value);
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- The table of procedures ---------------------------------------------------------------------------------------
 
 namespace
 {
 struct ProcedureRow {
-    Procedure serve;     // null: it would change something
-    unsigned emptyFlags; // behind its refusal
+    Procedure serve;     // null: the procedure would change something
+    unsigned emptyFlags; // number of empty flags behind the refusal
 };
 } // namespace
 static constexpr ProcedureRow procedures[] = {

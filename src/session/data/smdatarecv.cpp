@@ -1,5 +1,5 @@
-// What a client stores, as a stream of bytes for the storage: the object's header, then its data without the verbs that
-// carried it. The verb that ends an object is kept for the next SmRecvVerb.
+// Receives objects that a client stores, as a stream of bytes for the storage: the header, then the data without the
+// verbs that carried it. The verb that ends an object is kept for the next SmRecvVerb.
 #include <utility>
 
 #include "kernel/crc.h"
@@ -93,7 +93,7 @@ int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
             const Next next = nextDataVerb(sess, transport, 1);
             if (next == Next::failed) return -1;
             if (next == Next::end) return Verb(transport.pushed).code() == VB_SignOff ? -1 : 0;
-            if (transport.dataLeft == 0) return smRefuseLength(sess), -1; // only what is dropped may be empty
+            if (transport.dataLeft == 0) return smRefuseLength(sess), -1; // only data that is dropped may be empty
         }
         const std::span<std::byte> place =
             buffer.subspan(received, std::min(buffer.size() - received, transport.dataLeft));
@@ -104,7 +104,7 @@ int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
     return 0;
 }
 
-// ---- Dropping the rest ---------------------------------------------------------------------------------------------
+// ---- Dropping unwanted data ----------------------------------------------------------------------------------------
 
 static bool dropData(SESSDESC& sess, smTransport& transport, std::span<std::byte> scratch)
 {

@@ -1,5 +1,5 @@
-// What a client gets back. The storage hands over stored objects piece by piece; their headers are taken off, or sent
-// in the form that the client understands. Data is never copied: each verb is a header and a part of the storage's
+// Sends stored objects to a client. The storage hands over the objects piece by piece; their headers are removed, or
+// sent in the form that the client understands. Data is never copied: each verb is a header and a part of the storage's
 // piece.
 #include <utility>
 
@@ -123,7 +123,7 @@ static int refuseHeader(const SESSDESC& sess, const char* what, std::size_t size
     return sendDataBadHeader;
 }
 
-// How long the header is; 0: there is none.
+// The length of the stored header; 0: there is none.
 static int findHeader(const SESSDESC& sess, int expected, std::span<const std::byte> start, std::size_t& size)
 {
     size = 0;

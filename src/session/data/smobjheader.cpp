@@ -1,12 +1,12 @@
-// The headers of stored objects. They were written when an object came; what has changed since (its names, its policy)
-// the inventory knows. A client is told of the object as it is now, in the form that it understands.
+// Updates the headers of stored objects. A header was written when the object was stored; the inventory knows later
+// changes of names and policy. The client gets the present description, in the form that it understands.
 #include "kernel/convert.h"
 #include "output/outmsg.h"
 #include "session/verbs/smtrans_private.h"
 #include "session/verbs/verbinfo.h"
 #include "session/verbs/verbs.h"
 
-// ---- Recognising them ----------------------------------------------------------------------------------------------
+// ---- Recognising headers -------------------------------------------------------------------------------------------
 
 std::span<const std::byte> smGetDummyShredVerb()
 {
@@ -48,7 +48,7 @@ StoredHeader smReadStoredHeader(std::span<const std::byte> start)
     return header;
 }
 
-// ---- Bringing them up to date --------------------------------------------------------------------------------------
+// ---- Updating headers ----------------------------------------------------------------------------------------------
 
 static std::uint16_t fixedSize(const Verb& verb) { return verbFind(verb.code())->fixedSize; }
 

@@ -77,7 +77,7 @@ static ObjectSetRc sendSet(SESSDESC& sess, ObjectSetSend& set, std::vector<std::
     return send(sess, set, verb);
 }
 
-// A query wants the filespaces alone, which stand in front.
+// Answers a query with the set's filespaces, which come before all objects.
 static ObjectSetRc answerQuery(SESSDESC& sess, ObjectSetSend& set, const Verb& object)
 {
     if (object[vb::ObjectInsNorm::objType] != filespaceRecord) return objectSetEnd;
@@ -198,7 +198,7 @@ static ObjectSetRc endObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std
     return set.onlyObject ? objectSetEnd : objectSetOk;
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- Any stored verb -----------------------------------------------------------------------------------------------
 
 static ObjectSetRc refuse(ObjectSetSend& set, std::span<const std::byte> stored)
 {

@@ -22,14 +22,14 @@ struct ObjectSetSend { // one restore or query; the caller fills the first part
     std::string filespacePattern; // encoded; of a query
     // The filespaces' present names at the client, by their names in the set.
     std::map<std::string, std::string> filespaceNames{};
-    std::optional<std::uint64_t> onlyObject; // just this one is wanted
+    std::optional<std::uint64_t> onlyObject; // only this object is sent
     std::uint32_t groupObjects = 0;          // end a transaction with the client after so many objects
     std::uint64_t groupBytes = 0;            // or more bytes than this; 0: no limit
 
     // Whether the client asked for the object; newer clients are told by which high-level pattern.
     std::function<bool(const Verb& object, std::string& hlFilter)> isWanted;
-    std::function<int()> beginTxn;                  // here, after the client has been told; 0: begun
-    std::function<int(std::uint8_t status)> endTxn; // here and with the client; 0: both have committed
+    std::function<int()> beginTxn; // begins the transaction on this server, after the client was told of it; 0: begun
+    std::function<int(std::uint8_t status)> endTxn; // ends it on this server and at the client; 0: both have committed
 
     // The progress. The caller ends the last transaction.
     bool isInTxn = false;

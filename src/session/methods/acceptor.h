@@ -1,5 +1,5 @@
-// What the communication methods share: a thread that takes the connections of one listening socket. Nothing that a
-// peer does, and no lack of memory, descriptors or threads, ends it: it goes on when there is enough again.
+// The common part of the communication methods: a thread that takes the connections of one listening socket. Nothing
+// that a peer does, and no lack of memory, descriptors or threads, ends it: it goes on when there is enough again.
 #pragma once
 
 #include <atomic>

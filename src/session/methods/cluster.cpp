@@ -92,7 +92,7 @@ int clusterStartInterface(const std::string& clusterBase)
 
 void clusterHaltInterface()
 {
-    if (!openedFile.empty()) (void)fileRemove(openedFile); // while it is still ours
+    if (!openedFile.empty()) (void)fileRemove(openedFile); // removed while the file still belongs to this server
     openedFile.clear();
     acceptor.reset();
 }

@@ -40,7 +40,7 @@ int psCommInit()
     }
     if (isWanted("NAMEDPIPE")) npInit();
     if (isWanted("SHAREDMEMORY")) shmInit();
-    (void)psAdRegister(); // has told what went wrong; the server works without
+    (void)psAdRegister(); // errors have been reported; the server also works without the directory
     return 0;
 }
 

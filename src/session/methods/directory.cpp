@@ -1,5 +1,5 @@
-// A server's entry in the directory. It is always written whole, as the nodes stand in memory at that moment, so what
-// was missed once comes with the next change.
+// A server's entry in the directory. It is always written whole, from the nodes in memory, so that a later write also
+// has changes that could not be written before.
 #include "session/methods/directory.h"
 
 #include <cstdio>
@@ -20,7 +20,7 @@
 static pkMutex writing{"directory entry"};               // held from reading the nodes to the end of writing
 static std::string entryFile GUARDED_BY(writing);        // empty: the server does not register
 static std::string serverPart GUARDED_BY(writing);       // of the entry
-static std::set<std::string> listed GUARDED_BY(writing); // the nodes in it
+static std::set<std::string> listed GUARDED_BY(writing); // the nodes in the server's entry
 
 static std::string line(const char* name, const std::string& value) { return std::string(name) + " = " + value + "\n"; }
 
@@ -121,5 +121,5 @@ void psAdFollowPort(std::int64_t port)
     const Locked locked(writing);
     if (entryFile.empty()) return;
     serverPart = describeServer(admGetServerName(), port);
-    (void)writeEntry(); // else it comes with the next change
+    (void)writeEntry(); // after a failure the next change writes the entry
 }

@@ -85,7 +85,7 @@ static bool findAccess(LocalAccess& access)
 
 static bool startSession(Socket connected, bool isSecure, int (*runSession)(const Connection&))
 {
-    (void)connected.setBufferSizes(static_cast<int>(platformOptions.pipeBufferSizeKB * 1024)); // it works without
+    (void)connected.setBufferSizes(static_cast<int>(platformOptions.pipeBufferSizeKB * 1024)); // also works without
     const auto connection = std::make_shared<PipeConnection>(std::move(connected), isSecure);
     return startSessionThread([connection, runSession] {
         const int rc = runSession(connection);
@@ -122,7 +122,7 @@ void npInit(int (*runSession)(const Connection&))
 
 void npHalt()
 {
-    if (!openedFile.empty()) (void)fileRemove(openedFile); // while it is still ours
+    if (!openedFile.empty()) (void)fileRemove(openedFile); // removed while the file still belongs to this server
     openedFile.clear();
     acceptor.reset();
 }

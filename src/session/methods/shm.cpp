@@ -34,7 +34,7 @@ public:
     bool hasPeer() const override { return !socket.isLeft(); }
 
 private:
-    static constexpr std::size_t piece = ShmRing::size / 4; // that much the other side gets to see at a time
+    static constexpr std::size_t piece = ShmRing::size / 4; // data is shown to the other side in pieces of this size
 
     ShmMemory& rings() const { return *reinterpret_cast<ShmMemory*>(memory->data()); }
     bool isBroken() const { return isAborted || isGone || outgoing.isBroken || incoming.isBroken; }
@@ -48,7 +48,7 @@ private:
     const std::unique_ptr<SharedMemory> memory;
     ShmWriter outgoing;
     ShmReader incoming;
-    bool isGone = false; // the other process
+    bool isGone = false; // the other process has gone
 };
 } // namespace
 

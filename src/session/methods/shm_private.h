@@ -1,6 +1,7 @@
 // The memory of one connection: a ring of bytes for each direction, which one process fills and the other one empties.
-// Nobody takes a lock, so none stays behind when a process is killed. Positions count all bytes since the begin. Each
-// side keeps its own to itself and only shows it; it checks the other's whenever it looks at it.
+// There are no locks that a killed process could leave behind. Positions count all bytes since the connection began.
+// Each process keeps its position in its own memory and shows a copy in the ring. It checks the positions that the
+// other process shows.
 #pragma once
 
 #include <atomic>
@@ -30,10 +31,10 @@ class ShmWriter
 public:
     explicit ShmWriter(ShmRing& ring) : ring(ring) {}
 
-    std::size_t room();                               // 0 also when the other side has shown nonsense
-    std::size_t put(std::span<const std::byte> data); // how many found room
+    std::size_t room();                               // 0 also when the other process shows an impossible position
+    std::size_t put(std::span<const std::byte> data); // returns how many bytes found room
     std::size_t hidden() const { return filled - shown; }
-    bool show(); // true: the other side waits for it, and has to be woken
+    bool show(); // shows the position; true: the other process waits for it, and must be woken
 
     bool isBroken = false;
     ShmRing& ring;
@@ -48,7 +49,7 @@ class ShmReader
 public:
     explicit ShmReader(ShmRing& ring) : ring(ring) {}
 
-    std::size_t waiting(); // bytes; 0 also when the other side has shown nonsense
+    std::size_t waiting(); // bytes to read; 0 also when the other process shows an impossible position
     std::size_t take(std::span<std::byte> data);
     std::size_t hidden() const { return emptied - shown; }
     bool show();

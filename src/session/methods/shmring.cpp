@@ -13,11 +13,11 @@ template <typename Copy> static void copyParts(std::uint64_t position, std::size
     copy(0, first, count - first);
 }
 
-// Shows the other process how far this one has come. True: the other process waits, and must be woken now.
+// Shows the other process this one's position. True: the other process waits, and must be woken now.
 static bool showPosition(std::atomic<std::uint64_t>& shared, std::uint64_t position,
                          std::atomic<std::uint32_t>& otherWaits)
 {
-    shared = position; // in one order with the other side, which first says that it waits and then looks again
+    shared = position; // before otherWaits is read: the other side sets that, and then looks again
     return otherWaits && otherWaits.exchange(0);
 }
 

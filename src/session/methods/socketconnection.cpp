@@ -1,4 +1,4 @@
-// Connections through sockets. Their buffers belong to the session's thread; another one only ever aborts.
+// Connections through sockets. Only the session's thread uses the buffers; other threads may only call abort.
 #include "session/methods/socketconnection.h"
 
 #include <cstring>
@@ -101,7 +101,7 @@ std::size_t SocketConnection::receiveSome(std::span<std::byte> data)
     if (isAborted || data.empty()) return 0;
     if (const std::size_t taken = ahead.take(data)) return taken;
     if (!early.empty()) return takeEarly(data);
-    (void)flush(); // a peer that has closed may have said why before
+    (void)flush(); // a failure is ignored: the peer may have sent the reason before it closed the connection
     const std::size_t got = read(data, ahead.bytes);
     ahead.begin = 0;
     ahead.end = got - std::min(got, data.size());

@@ -1,5 +1,5 @@
-// What connections through a socket have in common. Small pieces wait in a buffer until others join them; large ones go
-// out from where they lie, together with what has waited. What was received beyond a piece waits for the next one.
+// The base of all connections through sockets. Small pieces of data are collected in a buffer; a large piece is sent
+// without a copy, together with the collected ones. Bytes received beyond those asked for are kept for the next call.
 #pragma once
 
 #include <array>
@@ -21,7 +21,7 @@ struct SocketBuffer {                          // the bytes from `begin` to `end
     std::span<std::byte> waiting() { return {bytes.data() + begin, end - begin}; }
     std::size_t room() const { return size - end; }
     void add(std::span<const std::byte> data);
-    std::size_t take(std::span<std::byte> data); // how many
+    std::size_t take(std::span<std::byte> data); // returns how many bytes it has copied
 };
 
 class SocketConnection : public smConnection
@@ -46,7 +46,7 @@ protected:
     };
     SocketConnection(Socket socket, const Diagnosis& diagnosis) : socket(std::move(socket)), diagnosis(diagnosis) {}
 
-    // Of the session's thread alone. False, 0: broken, which has been reported.
+    // Only for the session's thread. False or 0: the connection is broken, which has been reported.
     virtual bool write(std::span<const std::byte> data, std::span<const std::byte> more);
     virtual std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead); // `ahead` gets what `data` cannot
     virtual std::size_t readNow(std::span<std::byte> data) { return socket.receiveNow(data); } // 0: nothing has come
@@ -54,7 +54,7 @@ protected:
     Socket socket;
     std::uint32_t sessNum = 0;
     std::atomic<bool> isAborted{false};
-    bool canSend = true;    // not after a failure: the peer lacks some bytes
+    bool canSend = true;    // false after a failure, since the peer lacks some bytes
     SocketBuffer collected; // to be sent
 
 private:
@@ -62,7 +62,7 @@ private:
     void trace(TraceClass traceClass, SourceLine place, const char* event, int error = 0) const;
 
     const Diagnosis diagnosis;
-    SocketBuffer ahead;             // received
-    std::vector<std::byte> early{}; // behind that, while the session waited for something else
+    SocketBuffer ahead;             // bytes received and not yet asked for
+    std::vector<std::byte> early{}; // the bytes after `ahead`, received by awaitsPeer()
     std::size_t earlyBegin = 0;
 };

@@ -1,4 +1,4 @@
-// What the server needs for enciphered connections. The key database holds its key and its certificate in PEM form, so
+// The keys for enciphered connections. The key database holds the server's key and certificate in PEM form, so
 // that a certificate from elsewhere can take their place; only the owner may read it. Beside it lies the certificate
 // alone, for the clients. Both are written whole or not at all.
 #include "command/admsettings.h"
@@ -40,7 +40,7 @@ static std::string firstCertificate(const std::string& database)
 
 static std::string certificateFile() { return psGetInstancePath() + "cert.arm"; }
 
-// The clients' copy follows the database.
+// Writes the certificate for the clients anew when the key database has another one.
 static void exportCertificate(const std::string& database, const std::string& certificate)
 {
     std::string all, present;
@@ -52,7 +52,7 @@ static void exportCertificate(const std::string& database, const std::string& ce
         outMsgf(SSLTCP_EXPORTCERT_ERR, certificate, fileErrorText(error));
 }
 
-// The options name ciphers by codes of two digits. Those that can be broken today have none here.
+// The options name ciphers by codes of two digits. Codes of weak ciphers are not supported.
 static std::string ciphersOf(const std::string& codes)
 {
     struct Cipher {

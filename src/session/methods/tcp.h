@@ -7,8 +7,8 @@
 
 #include "session/methods/comm.h"
 
-// Open the ports that the options name. What cannot be opened is reported; the rest works.
-void tcpInit(); // and the way to other servers
+// Open the ports that the options name. Ports that cannot be opened are reported.
+void tcpInit(); // also allows connections to other servers
 void sslTcpInit();
 void httpInit(); // for web browsers
 void httpsInit();
@@ -19,5 +19,5 @@ int tcpSetNewPort(std::int64_t port);
 
 Connection tcpOpen(const std::string& host, const std::string& port); // CommOpen
 
-// For a client's connection that turns out to come from a browser: "HTTP". Any other name ends that.
+// Sets the method of a client's connection that turns out to come from a browser: "HTTP". Any other name resets it.
 void tcpSetHttpMode(smConnection& connection, std::string_view methodName);

@@ -53,7 +53,7 @@ std::shared_ptr<TcpConnection> tcpMakeConnection(const TcpPortKind& kind, Socket
     return std::make_shared<TcpConnection>(std::move(socket), kind.methodName, kind.isClientPort);
 }
 
-// ---- All of them ---------------------------------------------------------------------------------------------------
+// ---- All ports -----------------------------------------------------------------------------------------------------
 
 enum PortSlot { clients, admins, sslClients, sslAdmins, browsers, sslBrowsers, portCount };
 
@@ -182,11 +182,11 @@ int tcpSetNewPort(std::int64_t number)
         if (ports[clients] && ports[clients]->number == number) return 0;
         kind = clientKind;
     }
-    if (!kind) return 0; // it counts at the next start
+    if (!kind) return 0; // the new port is used from the next start on
     std::unique_ptr<TcpPort> port = TcpPort::open(*kind, number);
     if (!port) return -1;
     const Locked locked(mutex);
-    if (clientKind) std::swap(ports[clients], port); // else it was halted meanwhile
+    if (clientKind) std::swap(ports[clients], port); // else the ports were halted meanwhile
     stopMissing(clients);
     psAdFollowPort(number);
     return 0;

@@ -5,7 +5,8 @@
 //     if (int rc = smServOpenSession({.server = name, .mode = OpenMode::librarySharing}, server)) return rc;
 //     SmSendVerb(*server->sess, request);
 //
-// It ends when the last holder lets go. Only its user's thread works with it; cancel() may come from any.
+// The session ends when its last holder releases it. Only its user's thread works with it, but any thread can call
+// cancel().
 #pragma once
 
 #include <cstdint>
@@ -17,7 +18,7 @@
 #include "session/session.h"
 
 enum class OpenMode : std::uint8_t {
-    virtualVolumes = 0, // this server's data on another one
+    virtualVolumes = 0, // for this server's data on another server
     passwordRenewal = 1,
     routedCommand = 3,
     eventServer = 4,
@@ -26,17 +27,17 @@ enum class OpenMode : std::uint8_t {
     serverExport = 7,
     agentDatabase = 8,
     agentProxy = 9,
-    registration = 10, // to a server that does not know this one yet
+    registration = 10, // for a server that does not know this one yet
     upgrade = 11,
 };
 
 struct ServOpen {
     std::string server;
     OpenMode mode{};
-    std::string connectAs{}, password{};     // modes in which a person or program signs on, not this server
-    std::string highAddress{}, lowAddress{}; // registration and upgrade alone; other servers are defined
-    std::string owner{};                     // the owner that the session states; empty: its name
-    outStreamDesc* out = nullptr;            // where refusals are told; none: the server's own output
+    std::string connectAs{}, password{};     // for modes in which a person or program signs on, not this server
+    std::string highAddress{}, lowAddress{}; // only for registration and upgrade; other servers are defined
+    std::string owner{};                     // the owner that the session states; empty: the server's own name
+    outStreamDesc* out = nullptr;            // the stream for refusals; null: the server's own output
 };
 
 class SmServSess
@@ -47,11 +48,11 @@ public:
     SmServSess(const SmServSess&) = delete;
     SmServSess& operator=(const SmServSess&) = delete;
 
-    Session sess; // the conversation; none before it is connected and when it could not be
+    Session sess; // null: no connection was made
     ServOpen request;
     ServerDefinition definition;
 
-    // What the other server said of itself.
+    // Attributes that the other server has stated.
     std::string targetName;
     FunctionMap targetFunctions;
     ClientLevel targetLevel;
@@ -59,38 +60,38 @@ public:
     bool targetIsEbcdic = false;
     std::uint16_t maxTxnObjects = 0;
 
-    bool validated = false; // both sides have shown the same key; else what is kept there can only be read
+    bool validated = false; // both sides have the same verification key; else data there can only be read
     bool isLost = false;    // a verb could not be sent or received
 
     void cancel();
     int ping();                                        // 0, or 2: the session is lost
-    std::string toTarget(std::string_view text) const; // in its character set
+    std::string toTarget(std::string_view text) const; // converts the text to the other server's character set
     std::string fromTarget(std::string_view text) const;
 
-    // Verbs of the sign-on and of short exchanges. `expected` alone is taken; none: the session is lost, or the other
-    // side sent something else, which has been reported.
+    // Send and receive verbs of the sign-on and of short exchanges. receive() only takes `expected`; none: the session
+    // is lost, or the other side has sent another verb, which has been reported.
     bool send(VerbBuilder& verb);
     Verb receive(VerbCode expected);
     Verb receiveAny();
 
-    // A transaction on the other server. The reason is why it aborted.
+    // Begin and end a transaction on the other server. `reason`: why that server has aborted it.
     int beginTxn();
     int endTxn(bool commit, std::uint8_t& reason);
-    // Reads the verb with which the other side ends a transaction itself, behind its answers. servNotFound: it has
-    // found nothing.
+    // Reads the verb with which the other side ends a transaction itself, behind its answers. servNotFound: there were
+    // no answers.
     int takeEnd(const Verb& answer, std::uint8_t& reason);
 };
 using ServerSession = std::unique_ptr<SmServSess>;
 
 enum ServRc {
     servOk = 0,
-    servRefused = 1, // by the other server, or it is the wrong one; told on the stream
+    servRefused = 1, // the other server has refused the session, or is the wrong one; reported on the stream
     servFailed = 2,
     servNotFound = 4,
     servPasswordExpired = 5,
-    servBadCredentials = 6, // of the administrator who signs on; told like all the others
+    servBadCredentials = 6, // the administrator's name or password is wrong; reported like all other results
     servUnreachable = 8,
-    servNoPath = 9, // this server is no storage agent as long as no path from it is defined there
+    servNoPath = 9, // the other server has no path from this one, and so does not accept it as a storage agent
 };
 [[nodiscard]] int smServOpenSession(const ServOpen& request, ServerSession& opened);
 
@@ -101,14 +102,14 @@ void smCloseSession(SESSDESC& sess);
 
 // ---- Defining servers over a session -------------------------------------------------------------------------------
 
-int smSendRegServ(SmServSess& server, std::string_view command); // the command's return code there
-int RegServ(SESSDESC& sess);                                     // the other side of it
+int smSendRegServ(SmServSess& server, std::string_view command); // the command's return code on the other server
+int RegServ(SESSDESC& sess);                                     // serves smSendRegServ of another server
 
 // ---- Agreement on keys and passwords -------------------------------------------------------------------------------
 
 int smRefreshServerKey(SmServSess& server);     // makes both sides hold the present key
-int smRenewExpiredPassword(SmServSess& server); // there first, then in the definition here
+int smRenewExpiredPassword(SmServSess& server); // changes it on the other server, and then in the definition here
 
-// How far this machine's clock is behind its server's; a storage agent sets its own dates by that.
+// Measures how far this machine's clock is behind its server's, by which a storage agent sets its own dates.
 int smSyncServerTime(SmServSess& server);
-int smSendTime(SESSDESC& sess); // the other side of it
+int smSendTime(SESSDESC& sess); // serves smSyncServerTime of a storage agent

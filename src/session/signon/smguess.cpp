@@ -10,8 +10,8 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 using Times = std::map<SmTurn, std::uint64_t>;
 static pkMutex mutex{"guesses of passwords"};
-static Times signOns GUARDED_BY(mutex); // the last right ones, by address
-static Times debts GUARDED_BY(mutex);   // when they are paid
+static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address
+static Times debts GUARDED_BY(mutex);   // times at which the debts are paid
 
 static constexpr std::string_view thisMachine = "local";
 
@@ -78,7 +78,7 @@ std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_vi
 {
     if (sess.isOutbound) return SmTurn(); // this server has called the peer
     const SessState before = sess.state;
-    sess.state = SessState::recvWait; // when there are too many strangers, it is one that can go
+    sess.state = SessState::recvWait; // when there are too many strangers, this session can be ended
     const std::optional<SmTurn> turn = awaitTurn(sess, turnOf(sess, party, name, isToken));
     sess.state = before;
     return turn;

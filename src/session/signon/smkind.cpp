@@ -48,7 +48,7 @@ bool smIsAdminKind(SessionKind kind)
     return row && row->clientType == ClientType::admin;
 }
 
-// ---- Who runs them -------------------------------------------------------------------------------------------------
+// ---- Running sessions ----------------------------------------------------------------------------------------------
 
 std::atomic<bool (*)(SESSDESC& sess)> smServeEarly{nullptr};
 

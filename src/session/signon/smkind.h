@@ -10,7 +10,7 @@
 enum class KeyState : std::uint8_t { // of the verification key that two servers have agreed on
     differs = 0,                     // the other server may only read
     verified = 1,
-    isNew = 2, // the other server sends one now
+    isNew = 2, // the other server sends a new key
 };
 
 inline constexpr std::uint8_t tolvLevel = 5; // of the protocol, before all that newer clients speak; fixed: sent
@@ -18,14 +18,14 @@ inline constexpr std::uint8_t tolvLevel = 5; // of the protocol, before all that
 class BfAgent;
 struct SignOn { // what the sign-on has found out, for the session's routine
     std::uint8_t protocolLevel = 0;
-    ClientType statedType = ClientType::none; // as it says; the session's own type follows from the kind
+    ClientType statedType = ClientType::none; // as the peer states it; the session's own type follows from the kind
     SignOnNote note;
-    NodeOpen node; // of a session that works for one; its password stands below
+    NodeOpen node; // the node that the session works for; its password is in `password`
     KeyState keyState = KeyState::verified;
     bool mayOnlyRead = false;         // its administrator has no more than the right to see and restore the node's data
-    std::string password;             // while it is needed
+    std::string password;             // the peer's password, until the proof is over
     bool isInUse = false;             // the node or server is marked as in use, after its proof
-    std::shared_ptr<BfAgent> agent{}; // that writes and reads volumes for its client; null: the server does
+    std::shared_ptr<BfAgent> agent{}; // the storage agent that accesses volumes for its client; null: the server does
 
     ~SignOn() { smForget(password); }
 };
@@ -63,7 +63,7 @@ extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
 // Counts the sessions of client schedules; the scheduler may refuse one. `end` is called once for every `begin` that
 // was accepted.
 struct ScheduledSessions {
-    int (*begin)(); // 0; 13: not now; else there are too many
+    int (*begin)(); // 0: accepted; 13: refused for now; others: too many sessions
     void (*end)();
 };
 extern ScheduledSessions smScheduledSessions;

@@ -1,4 +1,4 @@
-// How the kinds of sessions differ, and how each signs on.
+// The differences between the kinds of sessions, and their sign-ons.
 #pragma once
 
 #include "session/signon/smkind.h"
@@ -33,9 +33,9 @@ private:
     const Routine routine;
 };
 
-// Signed on: the kind's own routine goes on.
+// Runs the routine of the session's kind, after the peer has signed on.
 void smRunSession(SESSDESC& sess, SignOn& signOn);
-void smNoteSignedOn(SESSDESC& sess); // where there is no such routine: the peer has proved who it is
+void smNoteSignedOn(SESSDESC& sess); // notes that the peer has signed on, for kinds without such a routine
 
 // MAXSESSIONS limits the clients that are signed on. smFindPlace refuses a client at once if no place is free.
 // smTakePlace takes a place for a client that has proved who it is. False, after a message: there is none.
@@ -48,7 +48,7 @@ bool smRunConversation(SESSDESC& sess, const Verb& first);
 void smRefuseBrowser(SESSDESC& sess, const Verb& none);
 void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former level
 
-// The sign-ons of these kinds.
+// The sign-on routines of single kinds.
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
 void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
 // Looks up the session's node, and calls `goOn` if it can be used. The node counts as in use only from smNoteNode on:

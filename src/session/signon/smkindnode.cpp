@@ -59,7 +59,7 @@ static AdmAnswer smUpdateNodeConversion(const SESSDESC& sess, std::uint16_t name
     return state < names ? SetNodeConv(sess.id, names) : admOk;
 }
 
-// ---- What all nodes need -------------------------------------------------------------------------------------------
+// ---- Checks for all nodes ------------------------------------------------------------------------------------------
 
 static SignOnCode checkType(const SESSDESC& sess, const NodeOpen& node)
 {
@@ -205,7 +205,7 @@ static void serveServerNode(SESSDESC& sess, SignOn& signOn)
     const bool isRight = authenticateNode(sess, signOn);
     smForget(signOn.password);
     if (!isRight) return;
-    if (signOn.node.passwordExpired) { // the other server sets a new one, then comes again
+    if (signOn.node.passwordExpired) { // the other server sets a new password, and signs on again
         smTellRefusal(sess, SESS_REFU_EXPPASSW);
         return (void)smSendAuthResult(sess, AuthVerdict::expired);
     }
@@ -356,7 +356,7 @@ static SignOnCode beginScheduled(const SESSDESC& sess)
 bool ClientSignOn::takeScheduledPlace()
 {
     if (sess.kind != SessionKind::scheduledNode) return true;
-    return isScheduled = beginScheduled(sess) == signOnAccepted; // none is free any more: the client tries again
+    return isScheduled = beginScheduled(sess) == signOnAccepted; // no place is free any more: the client tries again
 }
 
 bool ClientSignOn::accept()
@@ -465,7 +465,7 @@ void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& cli
         admNoteAes(isNode ? AdmParty::node : AdmParty::admin, isNode ? name : client.administrator);
     smForget(sess.password);
     sess.password.swap(signOn.password); // with it the client wraps its keys
-    sess.crcMode = CrcMode::off;         // its checksums end at the agent
+    sess.crcMode = CrcMode::off;         // the client's checksums end at the agent
     smTell(SESS_PROXY_BY_AGENT, static_cast<int>(sess.sessNum), sess.agentName, name);
     smRunSession(sess, signOn);
 }
@@ -475,6 +475,6 @@ void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& cli
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn)
 {
     if (!admIsOpenRegistration()) return smRefuse(sess, {SESS_REFU_CLOSEDREG, signOnNoRegistration});
-    sess.authRequired = false; // it has no password yet
+    sess.authRequired = false; // a new node has no password yet
     if (smSendSignOnResp(sess, signOnAccepted) == 0) smRunSession(sess, signOn);
 }

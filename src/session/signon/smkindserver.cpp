@@ -107,8 +107,8 @@ static void recordStats(const SESSDESC& sess, const std::string& name)
               });
 }
 
-// A client's work through its storage agent can wait for that agent. It is watched like other waits: the session is
-// cancelled when nothing comes of it.
+// Runs a client's session that works through a storage agent. Waits for the agent are limited like other waits: the
+// session is cancelled when the agent takes too long.
 static void runSession(SESSDESC& sess, SignOn& signOn)
 {
     std::optional<ResourceWait> wait;
@@ -214,5 +214,5 @@ void smServerRegistration(SESSDESC& sess, SignOn&)
     sess.state = SessState::run;
     smClearSessInTxn(sess);
     smNoteSignedOn(sess);
-    (void)RegServ(sess); // the other server knows what came of it
+    (void)RegServ(sess); // the other server knows the result
 }

@@ -324,12 +324,12 @@ static int signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
         if (isServer) return refuse(server, reasonAuthentication, servRefused);
         [[fallthrough]];
     default:
-        server.isLost = true; // it has closed the conversation
+        server.isLost = true; // the other server has closed the conversation
         return refuse(server, result, isServer && result == signOnNotAllowed ? servNoPath : servRefused);
     }
 }
 
-// ---- Proving who one is --------------------------------------------------------------------------------------------
+// ---- Authentication ------------------------------------------------------------------------------------------------
 
 // The password that this side proves to know. Servers that prove themselves to each other each show their own.
 static int ownPassword(const SmServSess& server, const OpenModeRow& mode, std::string& password)
@@ -411,7 +411,7 @@ static int authenticate(SmServSess& server, const OpenModeRow& mode, bool mustPr
     return refuse(server, reasonAuthentication, isAdmins ? servBadCredentials : servRefused);
 }
 
-// ---- The whole -----------------------------------------------------------------------------------------------------
+// ---- The complete sign-on ------------------------------------------------------------------------------------------
 
 static int connect(SmServSess& server, const OpenModeRow& mode)
 {

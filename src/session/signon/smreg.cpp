@@ -73,5 +73,5 @@ static std::uint8_t DoOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, con
 void SmOpenRegSession(SESSDESC& sess)
 {
     const auto serve = [&sess](tmTxnDesc* txn, const Verb& verb) { return DoOpenRegistration(sess, txn, verb); };
-    (void)smRunRequest(sess, VB_OpenReg, serve, true); // the node knows what came of it
+    (void)smRunRequest(sess, VB_OpenReg, serve, true); // the node knows the result
 }

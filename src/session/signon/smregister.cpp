@@ -12,15 +12,14 @@
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
-// ---- This side sends -----------------------------------------------------------------------------------------------
+// ---- Sending the command -------------------------------------------------------------------------------------------
 
 int smSendRegServ(SmServSess& server, std::string_view command)
 {
     const SESSDESC& sess = *server.sess;
     std::string text = server.toTarget(command);
     std::vector<std::byte> enciphered;
-    const bool done =
-        smEncrypt(sess.key, std::as_bytes(std::span(text)), enciphered); // never in clear: it has passwords
+    const bool done = smEncrypt(sess.key, std::as_bytes(std::span(text)), enciphered); // the command contains passwords
     wipeMemory(std::as_writable_bytes(std::span(text)));
     VerbBuilder verb(VB_AdmCmd);
     verb.set(vb::AdmCmd::command, {reinterpret_cast<const char*>(enciphered.data()), enciphered.size()})
@@ -35,7 +34,7 @@ int smSendRegServ(SmServSess& server, std::string_view command)
     return be16(code.data());
 }
 
-// ---- The other side runs it ----------------------------------------------------------------------------------------
+// ---- Running the command -------------------------------------------------------------------------------------------
 
 // A storage agent sends "X:its name:DEFINE SERVER ...".
 static bool takeAgentName(std::string& command)
@@ -86,7 +85,7 @@ static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
         cmd.text.replace(0, cmd.text.find(' '), "UPDATE");
     }
     const int rc = admCommand(cmd);
-    if (rc == RC_OK) admNoteAes(AdmParty::server, strUpper(words[2].text)); // this session shows it
+    if (rc == RC_OK) admNoteAes(AdmParty::server, strUpper(words[2].text)); // this session has used AES
     wipeMemory(std::as_writable_bytes(std::span(cmd.text)));
     return rc;
 }

@@ -1,5 +1,5 @@
-// The transaction has ended before the peer gets its answer. One that could not be begun does not stop the exchange:
-// the peer then learns at its end that nothing was changed.
+// The transaction ends before the peer gets the answer to its vote. If no transaction could begin, the exchange still
+// goes on, and that answer tells the peer that nothing was changed.
 #include "session/signon/smrequest.h"
 
 #include "db/tm.h"
@@ -69,7 +69,7 @@ static int awaitSignOff(SESSDESC& sess)
 int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession)
 {
     Verb begin = SmRecvVerb(sess);
-    if (begin.code() == VB_ClientFuncMap1) { // older ones tell it only now
+    if (begin.code() == VB_ClientFuncMap1) { // older peers only send their function map now
         sess.funcMap.assign(begin[vb::ClientFuncMap1::functionMap]);
         begin = SmRecvVerb(sess);
     }

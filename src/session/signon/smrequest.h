@@ -10,9 +10,9 @@ class tmTxnDesc;
 
 enum RequestRc : int {
     requestDone = 0,
-    requestNotDone = 1, // and the peer knows it, or it left at once
+    requestNotDone = 1, // the request was refused, and the peer was told; or the peer has signed off without one
     requestProtocol = 2,
-    requestLost = 8, // the connection, in the middle; nothing is changed
+    requestLost = 8, // the connection was lost during the request; nothing has changed
 };
 enum RequestReason : std::uint8_t { // fixed: sent; 0: done
     reasonError = 1,

@@ -1,6 +1,6 @@
-// What two servers must agree on besides their passwords: the verification key, by which each sees that the other is
-// still the same server with the same data, and new passwords in the place of expired ones. The other side changes
-// first; when this side then cannot follow, the other one is set back.
+// The verification key of two servers, by which each sees that the other one is still the same server with the same
+// data; and the replacement of expired passwords. The other server changes first. When this server then cannot follow,
+// the other one is set back.
 #include <utility>
 
 #include "command/admserver.h"
@@ -13,7 +13,7 @@
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
-// ---- Transactions there --------------------------------------------------------------------------------------------
+// ---- Transactions on the other server ------------------------------------------------------------------------------
 
 enum : std::uint8_t { voteCommit = 1, voteAbort = 2 };
 
@@ -130,7 +130,7 @@ int smRefreshServerKey(SmServSess& server)
     const std::string key = admGetDefaultServerKey();
     if (const int rc = sendKey(server, key)) return rc;
     if (admKeepServerKey(server.request.server, key, isForNode(server)) == admOk) return servOk;
-    return sendKey(server, presentKey(server)); // both hold the old one again
+    return sendKey(server, presentKey(server)); // both servers hold the old key again
 }
 
 // ---- Expired passwords ---------------------------------------------------------------------------------------------
@@ -138,7 +138,7 @@ int smRefreshServerKey(SmServSess& server)
 static std::string randomPassword(std::size_t size)
 {
     constexpr std::string_view characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_.-+&";
-    constexpr std::uint8_t fair = 256 / characters.size() * characters.size() - 1; // higher ones would favour the first
+    constexpr std::uint8_t fair = 256 / characters.size() * characters.size() - 1; // each character is equally likely
     std::string password;
     while (password.size() < size) {
         std::byte random{};
@@ -177,7 +177,7 @@ static int changeThere(SmServSess& server, std::string_view newPassword, bool un
 
     SecretKey key = there.sess->key;
     const bool aes = key.size() == aesKeySize;
-    if (!key.size()) { // they must not travel in clear
+    if (!key.size()) { // without a key the passwords would travel in clear text
         outMsgf(SESS_VVOL_PASSWORD_UPD_ERROR, server.request.server);
         return servFailed;
     }

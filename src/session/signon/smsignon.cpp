@@ -67,7 +67,7 @@ void smRefuse(SESSDESC& sess, const Refusal& refusal)
     (void)smSendSignOnResp(sess, refusal.code); // the session is over, whether the peer hears it or not
 }
 
-// ---- What this server is -------------------------------------------------------------------------------------------
+// ---- Attributes of this server -------------------------------------------------------------------------------------
 
 int smSendIdentifyResp(SESSDESC& sess)
 {
@@ -96,11 +96,11 @@ int SendQueryConfigResp(SESSDESC& sess)
     return SmSendVerb(sess, verb);
 }
 
-// ---- What a peer is ------------------------------------------------------------------------------------------------
+// ---- Attributes of the peer ----------------------------------------------------------------------------------------
 
 namespace
 {
-struct EnhancedFields { // that both forms of the verb have
+struct EnhancedFields { // the fields that both forms of the verb have
     VerbNumber<std::uint16_t> version, release, level, sublevel;
     VerbText osLevel;
     VerbNumber<std::uint8_t> applType;
@@ -136,7 +136,7 @@ static void takeNote(const SESSDESC& sess, const Verb& verb, SignOnNote& note)
     note.osLevel = verb[verb.code() == VB_SignOnEnhanced2 ? secondForm.osLevel : firstForm.osLevel];
     if (verb.code() != VB_SignOnEnhanced2) return;
     note.hostName = verb[vb::SignOnEnhanced2::hostName];
-    note.hostAddress = sess.connection->peerDigits(); // what it says of itself nobody could check
+    note.hostAddress = sess.connection->peerDigits(); // the address that the peer states cannot be checked
     if (note.hostAddress.empty()) note.hostAddress = verb[vb::SignOnEnhanced2::hostAddress];
     note.guid = hexDump(verb[vb::SignOnEnhanced2::guid], dumpHex);
 }
@@ -208,7 +208,7 @@ static int sendNodeAttributes(SESSDESC& sess, const NodeOpen* node, const UserAn
 int smSendSignOnResp(SESSDESC& sess, SignOnCode code, const NodeOpen* node, const UserAnswer& user)
 {
     const bool isNewNode = sess.clientType == ClientType::node && sess.funcMap.has(canEnhancedSignOn);
-    if (isNewNode && node && sess.affinityId == 0) (void)SmNewAffinityId(sess); // with none it has no summary
+    if (isNewNode && node && sess.affinityId == 0) (void)SmNewAffinityId(sess); // without an id there is no summary
     if (isNewNode && sendNodeAttributes(sess, node, user) != 0) return -1;
 
     using namespace vb::SignOnResp;

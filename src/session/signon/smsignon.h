@@ -1,4 +1,5 @@
-// What is said around a sign-on: what this server is, what its peer is, and the answers that accept or refuse the peer.
+// Messages before and after a sign-on: the attributes of this server and its peer, and the answers that accept or
+// refuse it.
 #pragma once
 
 #include <cstdint>
@@ -14,9 +15,9 @@ inline constexpr ClientLevel protocolGeneration{5, 5, 7, 0};
 
 enum SignOnCode : std::uint8_t { // fixed: sent
     signOnAccepted = 0,
-    signOnNoRoom = 1, // too many sessions, or a storage agent that is too new
+    signOnNoRoom = 1, // there are too many sessions, or the storage agent is too new
     signOnExpired = 2,
-    signOnUnknown = 3, // or not usable like this
+    signOnUnknown = 3, // the peer is unknown, or cannot be used in this way
     signOnNotNow = 5,
     signOnNoRegistration = 6,
     signOnTooOld = 7,
@@ -45,13 +46,13 @@ struct Refusal {
     Message<Int, Text, Text> message; // for people: session, name, platform
     SignOnCode code;                  // for the peer
 };
-const Refusal& smRefusalFor(AdmAnswer answer); // by the answer of its look-up
+const Refusal& smRefusalFor(AdmAnswer answer); // for the answer of the look-up of a node or administrator
 void smRefuse(SESSDESC& sess, const Refusal& refusal);
-void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // the message alone
+void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // only the message, no answer to the peer
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 
-// All of these answer 0, or -1: the session is over.
+// Results are 0, or -1: the session is over.
 
 [[nodiscard]] int smSendIdentifyResp(SESSDESC& sess);
 [[nodiscard]] int SendQueryConfigResp(SESSDESC& sess); // how this server is called and reached

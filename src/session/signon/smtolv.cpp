@@ -64,7 +64,7 @@ static std::uint8_t refuse(const SESSDESC& sess, AdmAnswer answer)
     return refuse(sess, refusal.message, refusal.code);
 }
 
-// ---- Whether it may come in ----------------------------------------------------------------------------------------
+// ---- Admission of the client ---------------------------------------------------------------------------------------
 
 static std::uint8_t admit(const SESSDESC& sess, const Verb& verb)
 {

@@ -1,6 +1,6 @@
-// Sign-on tokens: what stands in the web addresses of an administrator who has signed on. A token proves that whoever
-// made it knew the password, and tells when that was; with another password it is worth nothing, and on another server
-// than the one that it was made for, too.
+// Sign-on tokens: a part of the web addresses that administrators use after signing on. A token proves that its maker
+// knew the password, and contains the time at which it was made. It is not valid for another password, or on another
+// server than the one that it was made for.
 #pragma once
 
 #include <string>

@@ -1,4 +1,5 @@
-// Each message starts from the fixed vectors that peers expect, not from the end of the last message.
+// Enciphers what sessions exchange. Each message starts from the fixed vectors that peers expect, not from the end of
+// the last message.
 #include "session/verbs/smcipher.h"
 
 #include "kernel/convert.h"

@@ -39,7 +39,7 @@ static bool breakOff(SESSDESC& sess, TermReason reason)
     return false;
 }
 
-// What a peer protects, it wants protected in the other direction, too.
+// Protects this side's verbs in the same way as the peer protects its own.
 static void followPeer(SESSDESC& sess, std::uint32_t code)
 {
     if (code == VB_Confirm || code == VB_Ping || sess.crcMode == CrcMode::all) return;

@@ -246,8 +246,8 @@ bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& hea
     return !smIsEnciphered(sess, header.code) || smDecipherVerb(sess, transport, verb);
 }
 
-// Whether the verb's fields are checked. Without VERBCHECK only those verbs are that tell who signs on and what is
-// stored, or that change the database.
+// Whether the verb's fields are checked. Without VERBCHECK, only verbs are checked that belong to sign-ons, describe
+// stored objects or change the database.
 static bool isChecked(std::uint32_t code)
 {
     const VerbInfo* const verb = options.verbCheck ? nullptr : verbFind(code);

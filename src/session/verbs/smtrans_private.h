@@ -18,7 +18,7 @@ struct smTransport {
     struct Announced {
         std::uint32_t code = 0, crc = 0;
     };
-    std::optional<Announced> announced; // whose verb has not been checked yet
+    std::optional<Announced> announced; // the checksum of a verb that has not been checked yet
     bool isCrcWrong = false;            // of data that came; until smTakeCrcFailure
 
     // The object that is received.
@@ -39,7 +39,7 @@ struct smTransport {
 };
 smTransport& smTransportOf(SESSDESC& sess);
 
-// All of these answer false when the session has ended; its termReason tells why.
+// Results are false when the session has ended; its termReason tells why.
 
 [[nodiscard]] bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data);
 [[nodiscard]] bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces); // at once
@@ -73,13 +73,13 @@ bool smIsEnciphered(const SESSDESC& sess, std::uint32_t code);
 // ---- Stored headers ------------------------------------------------------------------------------------------------
 
 bool smIsShredded(std::span<const std::byte> start);
-// What stands at the beginning of a stored object. Headers have short forms: four bytes tell all.
+// The header of a stored object. Headers have short forms of four bytes.
 struct StoredHeader {
     std::uint8_t code = 0;
     std::size_t size = 0;
     bool hasMagic = false;
     bool isKnown = false;     // a verb that describes an object
-    bool isPlausible = false; // and as long as one can be
+    bool isPlausible = false; // a known verb with a possible length
 };
 StoredHeader smReadStoredHeader(std::span<const std::byte> start);
 

@@ -84,7 +84,7 @@ void VerbCheck::checkFields(const VerbInfo& info)
     for (const VerbFieldInfo& field : verbFieldsOf(info)) {
         if (!field.checkedAs || !isWanted(field.when)) continue;
         const std::size_t length = lengthOf(field.offset);
-        const bool isInside = verb[VerbBlock{field.offset}].size() == length; // empty when it is not
+        const bool isInside = verb[VerbBlock{field.offset}].size() == length; // else the block is read as empty
         expect(isInside && length <= longest(field), field.checkedAs, field.offset);
     }
 }

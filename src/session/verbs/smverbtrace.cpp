@@ -13,7 +13,7 @@
 
 static constexpr std::size_t mostShown = 512; // bytes of one field, and of a verb as it stands
 
-// ---- What a verb holds ---------------------------------------------------------------------------------------------
+// ---- Contents of verbs ---------------------------------------------------------------------------------------------
 
 static std::string hexText(std::span<const std::byte> bytes)
 {
@@ -98,7 +98,7 @@ static std::string nameOf(int number, std::string_view names) // the first is 1
     return "??";
 }
 
-// What the verb asks for, where its name does not tell.
+// The operation that the verb requests, where its name does not tell.
 static std::string operationOf(const Verb& verb)
 {
     switch (verb.code()) {
@@ -157,7 +157,7 @@ static void drawVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
         TrPrintf(HERE, "%s%s%s%s", who.c_str(), arrow.c_str(), lane.c_str(), boxOf(verb).c_str());
 }
 
-// ---- All together --------------------------------------------------------------------------------------------------
+// ---- The trace of a verb -------------------------------------------------------------------------------------------
 
 static const char* wayText(VerbWay way)
 {

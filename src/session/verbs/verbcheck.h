@@ -1,5 +1,4 @@
-// What the transport does with every verb that passes: it checks the ones that arrive, and shows all of them in the
-// trace.
+// Checks received verbs, and shows all sent and received verbs in the trace.
 #pragma once
 
 #include "output/trace.h"
@@ -7,20 +6,20 @@
 
 struct SESSDESC;
 
-// Whether the verb is of a known kind, no longer than its form allows, and has all of its texts and blocks within
-// itself and within their greatest lengths. People are told of every bad field. With terminateOnError the session has
-// then broken the protocol, which becomes its termReason. The session's thread calls it, without the session's mutex.
+// Checks that the verb has a known kind and an allowed length, and that its texts and blocks lie within it and are not
+// too long. Each bad field is reported. With terminateOnError the session then ends as one that broke the protocol.
+// Called by the session's thread, without the session's mutex.
 [[nodiscard]] bool SmIsValidVerbEx(SESSDESC& sess, const Verb& verb, bool terminateOnError);
 
 // ---- The trace -----------------------------------------------------------------------------------------------------
 
 enum class VerbWay : std::uint8_t { sent, received, pushedBack, handedOutAgain };
 
-// Shows a verb, in clear text, to whichever of the classes SESSION, INTERACTION and VERBDUMP is on. Of secrets only
-// their lengths are shown. Of a long verb whose data comes later the first bytes do, as many as there are.
+// Writes a verb to the trace, in clear text, in the form of each enabled class: SESSION, INTERACTION, VERBDUMP. Only
+// the lengths of secrets are shown. A long verb whose data comes later is shown as far as it was received.
 void smShowVerb(const SESSDESC& sess, const Verb& verb, VerbWay way);
 
-void smDumpVerb(const Verb& verb); // into the trace, whatever is on
+void smDumpVerb(const Verb& verb); // writes the verb's bytes to the trace, whatever classes are enabled
 
 inline void smTraceVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
 {

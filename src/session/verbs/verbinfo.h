@@ -1,4 +1,4 @@
-// How the catalogue describes verbs, for what works on all of them: the check of received verbs, the displays, the
+// The catalogue of verbs, for code that works on all of them: the check of received verbs, the displays, the
 // builders.
 #pragma once
 
@@ -7,7 +7,7 @@
 
 enum class VerbType : std::uint8_t { u8, u16, u32, u64, date, text, block, fixed, rest };
 
-struct VerbCondition { // under which a field is checked
+struct VerbCondition { // the condition under which a field is checked
     enum Kind : std::uint8_t {
         always,
         capability, // the peer can do `value`

@@ -11,9 +11,9 @@ struct ReconcileVolume {
     std::string prefix{}, name{}, use{}, deviceClass{};
     std::uint64_t size = 0;
     Date written{}, marked{};
-    bool isMarked = false;               // for deletion
-    bool isDamaged = false;              // one of its objects
-    bool isWhole = false;                // else its objects are not those that it should have
+    bool isMarked = false;               // marked for deletion
+    bool isDamaged = false;              // one of the volume's objects is damaged
+    bool isWhole = false;                // false: objects are missing, or do not belong together
     std::vector<VolumeObject> objects{}; // the first one at the beginning, if it is there
 };
 std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects); // in any order
@@ -23,8 +23,8 @@ class VolumeReconciliation // its answers are ServRc
 public:
     ~VolumeReconciliation();
     [[nodiscard]] int BeginReconcile(const std::string& server); // servRefused: the servers do not know each other
-    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume);   // it goes when the days of grace are over
-    [[nodiscard]] int UnmarkReconcileVolume(const ReconcileVolume& volume); // it stays
+    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume);   // deleted when the grace period is over
+    [[nodiscard]] int UnmarkReconcileVolume(const ReconcileVolume& volume); // withdraws the mark for deletion
     [[nodiscard]] int RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);
     void cancel(); // from any thread: what is being waited for fails
 

@@ -1,5 +1,6 @@
-// An object is sent as a whole when it is full or ended, so that it can be sent again when the session was lost on the
-// way. The other server may have it by then: all that it has from this object on is marked for deletion first.
+// Volumes that another server stores as objects. An object is sent as a whole when it is full or ended, so that it can
+// be sent again when the session was lost on the way. The other server may have it by then: all that it has from this
+// object on is marked for deletion first.
 #include "session/volumes/virtualvolume.h"
 
 #include <algorithm>
@@ -19,15 +20,15 @@
 static constexpr std::size_t largestObject = 16 << 20;
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-// ---- What is known of volumes --------------------------------------------------------------------------------------
+// ---- Known objects of volumes --------------------------------------------------------------------------------------
 
-// What the other server has told of the volume. It counts only as long as the connection stands: later the other server
+// Data from the other server about the volume. It is only valid during one connection, since later the other server
 // can have an older database, which gives the same ids to other objects.
 struct VirtualVolume::Known {
     std::string use{};
-    VolumeObject first{};                            // its id is 0: not known yet
-    std::uint64_t free = 0;                          // from this object on there is none; 0: not known
-    std::map<std::uint64_t, VolumeObject> objects{}; // that were asked for, by their numbers
+    VolumeObject first{};                            // id 0: the first object is not known yet
+    std::uint64_t free = 0;                          // no object has this number or a higher one; 0: not known
+    std::map<std::uint64_t, VolumeObject> objects{}; // the objects that were looked up, by their numbers
 };
 
 namespace
@@ -124,7 +125,7 @@ template <typename Work> int VirtualVolume::persist(const Work& work)
         int rc = servOk;
         if (!isFirst && at.object > 1) {
             rc = findFirst();
-            known->free = 0; // what was lost on the way may be there
+            known->free = 0; // an object whose answer was lost may exist
         }
         if (!rc) rc = work();
         if (!rc || !session->isLost()) return rc;

@@ -24,7 +24,7 @@ struct Resting {
 };
 struct Used {
     Session session;
-    ThreadContext user{}; // for whom
+    ThreadContext user{}; // the thread the session works for
 };
 } // namespace
 
@@ -33,7 +33,7 @@ static std::vector<Resting>& resting GUARDED_BY(mutex) = *new std::vector<Restin
 static std::vector<Used> inUse GUARDED_BY(mutex);
 static std::map<std::string, std::uint64_t> refusedUntilNs GUARDED_BY(mutex); // by server
 
-// ---- Their end -----------------------------------------------------------------------------------------------------
+// ---- Closing idle sessions -----------------------------------------------------------------------------------------
 
 template <typename Condition> static std::vector<Resting> takeOut(const Condition& goes) REQUIRES(mutex)
 {
@@ -53,8 +53,8 @@ static std::vector<Session> beginning()
     return found;
 }
 
-// Ends the sessions that work for the ended one, and removes it from those that rest. That one signs off here at the
-// end, without the mutex.
+// Ends the sessions that work for the ended one, and removes it from those that rest. At the end the
+// ended session signs off, without the mutex.
 static void endSessionsOf(SESSDESC& ended)
 {
     std::vector<Resting> over;
@@ -108,7 +108,7 @@ bool smIsVolumeWorkUnwanted(const ThreadContext& user)
            (user.process && !procIsActive(user.process));
 }
 
-// ---- Taking one ----------------------------------------------------------------------------------------------------
+// ---- Taking an idle session ----------------------------------------------------------------------------------------
 
 static void forget(const SESSDESC& session) REQUIRES(mutex)
 {
@@ -133,7 +133,7 @@ static int openNew(const std::string& name, const ThreadContext& user, VolumeSes
     if (const int rc = smServOpenSession({.server = name, .mode = OpenMode::virtualVolumes}, server)) return rc;
     {
         const Locked lock(mutex);
-        std::erase_if(inUse, [](const Used& one) { return one.session.use_count() == 1; }); // those that were lost
+        std::erase_if(inUse, [](const Used& one) { return one.session.use_count() == 1; }); // lost sessions
         inUse.push_back({server->sess, user});
     }
     smForgetVolumes(name);
@@ -162,7 +162,7 @@ static void note(const std::string& server, int rc)
         refusedUntilNs.erase(server);
 }
 
-// UPDATE SERVER can have changed where the other server is, and what it has to know from the sign-on on.
+// Whether the session still fits the definition of the other server, which UPDATE SERVER can have changed.
 static bool isAsDefined(const ServerDefinition& definition)
 {
     const auto now = serverDirectory.find(definition.name);
@@ -176,7 +176,7 @@ int smTakeVolumeSession(const std::string& server, const ThreadContext& user, Vo
     bool hasRested = false;
     while ((session = takeResting(server, user))) {
         if (isAsDefined(session->server->definition) && session->server->ping() == servOk) return servOk;
-        hasRested = true; // but has ended meanwhile
+        hasRested = true; // the resting session has ended meanwhile
     }
     if (smIsVolumeWorkUnwanted(user) || (!waits && !hasRested && isRefused(server))) return servUnreachable;
     const int rc = openNew(server, user, session);

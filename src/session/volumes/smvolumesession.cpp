@@ -15,7 +15,7 @@
 
 static constexpr std::uint8_t noFilespace = 20; // it was deleted there
 
-// ---- What stands with an archive -----------------------------------------------------------------------------------
+// ---- The information in an archive ---------------------------------------------------------------------------------
 
 enum ObjInfoPlace : std::size_t { // fixed: stored
     infoVersion = 0,

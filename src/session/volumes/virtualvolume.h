@@ -54,7 +54,7 @@ public:
     [[nodiscard]] int write(std::span<const std::byte> data);
     [[nodiscard]] int EndVirtualVolumeObject();
     [[nodiscard]] int read(std::span<std::byte> data); // all of it; servNotFound: the volume has ended
-    bool isUnreachable() const { return !session; }    // why something failed: nothing is wrong with the volume
+    bool isUnreachable() const { return !session; } // calls fail since there is no session; the volume is not at fault
 
 private:
     struct Known;
@@ -78,15 +78,15 @@ private:
     const VirtualVolumeName name;
     const ThreadContext user = pkGetThreadContext(); // other threads can work for it
     Mode mode = Mode::read;
-    std::unique_ptr<VolumeSession> session; // none: it is lost
-    VirtualPlace at;                        // of what comes next
+    std::unique_ptr<VolumeSession> session; // null: the session is lost
+    VirtualPlace at;                        // the place of the next data
     std::unique_ptr<Known> known;
 
-    std::vector<std::byte> held; // of the object that is being written
+    std::vector<std::byte> held; // collected data of the object that is being written
 
     bool isSending = false; // the other server is sending data
     int sendFailure = 0;
-    std::span<const std::byte> piece; // of what has come, in the session's buffer
+    std::span<const std::byte> piece; // received data in the session's buffer that was not read yet
     std::uint64_t ahead = 0;          // bytes to be asked for at once
     VirtualPlace coming;              // where the next piece belongs
 };

@@ -1,9 +1,9 @@
-// What this server says to another one that keeps volumes for it. There a volume is a row of archives in the filespace
+// Requests to another server that keeps volumes for this one. There a volume is a row of archives in the filespace
 // KORB.SERVER of this server's node, each with a stretch of the volume's bytes:
 //
 //     high-level name  PREFIX/VOLUME        low-level name  USE.OBJ.1, USE.OBJ.2, ...
 //
-// Their object information says which of them belong together.
+// The objects' information says which objects belong to the same volume.
 #pragma once
 
 #include <functional>
@@ -13,17 +13,17 @@
 #include "session/signon/outbound.h"
 
 inline constexpr const char* smVolumeFilespace = "KORB.SERVER";
-inline constexpr const char* imServerFsType = "KORB_FS"; // of such filespaces
+inline constexpr const char* imServerFsType = "KORB_FS"; // the type of such filespaces
 
-// ---- What stands with an archive -----------------------------------------------------------------------------------
+// ---- The information in an archive ---------------------------------------------------------------------------------
 
 struct VolumeObjInfo {        // of one object of a volume
-    std::uint64_t size = 0;   // as the other server tells it
-    bool isDamaged = false;   // the same
-    bool isMarked = false;    // for deletion
-    std::uint64_t first = 0;  // the id of the volume's first object; there it can be 0
-    std::uint64_t count = 0;  // of the volume's objects; in the first one
-    Date written{}, marked{}; // marked: none when it is not
+    std::uint64_t size = 0;   // size of the object, from the other server
+    bool isDamaged = false;   // the other server has found the object to be damaged
+    bool isMarked = false;    // marked for deletion
+    std::uint64_t first = 0;  // the id of the volume's first object; in that object it can be 0
+    std::uint64_t count = 0;  // number of the volume's objects; only in the first one
+    Date written{}, marked{}; // marked: none without a mark
     std::string deviceClass{};
 };
 std::string BuildObjInfo(const VolumeObjInfo& info);
@@ -32,7 +32,7 @@ std::string BuildObjInfo(const VolumeObjInfo& info);
 struct VolumeObject {
     std::uint64_t id = 0;
     std::uint32_t fs = 0;
-    std::uint8_t type = 0; // as it was sent
+    std::uint8_t type = 0; // the object's type in the verb
     std::string high{}, low{};
     VolumeObjInfo info{};
 };
@@ -45,7 +45,7 @@ public:
     explicit VolumeSession(ServerSession server) : server(std::move(server)) {}
     [[nodiscard]] int start(); // after the sign-on
 
-    // Patterns. What was found before an error stays in the list. servNotFound: nothing.
+    // Finds objects by patterns of names. Those found before an error stay in the list. servNotFound: there are none.
     [[nodiscard]] int SendArchQry(const std::string& high, const std::string& low, bool withMarked,
                                   std::vector<VolumeObject>& found);
     [[nodiscard]] int provideFilespace();
@@ -56,10 +56,10 @@ public:
     [[nodiscard]] int SendArchRename(const VolumeObject& object, const std::string& high);
     [[nodiscard]] int commit();
 
-    // Marks the objects as no longer needed, or takes the mark back. Marked ones go when the days of grace are over.
+    // Marks the objects as no longer needed, or withdraws the marks. Marked objects are deleted after the grace period.
     [[nodiscard]] int SetObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked);
 
-    // Two servers that do not know each other's key any more: what is there can only be read.
+    // False: the servers do not know each other's key any more, so that the volumes there can only be read.
     bool mayChange() const { return server->validated; }
     bool isLost() const { return server->isLost || smHasEnded(*server->sess); }
     const std::string& name() const { return server->request.server; }
@@ -74,20 +74,20 @@ private:
     int findFilespace(const std::string& pattern, std::string& info);
     int updateFilespace();
 
-    std::uint32_t fs = 0; // 0: there is none yet
+    std::uint32_t fs = 0; // 0: there is no such filespace yet
     std::string filespace = smVolumeFilespace;
     std::string domain{}, managementClass{}, copyGroup{};
 };
 using VolumeSessionPointer = std::unique_ptr<VolumeSession>;
 
-inline constexpr int servLost = 7; // it cannot be reached any more, though a session with it rested
-// Takes a session that rests, or begins a new one; without `waits` no new one is tried for some seconds after one has
-// failed. It ends when the user's session is ended.
+inline constexpr int servLost = 7; // the server cannot be reached any more, although a session with it rested
+// Takes an idle session, or begins a new one; without `waits` no new one is tried for some seconds after one has
+// failed. The session ends with the user's session.
 [[nodiscard]] int smTakeVolumeSession(const std::string& server, const ThreadContext& user,
                                       VolumeSessionPointer& session, bool waits = true);
-// Lets the session rest for so many minutes before it ends. A session that is lost, or has something under way, must
+// Keeps an idle session for so many minutes. A session that is lost, or is in the middle of an exchange, must
 // not be given back.
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes);
-void smForgetVolumes(const std::string& server); // what is known of the volumes there
+void smForgetVolumes(const std::string& server); // forgets what this server knows of its volumes there
 
-bool smIsVolumeWorkUnwanted(const ThreadContext& user); // asked while another server is awaited
+bool smIsVolumeWorkUnwanted(const ThreadContext& user); // whether the user's work is no longer wanted

@@ -22,7 +22,7 @@
 
 static constexpr const char* directoryName = "$Object_Directory$";
 static constexpr std::size_t largestWrite = 262'144;
-static constexpr int processNumber = 1; // no other one runs beside it
+static constexpr int processNumber = 1; // no other process runs at the same time
 
 namespace
 {
@@ -61,7 +61,7 @@ private:
     const std::uint64_t start = clockMonotonicNs();
     bool hasFailed GUARDED_BY(mutex) = false;
     std::uint32_t verbCount GUARDED_BY(mutex) = 0;
-    std::uint64_t bytes GUARDED_BY(mutex) = 0, told GUARDED_BY(mutex); // told: when
+    std::uint64_t bytes GUARDED_BY(mutex) = 0, told GUARDED_BY(mutex); // told: the time of the last report
 };
 } // namespace
 
@@ -194,7 +194,7 @@ private:
     TbxiRow row;
     std::vector<std::byte> verbs;
     std::size_t data = 0, rowsAt = 0; // where the last verb begins, and its rows
-    std::uint32_t rowCount = 0;       // of these
+    std::uint32_t rowCount = 0;       // number of these rows
 };
 } // namespace
 
@@ -278,7 +278,7 @@ bool Reader::read(std::atomic<PageAddr>& next)
     return isWritten && flush();
 }
 
-// ---- All of it -----------------------------------------------------------------------------------------------------
+// ---- The whole extract ---------------------------------------------------------------------------------------------
 
 // Whether the newer server needs the table. It needs the order of expiration only for archives whose retention begins
 // with an event that is not known for sure.

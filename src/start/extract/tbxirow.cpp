@@ -1,5 +1,5 @@
-// A row goes with its columns in their order, each as storage agents get it. Rows of objects also get the way in which
-// their filespace writes names, and long names in full, since the tables that have these are not extracted.
+// Extracts a row: its columns in their order, each in the form for storage agents. Rows of objects also get the format
+// of names in their filespace, and long names in full, since the tables with these are not extracted.
 #include "start/extract/tbxirow.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// What becomes of each table. Those that are left out hold what a newer server finds out itself, or keeps in another
-// way.
+// The rules for extracting each table. Tables are left out if a newer server finds out their contents itself, or stores
+// them in another way.
 #include "start/extract/tbxirow.h"
 
 static constexpr const char* wholeTables[] = {

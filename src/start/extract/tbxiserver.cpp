@@ -1,5 +1,5 @@
-// A session to the newer server is this process's only one. After every thousand verbs the other side says whether all
-// is well with it.
+// The session with the newer server, the only one of this process. After every thousand verbs the newer server confirms
+// that it could process them.
 #include "start/extract/tbxiserver.h"
 
 #include "messages/db.h"

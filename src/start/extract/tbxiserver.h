@@ -1,4 +1,4 @@
-// The way of the extract to the newer server, which makes its database of it while it arrives.
+// Sends the extract to the newer server, which makes its database from the verbs as they arrive.
 #pragma once
 
 #include "db/icstream.h"

@@ -5,7 +5,7 @@
 #include "device/blame.h"
 #include "storage/sequential/as_private.h"
 
-// ---- What is kept together -----------------------------------------------------------------------------------------
+// ---- Collocation ---------------------------------------------------------------------------------------------------
 
 void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
 {

@@ -100,7 +100,7 @@ SsRc AsAgentStore::expect(std::uint64_t size)
     return ssOk;
 }
 
-// ---- What the agent asks and tells while it writes -----------------------------------------------------------------
+// ---- Requests and reports of a writing agent -----------------------------------------------------------------------
 
 static const PvrTypeRow* typeOf(const SequentialVolume& row)
 {

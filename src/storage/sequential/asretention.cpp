@@ -154,7 +154,7 @@ SsRc asExtendWormVols(std::int32_t pool, std::uint32_t threshold)
     return rc;
 }
 
-// ---- Their end -----------------------------------------------------------------------------------------------------
+// ---- Volumes whose retention is over -------------------------------------------------------------------------------
 
 static SsRc findOver(std::int32_t pool, outStreamDesc* out, std::vector<std::uint32_t>& over)
 {

@@ -1,5 +1,5 @@
-// How much a transaction can store in a pool without waiting for others. Volumes that others are writing to do not
-// count: their rows do not have the new data yet. What an object needs on free volumes is reserved for it.
+// The space that a transaction can use in a pool without waiting for others. Volumes that others are writing to do not
+// count: their rows do not have the new data yet. The space that an object needs on free volumes is reserved.
 #include "device/pvrblock.h"
 #include "device/pvropen.h"
 #include "storage/sequential/as_private.h"
@@ -125,7 +125,7 @@ private:
         static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50; // only known at the end of the tape
         return isEndUnknown ? perhaps : asRoomOn(row, devClass);
     }
-    // How much space another transaction may take beyond its reservation: a whole volume. If the file systems have less
+    // The space that another transaction may take beyond its reservation: a whole volume. If the file systems have less
     // space than the volumes could need, only written data counts.
     std::uint64_t mostOnOne(std::uint64_t growing) const
     {

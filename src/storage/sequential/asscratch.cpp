@@ -22,7 +22,7 @@ static bool halts GUARDED_BY(mutex);
 static ThreadIndex thread = -1;
 static constexpr std::uint32_t againMs = 20;
 
-// ---- New ones ------------------------------------------------------------------------------------------------------
+// ---- New volumes ---------------------------------------------------------------------------------------------------
 
 std::uint32_t asScratchCount(std::int32_t pool)
 {

@@ -1,4 +1,5 @@
-// As always, a frame never spans two volumes: a frame that does not fit begins the next segment.
+// Stores data on volumes for a storage agent. A frame never spans two volumes: a frame that does not fit begins the
+// next segment.
 #include "storage/sequential/asshared.h"
 
 #include "device/pvrclass.h"

@@ -247,7 +247,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
         ssFetch(txn, sequentialVolumes, row, ssNoVol) ? nullptr : pvrFindDevClass(row.classId);
     if (!devClass) return AsDistance::outside;
     if (devClass->type == DeviceType::file) return AsDistance::file;
-    if (devClass->library.empty()) return AsDistance::library; // another server has it, say
+    if (devClass->library.empty()) return AsDistance::library; // for example a volume on another server
     LibVolume listed{devClass->library, row.name};
     if (libVolumes.fetch(txn, listed) == tbOk) return AsDistance::library;
     const std::vector<DriveView> drives = MmsListDrives(devClass->library);

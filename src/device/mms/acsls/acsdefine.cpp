@@ -1,4 +1,4 @@
-// The definition of ACSLS libraries and their drives, and what is done before the first work there.
+// The definition of ACSLS libraries and their drives, and the preparation of a library for its first use.
 #include "device/mms/acsls/acslibrary.h"
 #include "device/mms/mms_private.h"
 #include "kernel/options.h"
@@ -95,7 +95,7 @@ static MmsRc unlockVolumes(const std::string& library)
     std::vector<std::string> names;
     if (const MmsRc rc = MmsListLibVolumes(library, rows)) return rc;
     for (const LibVolume& row : rows) names.push_back(row.name);
-    if (!AcsClearVolumeLocks(names)) return mmsOk; // the next start tries it again
+    if (!AcsClearVolumeLocks(names)) return mmsOk; // the next start tries again
     tmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
     if (const MmsRc rc = MmsLockUniverse(txn, LockMode::exclusive)) return rc;

@@ -9,7 +9,7 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-// ---- What the system knows -----------------------------------------------------------------------------------------
+// ---- Queries to the system -----------------------------------------------------------------------------------------
 
 static bool inBatches(const std::vector<std::string>& names,
                       const std::function<bool(const std::vector<AcsVolumeId>& batch)>& ask)
@@ -162,7 +162,7 @@ struct Eject { // of volumes that are ejected together
 };
 } // namespace
 
-// How many cartridges the port takes at once; 0 after a message.
+// The number of cartridges that the port takes at once; 0 after a message.
 static std::size_t sizeOf(const AcsPortId& port)
 {
     AcsReply reply;

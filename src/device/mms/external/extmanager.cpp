@@ -55,7 +55,7 @@ MmsRc ExtManager::answerOf(const char* request, int code) const
     return mmsFailed;
 }
 
-// ---- Talking -------------------------------------------------------------------------------------------------------
+// ---- Messages to and from the manager ------------------------------------------------------------------------------
 
 // Waits some minutes for work of the manager itself, and as long as the request allows for work of people. Only the
 // latter wait ends when the caller is cancelled: all other requests complete what was begun. During a halt of the

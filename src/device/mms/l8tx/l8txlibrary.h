@@ -43,7 +43,7 @@ std::uint16_t FlagCategoryOf(const Library& library, LibVolumeStatus status, boo
 bool FlagIsOwn(const Library& library, std::uint16_t category); // whether the category is one of this server's
 void FlagFollowStatus(const LibVolume& row);
 
-// ---- What the library type does ------------------------------------------------------------------------------------
+// ---- Operations of the library type --------------------------------------------------------------------------------
 
 std::unique_ptr<MmsRobot> FlagRobot();
 void FlagShowDrive(outStreamDesc* out, const Drive& drive);

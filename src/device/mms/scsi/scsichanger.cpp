@@ -15,7 +15,7 @@ static pkCondition changed;
 static std::map<std::string, bool> changersInUse GUARDED_BY(mutex); // by library; true: its user waits for a person
 static std::set<std::pair<std::string, std::uint16_t>> slotsToFill GUARDED_BY(mutex);
 
-// ---- Having the changer --------------------------------------------------------------------------------------------
+// ---- Access to the changer -----------------------------------------------------------------------------------------
 
 namespace
 {
@@ -195,7 +195,7 @@ MmsRc ScsiElements::read(const std::string& library, Anew barcodes)
     if (barcodes == Anew::all || code == compIllegalRequest)
         code = changer.run([](Changer& one) { return one.audit(); });
     if (code && tmCanLeave()) return mmsCancelled;
-    if (code) changer.report("AUDIT", code); // what the changer knows already may be enough
+    if (code) changer.report("AUDIT", code); // the inventory that the changer has already may be sufficient
     code = changer.run([this](Changer& one) { return one.elements(all); });
     if (code && tmCanLeave()) return mmsCancelled;
     if (code) changer.report("INVENTORY", code);

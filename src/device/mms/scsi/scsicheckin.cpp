@@ -53,7 +53,7 @@ static bool reserve(const Checkin& work, const std::string& name, MmsVolReservat
     return work.isManual() || reservation.obtainFor(operation, work.request.library, name, MmsVolumeUse::checkin);
 }
 
-// ---- Taking one in -------------------------------------------------------------------------------------------------
+// ---- Checking in a volume ------------------------------------------------------------------------------------------
 
 static LibVolume rowOf(const Checkin& work, const std::string& name)
 {
@@ -146,7 +146,7 @@ static MmsRc takeFromPort(Checkin& work, const Element& port)
     return rc;
 }
 
-// ---- The three ways ------------------------------------------------------------------------------------------------
+// ---- From slots, from ports, and on request ------------------------------------------------------------------------
 
 static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed; }
 

@@ -15,7 +15,7 @@ struct Checkout {
 };
 } // namespace
 
-// ---- Its label -----------------------------------------------------------------------------------------------------
+// ---- The volume's label --------------------------------------------------------------------------------------------
 
 // Checks the volume's label, so that no volume leaves under a wrong name.
 static MmsRc verify(const Checkout& work)
@@ -38,7 +38,7 @@ static MmsRc verify(const Checkout& work)
     return (rc && request.forces) || (!rc && label == request.volume) ? mmsOk : mmsFailed;
 }
 
-// ---- Its way out ---------------------------------------------------------------------------------------------------
+// ---- Moving the volume out -----------------------------------------------------------------------------------------
 
 // mmsPortsFull: the volume is still in its slot.
 static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)

@@ -68,7 +68,7 @@ static MmsRc identifyLibrary(Library& library, const MmsDevice& device)
     return mmsOk;
 }
 
-// ---- What it consists of -------------------------------------------------------------------------------------------
+// ---- Elements of libraries -----------------------------------------------------------------------------------------
 
 static const char* useOf(const Element& at, bool isHome)
 {

@@ -9,7 +9,7 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-// ---- What rows say -------------------------------------------------------------------------------------------------
+// ---- Uses according to the rows ------------------------------------------------------------------------------------
 
 static constexpr std::size_t placeBytes = 8, useBytes = 36; // fixed: stored
 

@@ -87,7 +87,7 @@ static MmsRc findName(Labelling& work, const Element& at, std::string& name)
     return mmsInternal;
 }
 
-// ---- Writing one ---------------------------------------------------------------------------------------------------
+// ---- Writing a label -----------------------------------------------------------------------------------------------
 
 static MmsRc add(Labelling& work, const std::string& name, const Element& from, std::uint16_t home,
                  std::optional<std::uint16_t> mediaCode)
@@ -148,7 +148,7 @@ static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool 
     return isWritten ? mmsOk : mmsFailed;
 }
 
-// ---- The three ways ------------------------------------------------------------------------------------------------
+// ---- All cartridges, and a single one ------------------------------------------------------------------------------
 
 static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed; }
 
@@ -185,7 +185,7 @@ static void tellNames(const Labelling& work)
 
 static MmsRc labelOne(Labelling& work)
 {
-    ScsiSlot slot; // where it is to stay, or where people put it in libraries without a port
+    ScsiSlot slot; // the slot for the volume, or for people in libraries without a port
     if (work.request.checksInAs || !ScsiHasPorts(work.request.library))
         if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;

@@ -125,7 +125,7 @@ private:
     std::string volume{};
 };
 
-// ---- What the library type does ------------------------------------------------------------------------------------
+// ---- Operations of the library type --------------------------------------------------------------------------------
 
 std::unique_ptr<MmsRobot> ScsiMakeRobot();
 [[nodiscard]] MmsRc ScsiPrepareLibrary(const std::string& library); // puts away cartridges in unused drives
@@ -137,7 +137,7 @@ void ScsiRelabelScratch(const std::string& library, const std::string& volume); 
 [[nodiscard]] MmsRc ScsiAuditLibrary(MmsAudit& request);
 [[nodiscard]] MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& drive);
 
-// ---- What check-in and labelling share -----------------------------------------------------------------------------
+// ---- Shared by check-in and labelling ------------------------------------------------------------------------------
 
 bool ScsiHasPorts(const std::string& library);
 std::string ScsiMediaType(const std::string& library); // for requests to people; "ANY" when it has several

@@ -1,4 +1,4 @@
-// How a SCSI library mounts a volume: its changer moves the cartridge from the slot that the volume's row names to the
+// Mounts volumes in SCSI libraries: the changer moves the cartridge from the slot that the volume's row names to the
 // drive's element, and back.
 #include "device/mms/mms_private.h"
 #include "device/mms/scsi/scsilibrary.h"

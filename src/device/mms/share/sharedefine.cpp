@@ -69,7 +69,7 @@ static bool isReachedBy(const Library& library, const std::string& agent)
     return exists;
 }
 
-// ---- Its volumes ---------------------------------------------------------------------------------------------------
+// ---- Volumes of a shared library -----------------------------------------------------------------------------------
 
 // Makes a volume that is being defined this server's, unless another server has it.
 static MmsRc acquire(const std::string& name, const std::string& volume)

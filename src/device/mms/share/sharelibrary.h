@@ -105,7 +105,7 @@ private:
     const std::string library;
 };
 
-// ---- What the library type does ------------------------------------------------------------------------------------
+// ---- Operations of the library type --------------------------------------------------------------------------------
 
 [[nodiscard]] MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                                  std::vector<std::shared_ptr<void>>& reserved);

@@ -119,7 +119,7 @@ MmsRc ShareReserve(const DevClassPointer& devClass, std::size_t count, std::uint
     return mmsOk;
 }
 
-// ---- Where a volume comes ------------------------------------------------------------------------------------------
+// ---- Reserving and releasing mount points --------------------------------------------------------------------------
 
 // Finds a mount point that the calling thread's session or process has reserved, or reserves one.
 static MmsRc findMountPoint(const Library& library, const DevClassPointer& devClass, ShareMountPointer& found)
@@ -275,7 +275,7 @@ static MmsRc findDevice(Mounting& one)
         device = found;
         return mmsOk;
     }
-    if (error) return mmsOk; // it may only need a moment
+    if (error) return mmsOk; // the drive may only need a moment
     outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, one.library.name, one.open.drive, identity.serial);
     return mmsFailed;
 }
@@ -385,7 +385,7 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
     return mmsOk;
 }
 
-// ---- When nobody uses it -------------------------------------------------------------------------------------------
+// ---- Idle volumes --------------------------------------------------------------------------------------------------
 
 // False: the manager could not be told, and counts the volume as in use.
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes)
@@ -468,7 +468,7 @@ void shareReleasePending()
     });
 }
 
-// ---- What the manager asks -----------------------------------------------------------------------------------------
+// ---- Requests of the manager ---------------------------------------------------------------------------------------
 
 int pvrShareGetIdleVol(const std::string& volume, bool isForManager)
 {
@@ -497,7 +497,7 @@ int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token)
     return pvrShareUnknown;
 }
 
-// ---- When it is lost -----------------------------------------------------------------------------------------------
+// ---- Lost mount points ---------------------------------------------------------------------------------------------
 
 void shareGiveUp(ShareMountPoint& mountPoint)
 {

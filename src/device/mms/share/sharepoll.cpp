@@ -10,7 +10,7 @@ namespace
 {
 struct ShareState {
     bool isReady = false, isBeginning = false;
-    bool isLost = false; // lost while it was beginning: the manager does not know what was closed then
+    bool isLost = false; // lost during its begin: the manager does not know which volumes were closed meanwhile
 };
 } // namespace
 
