@@ -332,7 +332,7 @@ bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // a lo
 [[nodiscard]] BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
 // Whether a restore may leave out this file: active-data pools have active versions only.
-bool BfMayLeaveOut(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
+bool BfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
 bool BfIsLost(const BfCopy& copy, const BfLost& lost);
 bool BfLiesOnLost(const BfCopy& copy, const BfLost& lost); // on a lost volume
 // The pool's own copy, not a cached one; null: it has none.

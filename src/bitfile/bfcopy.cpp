@@ -434,7 +434,7 @@ BfRc BfMover::State::findReadable(Made& one) const
         const BfRc rc = BfMeansDamage(found) ? bfDamaged : found; // the next file may be readable
         if (rc == bfCancelled || rc == bfLockConflict) return rc;
         if (rc == bfNotFound && !order.lost) return bfLockConflict; // the file was moved or deleted
-        if (rc == bfNotFound && BfMayLeaveOut(txn, one.from, *order.lost, file)) continue;
+        if (rc == bfNotFound && BfMaySkipFile(txn, one.from, *order.lost, file)) continue;
         if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
         if (rc) {
             one.unread.push_back(file);

@@ -44,7 +44,7 @@ BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfU
     return bfNotFound;
 }
 
-bool BfMayLeaveOut(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
+bool BfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
 {
     return lost.isInActivePools && BfLiesOnLost(copy, lost) && !AfIsActive(txn, file.file);
 }

@@ -262,7 +262,8 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
 static void echo(const admCmdDesc& cmd, const std::string& text)
 {
     const bool isQuery = cmd.name.starts_with("QUERY ") || cmd.name == "HELP";
-    const bool isForPage = (AdmAutoRefresh::isSo() && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
+    const bool isForPage =
+        (AdmAutoRefresh::isAutoRefreshed() && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
     const bool isAtStart = cmd.administrator.empty(); // HELP of the program, without a sign-on
     if (!isForPage && !isAtStart) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }

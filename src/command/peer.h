@@ -18,9 +18,9 @@ enum Capability : std::uint8_t {
     wantsUnicode = 6,
     canExtendedData = 7,
     canEnhancedSignOn = 8,
-    takesWholeOrder = 9, // takes an object's place on its volume as three numbers; else they are packed
-    canUserId = 10,      // signs on as a node with an administrator's name and password
-    canDoWithout = 10,   // goes on with a restore when an object is missing
+    takesWholeOrder = 9,        // takes an object's place on its volume as three numbers; else they are packed
+    canUserId = 10,             // signs on as a node with an administrator's name and password
+    canSkipMissingObjects = 10, // goes on with a restore when an object is missing
     canSubfileOffers = 12,
     canSubfiles = 13,
     canObjectSets = 13,
@@ -31,7 +31,7 @@ enum Capability : std::uint8_t {
     canNas = 16,
     canCrc = 17,
     canLongNames = 18,
-    knowsPaths = 19, // knows that a node's rules can forbid to send its data through the server
+    knowsDataPaths = 19, // knows that a node's rules can forbid to send its data through the server
     canRetentionAnswer = 20,
     takesParts = 20, // takes parts of migrated files
     canRetention = 21,
@@ -41,13 +41,13 @@ enum Capability : std::uint8_t {
     canDaySets = 24,
     knowsKeys = 24, // takes keys of enciphered files
     canAes = 25,
-    takesNewSets = 26, // with takesNewerSets: takes the verbs of a backup set in their current forms
-    sendsMany = 28,    // sends several requests for one backup set
+    takesNewSets = 26,            // with takesNewerSets: takes the verbs of a backup set in their current forms
+    sendsSeveralSetRequests = 28, // sends several requests for one backup set
     isTrustedAdmin = 28,
     takesNewerSets = 29,
     takesKeys = 30, // takes keys in restores that the server leads
     takesLongRestores = 30,
-    knowsBypass = 30,
+    knowsTokenBypass = 30,
     takesLongPaths = 31,
 
     // Servers.

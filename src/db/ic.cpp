@@ -358,7 +358,7 @@ static void pinLog(std::optional<IcBackupType> running, logLsn tail)
 }
 
 void icKeepLog(IcBackupType type, logLsn tail) { pinLog(type, tail); }
-void icLetLogGo() { pinLog({}, 0); }
+void icReleaseLog() { pinLog({}, 0); }
 
 // ---- The mode of the log -------------------------------------------------------------------------------------------
 

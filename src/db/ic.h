@@ -50,7 +50,7 @@ logLsn icGetLogPinLsn();               // the oldest record that a backup still 
 // For the running backup.
 inline constexpr logLsn icNoRecords = ~logLsn{0};
 void icKeepLog(IcBackupType type, logLsn tail); // keeps records from `tail` on, and prevents moves of records
-void icLetLogGo();
+void icReleaseLog();
 class tmTxn;
 [[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc; the header page has the log's new tail then
 

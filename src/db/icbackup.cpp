@@ -75,7 +75,7 @@ IcBackup::~IcBackup()
     if (!hasBegun) return;
     txn.reset();
     if (DBV->icbuLsn == ~logLsn{0}) DBV->icbuLsn = header.icbuLsn;
-    icLetLogGo();
+    icReleaseLog();
     dbRequestCheckpoint();
     dbEndMaintenance(); // last, since the end of the database waits for this
 }

@@ -23,7 +23,7 @@ private:
     bool correctValues(Machine& machine);
     void checkNames();
     void checkMedia(const RecoveryMedia& media);
-    void checkTies();
+    void checkMachineReferences();
     void checkSettings();
     void checkSetting(const DrmAttribute& row);
     void checkNextId(const char* name, std::uint32_t highest, Message<Text> isLow, Message<Text> isLowFix);
@@ -50,7 +50,7 @@ int RecoveryAudit::run()
     if (serverMachines > 1) control.found(DRM_AUD_MULT_KORBSERVER);
     for (const RecoveryMedia& media : tables.all(recoveryMedia)) checkMedia(media);
     checkNames();
-    checkTies();
+    checkMachineReferences();
     checkSettings();
     return tables.end();
 }
@@ -123,7 +123,7 @@ void RecoveryAudit::checkMedia(const RecoveryMedia& media)
 
 // ---- References to machines and media ------------------------------------------------------------------------------
 
-void RecoveryAudit::checkTies()
+void RecoveryAudit::checkMachineReferences()
 {
     checkOwner(machineNodes, DRM_AUD_NO_MACHINE_CN_ASSOC, DRM_AUD_NO_MACHINE_CN_ASSOC_FIX);
     checkOwner(machineCharacteristics, DRM_AUD_NO_MACHINE_MACHCHAR, DRM_AUD_NO_MACHINE_MACHCHAR_FIX);

@@ -375,7 +375,8 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     fs = filespace;
     grouped.clear();
     const tmTxn txn(HERE);
-    const bool isComplete = txn && !imAwaitOlder(txn, node, fs); // else a file with an older date could still be stored
+    const bool isComplete =
+        txn && !imAwaitOlderTxns(txn, node, fs); // else a file with an older date could still be stored
     const ImFsLocked locked(txn, node, fs);
     if (!isComplete || !locked) {
         outMsgf(IM_OP_LOCK_CONFLICT, parms.command, nodeName);

@@ -72,7 +72,7 @@ private:
     XiRc addRule(const XiAccessRule& record, const Target& target);
 
     XiRc openPlace(const XiObjectRecord& record);
-    void tellGone();
+    void reportDeletedFilespace();
     void moveDates(Date& date) const;
     bool bind(const XiObjectRecord& record, CopyType type, XiBinding& binding);
     bool bindMigrated(const XiObjectRecord& record, XiBinding& binding);
@@ -82,7 +82,7 @@ private:
     XiRc makeRoom(const XiNewFile& file);
     XiRc prepare(const XiNewFile& file);
     XiRc commit();
-    XiRc leaveOutAll();
+    XiRc skipWholeTransaction();
     XiRc leaveOut(const XiNewFile& file, ImRc why);
     XiRc giveUp(XiRc rc);
     int fill(std::span<std::byte> buffer, std::size_t& received);

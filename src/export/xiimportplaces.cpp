@@ -182,7 +182,7 @@ XiRc XiFileImport::readAccessRule()
 
 // ---- The place of a file -------------------------------------------------------------------------------------------
 
-void XiFileImport::tellGone()
+void XiFileImport::reportDeletedFilespace()
 {
     if (warned.insert({"F", place.node, place.filespace}).second)
         outMsgf(XI_TXN_FAILED_INV_FS, outDisplayName(place.filespace), place.node);
@@ -211,7 +211,7 @@ XiRc XiFileImport::openPlace(const XiObjectRecord& record)
     const bool isKnown = target != targets.end();
     Node node{isKnown ? admNodeNameForId(target->second.node) : ""};
     if (!isKnown || nodes.fetch(reads, node) || imGetFsName(reads, node.id, target->second.fs, place.name)) {
-        tellGone();
+        reportDeletedFilespace();
         return xiOk;
     }
     place.nodeId = node.id;

@@ -55,9 +55,9 @@ void XiFileImport::reportIncompleteFiles()
 }
 
 // The filespace of the transaction's files was deleted meanwhile: all of them are left out.
-XiRc XiFileImport::leaveOutAll()
+XiRc XiFileImport::skipWholeTransaction()
 {
-    tellGone();
+    reportDeletedFilespace();
     place.fs = 0;
     import.refusal = nodeNoFs;
     noteLeftOut(XiTxnAnswer::wholeFilespace);
@@ -83,7 +83,7 @@ XiRc XiFileImport::commit()
     if (!rc && txn->end() != tmOk) rc = imAborted;
     groups.endTxn(!rc);
     giveUp(xiOk);
-    if (rc == imNoFs) return leaveOutAll();
+    if (rc == imNoFs) return skipWholeTransaction();
     if (rc) {
         outDiagf(HERE, "%s: the files of a transaction cannot be stored: %d.", parms.command.c_str(), rc);
         outMsgf(XI_TXN_COMMIT_FAILED, parms.command);
@@ -265,7 +265,7 @@ XiRc XiFileImport::skip(const XiNewFile& file, int why)
 XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
 {
     if (why != imNoFs) return giveUp(xiInternal);
-    tellGone();
+    reportDeletedFilespace();
     place.fs = 0;
     return skip(file, nodeNotFound);
 }

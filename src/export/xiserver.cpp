@@ -25,21 +25,21 @@ static constexpr std::uint64_t mostBytesInTxn = 25 << 20;
 // Limits the time for the other server's answers after a cancel or a suspension. Then the connection is closed.
 namespace
 {
-class Patience
+class AnswerLimit
 {
 public:
-    Patience(XiParms& parms, SESSDESC& sess) : sess(sess)
+    AnswerLimit(XiParms& parms, SESSDESC& sess) : sess(sess)
     {
         wake.emplace(parms, [this] { begin(); });
     }
-    ~Patience()
+    ~AnswerLimit()
     {
         wake.reset();
         end();
         if (thread) (void)pkJoinThread(thread);
     }
-    Patience(const Patience&) = delete;
-    Patience& operator=(const Patience&) = delete;
+    AnswerLimit(const AnswerLimit&) = delete;
+    AnswerLimit& operator=(const AnswerLimit&) = delete;
 
 private:
     void begin()
@@ -100,7 +100,7 @@ private:
 
     XiParms& parms;
     ServerSession server;
-    std::optional<Patience> patience;
+    std::optional<AnswerLimit> patience;
 };
 } // namespace
 
@@ -306,7 +306,7 @@ private:
     SESSDESC& sess;
     const XiParms& parms;
     bool isLost = false;
-    Patience patience;
+    AnswerLimit patience;
 };
 } // namespace
 

@@ -125,7 +125,7 @@ ImFsLocked::~ImFsLocked()
     if (held) imUnlockFs(txn, node, fs);
 }
 
-ImRc imAwaitOlder(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
+ImRc imAwaitOlderTxns(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
     // archives sorted by descriptions only lock the node
     if (!ImNodeLocked(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;

@@ -34,9 +34,10 @@ void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 // transaction ends. So dates ascend in the order in which objects become visible, and new objects can be found by date:
 //
 //     const Date since = LatestDate();                  // noted by a backup set, an export, ...
-//     if (const ImRc rc = imAwaitOlder(txn, node, fs))  // everything with an earlier date can be seen now. What cannot
+//     if (const ImRc rc = imAwaitOlderTxns(txn, node, fs))  // everything with an earlier date can be seen now. What
+//     cannot
 //     ...                                               // be seen yet will have this date or a later one
-[[nodiscard]] ImRc imAwaitOlder(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
+[[nodiscard]] ImRc imAwaitOlderTxns(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
 // A lock for a scope, for transactions that need not keep it. Reading with intent does not wait for sessions that store
 // objects, only for those that define, rename or delete the node or filespace itself.

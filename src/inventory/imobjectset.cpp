@@ -184,13 +184,13 @@ static ImRc findOldFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vec
     return imOk;
 }
 
-static void keepApart(ImSetNames& names)
+static void avoidDuplicateNames(ImSetNames& names)
 {
-    const auto givesWay = [&names](const auto& one) {
+    const auto clashesWithOther = [&names](const auto& one) {
         const auto isSame = [&one](const auto& other) { return other.second == one.second; };
         return one.second != one.first && std::count_if(names.begin(), names.end(), isSame) > 1;
     };
-    for (auto one = names.begin(); (one = std::find_if(names.begin(), names.end(), givesWay)) != names.end();)
+    for (auto one = names.begin(); (one = std::find_if(names.begin(), names.end(), clashesWithOther)) != names.end();)
         one->second = one->first; // the old name may be another filespace's present name, which then gives way, too
 }
 
@@ -208,7 +208,7 @@ ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& n
         if (found && found != imNoFs) return found;
         names[one.name] = found ? one.name : today;
     }
-    keepApart(names);
+    avoidDuplicateNames(names);
     return imOk;
 }
 

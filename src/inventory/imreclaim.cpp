@@ -108,7 +108,7 @@ struct DeletionStatus : procStatus {
 };
 } // namespace
 
-static ImRc fitsType(tmTxnDesc* txn, const DamagedReclamation& suspect, ImReclaimType type, bool& fits)
+static ImRc matchesType(tmTxnDesc* txn, const DamagedReclamation& suspect, ImReclaimType type, bool& fits)
 {
     const bool isBackup = suspect.copy == ImCopy::backup, isArchive = suspect.copy == ImCopy::archive;
     switch (type) {
@@ -139,7 +139,7 @@ static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const Im
     is = (!wanted.isPossible || *wanted.isPossible == (suspect.isPossible != 0)) &&
          (!wanted.isMarked || *wanted.isMarked == (suspect.isMarked != 0)) && wanted.isNode(suspect.node) &&
          wanted.isFs(suspect.fs);
-    return is ? fitsType(txn, suspect, wanted.type, is) : imOk;
+    return is ? matchesType(txn, suspect, wanted.type, is) : imOk;
 }
 
 // Whether the object still has no data. A marked object may have been restored from a copy; then only its entry is

@@ -40,7 +40,7 @@ static AnswerEnd endOfAnswer(const SESSDESC& client, const Verb& verb)
     case VB_Confirm:
         return {VB_ConfirmResp};
     case VB_ObjectNoQueryRestore:
-        if (client.funcMap.has(sendsMany) && !verb[vb::ObjectNoQueryRestore::last]) return {};
+        if (client.funcMap.has(sendsSeveralSetRequests) && !verb[vb::ObjectNoQueryRestore::last]) return {};
         return {VB_EndObjectNoQueryRestore, {}, true};
     default:
         break;

@@ -262,7 +262,7 @@ ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
     for (const Filespace& fs : node.filespaces) {
         Date since = node.since;
         const ImBackupsWanted wanted{.node = node.id, .fs = fs.id};
-        if (const ImRc rc = imAwaitOlder(txn, node.id, fs.id)) return rc;
+        if (const ImRc rc = imAwaitOlderTxns(txn, node.id, fs.id)) return rc;
         ImRc rc = node.data == BackupSetData::images ? chooseImage(txn, node, fs, chosen, since)
                                                      : chooseGroups(txn, wanted, since, chosen);
         if (rc == imNotFound) continue;

@@ -250,7 +250,7 @@ BfRc MoveProcess::moveOffsite(RestorePlan& plan)
 // ---- All batches ---------------------------------------------------------------------------------------------------
 
 // Whether a retry may succeed: another transaction was in the way, or a volume that is no longer written.
-static bool canPass(BfRc rc) { return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed; }
+static bool mayRetryMove(BfRc rc) { return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed; }
 
 BfRc MoveProcess::moveInTime(MoveBatch& batch)
 {
@@ -259,7 +259,7 @@ BfRc MoveProcess::moveInTime(MoveBatch& batch)
         const BfRc rc = move(batch);
         const bool isFull = rc == bfNoSpace || rc == bfWriteFailed; // a smaller part or another volume may work
         if (isFull && !std::exchange(batch.order.endsEach, true)) continue;
-        if (rc && (!canPass(rc) || attempt == mostAttempts)) return rc;
+        if (rc && (!mayRetryMove(rc) || attempt == mostAttempts)) return rc;
         if (rc && (isCancelled() || pkDelayThread(pauseMs << attempt++))) return bfCancelled;
     }
     return bfOk;

@@ -306,7 +306,7 @@ static int SmDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
     namespace V = vb::BackInsNormEnhanced;
     if (const int rc = admit(node, verb, false)) return rc;
     Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo], verb[V::token], verb[V::hasClientHeader]};
-    backup.bypassesToken = node.sess.funcMap.has(knowsBypass) && verb[V::bypassToken];
+    backup.bypassesToken = node.sess.funcMap.has(knowsTokenBypass) && verb[V::bypassToken];
     NewObject& insert = backup.insert;
     insert.className = verb[V::mgmtClass];
     insert.size = verb[V::size];

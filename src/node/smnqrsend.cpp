@@ -267,7 +267,7 @@ int RestoreTransfer::passOver(int reason)
     std::string fsName;
     if (state.state == NqrState::begun && sendBackupVerb() != 0) return nodeSessionLost;
     if (endObject(nodeReadFailed) < 0) return nodeSessionLost;
-    if (!node.sess.funcMap.has(canDoWithout)) return reason;
+    if (!node.sess.funcMap.has(canSkipMissingObjects)) return reason;
     static_cast<void>(imGetFsName(*node.txn, backup.node, backup.fs, fsName));
     outMsgf(IM_NQR_RETRY_FAILURE, static_cast<int>(node.sess.sessNum), node.sess.id, outDisplayName(fsName),
             outDisplayName(backup.high), outDisplayName(backup.low));

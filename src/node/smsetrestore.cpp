@@ -55,7 +55,7 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
 {
     using namespace vb::ObjectNoQueryRestore;
     static constexpr std::size_t mostBytes = 1 << 20;
-    const bool isNew = node.sess.funcMap.has(sendsMany);
+    const bool isNew = node.sess.funcMap.has(sendsSeveralSetRequests);
     restore.node = strUpper(verb[setNode]);
     restore.name = verb[setName];
     restore.objType = verb[objType];
@@ -286,7 +286,7 @@ static int SmDoFSObjectSetQry(NodeSession& node, const Verb& verb)
     restore.node = strUpper(verb[V::node]);
     restore.name = verb[V::setName];
     restore.wanted.push_back({std::string(verb[V::filespace])});
-    if (node.sess.funcMap.has(sendsMany)) restore.data = smDataTypeFromWire(verb[V::dataType]);
+    if (node.sess.funcMap.has(sendsSeveralSetRequests)) restore.data = smDataTypeFromWire(verb[V::dataType]);
     const int reason = find(node, restore);
     return reason ? reason : run(node, restore, ObjectSetMode::filespaceQuery);
 }

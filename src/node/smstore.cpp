@@ -16,7 +16,7 @@ NodeDataPath nodeDataPathOf(const NodeSession& node, NodePath path)
 {
     const NodeOpen& rules = node.signOn.node;
     const auto way = static_cast<NodeDataPath>(path == NodePath::write ? rules.writePath : rules.readPath);
-    return way == NodeDataPath::lanFree && !node.sess.funcMap.has(knowsPaths) ? NodeDataPath::any : way;
+    return way == NodeDataPath::lanFree && !node.sess.funcMap.has(knowsDataPaths) ? NodeDataPath::any : way;
 }
 
 bool SmIsPathAllowed(const NodeSession& node, NodePath path)

@@ -138,7 +138,7 @@ void smAtMonitorPass(void (*routine)()) { passRoutines().push_back(routine); }
 
 void smMonitorPass(std::uint64_t nowNs)
 {
-    smTellLeftOut(nowNs);
+    smReportOmitted(nowNs);
     for (const Session& sess : smSessions())
         if (!smHasEnded(*sess)) check(*sess, nowNs);
     for (void (*const routine)() : passRoutines()) routine();

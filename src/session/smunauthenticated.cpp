@@ -12,7 +12,7 @@
 #include "session/session.h"
 #include "session/smplaces.h"
 
-static constexpr int placesOfKnown = 10;
+static constexpr int placesOfKnownAddress = 10;
 
 namespace
 {
@@ -68,7 +68,7 @@ static thread_local Stranger* mine;
 static bool hasPlaceLeft(const std::string& address) REQUIRES(mutex)
 {
     const auto known = knownAddresses.find(address);
-    return known != knownAddresses.end() && known->second.strangers < placesOfKnown;
+    return known != knownAddresses.end() && known->second.strangers < placesOfKnownAddress;
 }
 
 Stranger::Stranger(std::string from) : address(std::move(from)), network(socketNetworkOf(address))
@@ -190,7 +190,7 @@ static const bool isWatching = (smAtSessionEnd(part), true);
 
 void smTellOfPeer(std::function<void()> tell) { mine ? mine->tell(std::move(tell)) : tell(); }
 
-void smTellLeftOut(std::uint64_t monotonicNs)
+void smReportOmitted(std::uint64_t monotonicNs)
 {
     constexpr std::uint64_t periodNs = 600'000'000'000;
     Period before;

@@ -28,8 +28,8 @@ void smNoteAuthenticated();                  // called when the peer has signed 
 // A message about the calling thread's peer. It is kept until the peer has signed on or gone. In ten minutes the log
 // tells of 200 peers that went without signing on, and then how many were left out.
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts);
-void smTellOfPeer(std::function<void()> tell); // like smTell, by a routine that issues the message
-void smTellLeftOut(std::uint64_t monotonicNs); // when the ten minutes are over by then
+void smTellOfPeer(std::function<void()> tell);   // like smTell, by a routine that issues the message
+void smReportOmitted(std::uint64_t monotonicNs); // when the ten minutes are over by then
 
 struct smKeptInsert {
     explicit smKeptInsert(const Insert& insert) : insert(insert), text(insert.string) {}

@@ -293,7 +293,7 @@ struct Range { // of pages
 };
 
 // When one volume is restored, there must be a good copy of each other one: they are not written anew.
-static bool areOthersWhole(const std::string& path)
+static bool haveOthersGoodCopies(const std::string& path)
 {
     for (const LvmVolumeInfo& volume : lvmQueryVolumes(lvDb)) {
         if (std::any_of(volume.copies.begin(), volume.copies.end(), [&path](const LvmVolumeInfo::Copy& copy) {
@@ -314,7 +314,7 @@ static bool findVolume(const std::string& name, Range& range)
     const std::string path = psInInstance(name);
     if (lvmDiskNumFromName(path, volume, number) == lvmOk && volume == lvDb &&
         lvmPageRangeForDisk(lvDb, number, range.first, range.last) == lvmOk)
-        return areOthersWhole(path);
+        return haveOthersGoodCopies(path);
     outMsgf(IC_RESTORE_RF_DBVOL_NOT_FOUND);
     return false;
 }
@@ -351,7 +351,7 @@ static bool isLogForLatest()
 
 // Whether a restore to the latest state seems possible. Checked first, since reading the backups can take hours; all
 // checks are repeated after that.
-static bool canBeLatest(const Wanted& wanted)
+static bool canRestoreLatest(const Wanted& wanted)
 {
     Range range;
     const bool can = startVolumesToRead() || (isLogForLatest() && findVolume(wanted.databaseVolume, range));
@@ -370,10 +370,11 @@ static bool openLog(const IcContent& content, logLsn endLsn)
 
 namespace
 {
-class OldLog // reads the old log ahead while the pages are written: the new log must begin after its newest record
+class OldLogReader // reads the old log ahead while the pages are written: the new log must begin after its newest
+                   // record
 {
 public:
-    OldLog()
+    OldLogReader()
     {
         (void)line.next();
         line.give();
@@ -456,7 +457,7 @@ static bool overwrite(const Plan& plan, const IcContent& content, logLsn endLsn,
 {
     const bool isLatest = wanted.isLatest;
     LvmBulkWrite writing(lvDb);
-    std::optional<OldLog> log;
+    std::optional<OldLogReader> log;
     if (wanted.isLast && !isLatest) log.emplace();
     for (std::size_t i = 0; i + 1 < plan.backups.size(); i++) {
         Reading reading(plan.backups[i]);
@@ -546,7 +547,7 @@ static int restore(Wanted& wanted)
     Plan plan;
     IcContent content;
     logLsn endLsn = 0;
-    if (wanted.isLatest && !wanted.isPreview && !canBeLatest(wanted)) return 1;
+    if (wanted.isLatest && !wanted.isPreview && !canRestoreLatest(wanted)) return 1;
     const bool areInLog = wanted.isLatest && readLog(plan);
     if (!areInLog && (!findBackups(wanted, entries) || !choose(entries, wanted, plan))) return 1;
     if (!wanted.volumes.empty())

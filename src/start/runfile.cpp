@@ -51,7 +51,7 @@ int runCommandFile(StartRequest& request)
         return 2;
     }
     request.console = false;
-    admHaltSoon();
+    admDeferBackups();
     std::vector<ScriptCommand> commands;
     if (!readCommands(words[1], commands) || startSteps(request)) return 1;
     const bool isGood = giveCommands(commands);

@@ -232,7 +232,7 @@ TEST_F(AgentRelay, RestoresWholeFilespacesWithoutTheServersHelp)
         EXPECT_TRUE(untilTrue([] { return !sessionOf("ANN"); }));
         command(std::string("update node ann datareadpath=") + way);
         FunctionMap functions = newClient;
-        functions.set(knowsPaths);
+        functions.set(knowsDataPaths);
         NodeClient ann(agent.connect(), {.name = "ANN", .functions = functions}, "secret");
         ASSERT_TRUE(ann.send(VB_BeginTxn));
         for (const auto& [name, data] : files) ASSERT_TRUE(store(ann, name, data));

@@ -94,11 +94,11 @@ struct NodeBackupSets : NodeRequests {
         }
     }
 
-    static FunctionMap functionsForSets(bool sendsMany = false)
+    static FunctionMap functionsForSets(bool sendsSeveralSetRequests = false)
     {
         FunctionMap functions = newClient;
         functions.set(canObjectSets, true);
-        functions.set(::sendsMany, sendsMany);
+        functions.set(::sendsSeveralSetRequests, sendsSeveralSetRequests);
         return functions;
     }
     // Returns the result at the end of the restore.

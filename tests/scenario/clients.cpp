@@ -76,20 +76,20 @@ void must(bool works, const std::string& what)
 // ---- Disturbances of the server ------------------------------------------------------------------------------------
 
 // Odd during a disturbance. Then the work of clients may fail, otherwise not.
-std::atomic<unsigned> weather{0}, starts{0};
+std::atomic<unsigned> disturbanceCount{0}, starts{0};
 std::atomic<bool> ends{false};
 
 struct Disturbance {
-    Disturbance() { weather++; }
-    ~Disturbance() { weather++; }
+    Disturbance() { disturbanceCount++; }
+    ~Disturbance() { disturbanceCount++; }
 };
 class Calm
 {
 public:
-    bool lasts() const { return before % 2 == 0 && before == weather; }
+    bool lasts() const { return before % 2 == 0 && before == disturbanceCount; }
 
 private:
-    const unsigned before = weather;
+    const unsigned before = disturbanceCount;
 };
 
 // ---- Stored data ----------------------------------------------------------------------------------------------------
@@ -202,7 +202,7 @@ bool isServing() // fails silently if it is not
 
 void Client::enter()
 {
-    weatherAtSignOn = weather;
+    weatherAtSignOn = disturbanceCount;
     Connection connection = isServing() ? tcpOpen("127.0.0.1", port) : nullptr;
     need(static_cast<bool>(connection));
     peer = std::make_unique<TestClient>(std::move(connection));
@@ -608,7 +608,7 @@ void Client::attempt(const std::function<void()>& work)
         if (!peer) enter();
         work();
     } catch (const Lost& lost) {
-        if (peer && weather == weatherAtSignOn && weather % 2 == 0)
+        if (peer && disturbanceCount == weatherAtSignOn && disturbanceCount % 2 == 0)
             fail(path + ": the server has ended the session, line " + std::to_string(lost.line));
         peer.reset();
         pkDelayThread(10);

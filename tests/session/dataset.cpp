@@ -103,7 +103,8 @@ TEST_F(DataSet, UnwantedAndDeclinedObjectsAreSkipped)
 TEST_F(DataSet, EachClientGetsTheFormThatItUnderstands)
 {
     for (const bool isNew : {false, true}) {
-        for (const Capability bit : {takesNewSets, sendsMany, takesNewerSets}) pair.server.funcMap.set(bit, isNew);
+        for (const Capability bit : {takesNewSets, sendsSeveralSetRequests, takesNewerSets})
+            pair.server.funcMap.set(bit, isNew);
         ASSERT_EQ(sendBegin(1, "directory", 2), 0);
         ASSERT_EQ(SmFlushVerb(pair.server), 0);
         const Verb verb = SmRecvVerb(pair.client);

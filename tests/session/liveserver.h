@@ -25,7 +25,7 @@ inline void endStrangerMessageLimit()
 {
     constexpr std::uint64_t periodNs = 600'000'000'000;
     static std::uint64_t nowNs = clockMonotonicNs();
-    smTellLeftOut(nowNs += periodNs);
+    smReportOmitted(nowNs += periodNs);
 }
 
 class LiveServer : public testing::Test

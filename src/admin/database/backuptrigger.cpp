@@ -46,7 +46,7 @@ static bool isWorthwhile()
 
 static bool haltsSoon; // a backup would be cancelled by the halt
 
-void admHaltSoon() { haltsSoon = true; }
+void admDeferBackups() { haltsSoon = true; }
 
 static bool isDue(const BackupTrigger& trigger)
 {

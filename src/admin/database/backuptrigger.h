@@ -9,6 +9,6 @@ class SqlDb;
 class tmTxnDesc;
 
 void admStartBackupTrigger(); // called at the start, when tables can be read
-void admHaltSoon(); // the server only runs a command file: no backup is started that can wait until the next start
+void admDeferBackups(); // the server only runs a command file: no backup is started that can wait until the next start
 Message<> admBackupTriggerState(); // whether it is defined and active
 int sqlDeclareBackupTrigger(SqlDb& db);

@@ -31,7 +31,7 @@ static bool isInside(std::string_view folder, std::string_view of)
 
 // Processes on the same folder exclude each other. Backups only read, so a backup of a folder can run beside one of the
 // whole file system.
-bool NasProcess::isInTheWayOf(const NasProcess& other) const
+bool NasProcess::conflictsWith(const NasProcess& other) const
 {
     const NasPlace &here = common.place, &there = other.common.place;
     if (common.node != other.common.node || here.fileSystem != there.fileSystem) return false;
@@ -42,7 +42,7 @@ bool NasProcess::isInTheWayOf(const NasProcess& other) const
 BfRc NasProcess::admit(const NasProcessPointer& self) const
 {
     const Locked lock(mutex);
-    const auto isBusy = [this](const NasProcessPointer& other) { return isInTheWayOf(*other); };
+    const auto isBusy = [this](const NasProcessPointer& other) { return conflictsWith(*other); };
     if (std::any_of(active.begin(), active.end(), isBusy)) return bfLockConflict;
     active.push_back(self);
     return bfOk;

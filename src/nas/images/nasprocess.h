@@ -51,7 +51,7 @@ private:
     const NasWork& common;
     NodeUse use;
     [[nodiscard]] BfRc admit(const NasProcessPointer& self) const;
-    bool isInTheWayOf(const NasProcess& other) const;
+    bool conflictsWith(const NasProcess& other) const;
     void tellEnd() const;
     void noteResult() const;
     void summarize() const;

@@ -286,7 +286,7 @@ NdmpRc NdmpData::send(std::span<const std::byte> piece)
     return ndmpOk;
 }
 
-NdmpRc NdmpData::awaitWish(NdmpRange& wish, bool& hasEnded)
+NdmpRc NdmpData::awaitReadRequest(NdmpRange& wish, bool& hasEnded)
 {
     while (wishes.empty() && !hasHalted)
         if (const NdmpRc rc = await(nullptr)) return rc;
@@ -347,14 +347,14 @@ NdmpRc NdmpData::sendTape(const NdmpRange& window, std::span<const std::byte> pl
     return peer.call(NdmpMessage::moverRead, XdrWriter().number64(0).number64(ndmpUnknown));
 }
 
-NdmpRc NdmpData::lookAtTape(Pause& why)
+NdmpRc NdmpData::pollTape(Pause& why)
 {
     const NdmpRc rc = peer.await();
     why = pause;
     return rc ? rc : hasMoverHalted ? ndmpFailed : ndmpOk; // the mover should work until endTape()
 }
 
-NdmpRc NdmpData::goOnTape(const NdmpRange& window)
+NdmpRc NdmpData::continueTape(const NdmpRange& window)
 {
     pause = Pause::none;
     if (const NdmpRc rc = setWindow(window)) return rc;

@@ -30,8 +30,8 @@ public:
 
     // Receives some bytes; none: the data has ended.
     [[nodiscard]] NdmpRc receive(std::span<std::byte> buffer, std::size_t& got);
-    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece);     // if not ndmpCancelled: the rest is not wanted
-    [[nodiscard]] NdmpRc awaitWish(NdmpRange& wish, bool& hasEnded); // what the file server wants to read next
+    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece); // if not ndmpCancelled: the rest is not wanted
+    [[nodiscard]] NdmpRc awaitReadRequest(NdmpRange& wish, bool& hasEnded); // what the file server wants to read next
     void endSending() { data = {}; }
     std::uint64_t bytes() const { return moved; }
     std::size_t lostFiles() const { return lost; } // files that could not be restored, after messages
@@ -44,8 +44,8 @@ public:
     // connects to that, and sends all that is asked for.
     [[nodiscard]] NdmpRc listenForTape(const NdmpRange& window, std::vector<std::byte>& place);
     [[nodiscard]] NdmpRc sendTape(const NdmpRange& window, std::span<const std::byte> place);
-    [[nodiscard]] NdmpRc lookAtTape(Pause& pause);          // waits for a short time, and tells why the tape pauses
-    [[nodiscard]] NdmpRc goOnTape(const NdmpRange& window); // continues on the next volume
+    [[nodiscard]] NdmpRc pollTape(Pause& pause);                // waits for a short time, and tells why the tape pauses
+    [[nodiscard]] NdmpRc continueTape(const NdmpRange& window); // continues on the next volume
     // Waits until the tape has to be changed or the work has ended (none). `position`: the place in the image where the
     // file server wants to continue.
     [[nodiscard]] NdmpRc awaitTape(Pause& pause, std::uint64_t& position);

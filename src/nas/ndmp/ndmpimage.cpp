@@ -225,7 +225,7 @@ static BfRc restoreFromHere(BfSession& storage, std::uint64_t object, const Ndmp
     while (!failure) {
         NdmpRange wish;
         bool hasEnded = false;
-        failure = data.awaitWish(wish, hasEnded);
+        failure = data.awaitReadRequest(wish, hasEnded);
         if (failure || hasEnded) break;
         const BfRc rc = send(storage, object, restore.headerSize, wish, data, failure);
         if (rc && rc != bfSinkFailed) return rc;

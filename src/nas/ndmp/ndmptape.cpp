@@ -160,7 +160,7 @@ BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
     NdmpData::Pause pause = NdmpData::Pause::none;
     std::uint64_t wanted = 0;
     rc = tape.open(true, file);
-    if (!rc) rc = isFirst ? begin() : data.goOnTape({before, ndmpUnknown});
+    if (!rc) rc = isFirst ? begin() : data.continueTape({before, ndmpUnknown});
     if (!rc) rc = data.awaitTape(pause, wanted);
     isLast = pause == NdmpData::Pause::none;
     if (!rc && !isLast && pause != NdmpData::Pause::endOfTape)
@@ -238,7 +238,7 @@ static NdmpRc readPart(const std::vector<Part>& parts, std::size_t& next, FilerT
     NdmpData::Pause pause = NdmpData::Pause::none;
     std::uint64_t wanted = 0;
     NdmpRc rc = tape.open(false, part.file);
-    if (!rc) rc = begin ? data.connectTape(false, part.window) : data.goOnTape(part.window);
+    if (!rc) rc = begin ? data.connectTape(false, part.window) : data.continueTape(part.window);
     if (!rc && begin) rc = begin();
     if (!rc) rc = data.awaitTape(pause, wanted);
     if (rc) return rc;
@@ -327,10 +327,10 @@ bool TapeSource::work()
 {
     NdmpData::Pause pause = NdmpData::Pause::none;
     if (isWhole()) return true;
-    if (data->lookAtTape(pause) || pause == NdmpData::Pause::mediumError) return false;
+    if (data->pollTape(pause) || pause == NdmpData::Pause::mediumError) return false;
     if (pause == NdmpData::Pause::none) return true;
     if (++next == parts.size()) return !data->endTape();
-    return !mountNext() && !data->goOnTape(parts[next].window);
+    return !mountNext() && !data->continueTape(parts[next].window);
 }
 
 // A data mover that reaches drives for both device classes.

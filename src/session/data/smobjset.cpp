@@ -130,7 +130,7 @@ static ObjectSetRc sendObject(SESSDESC& sess, ObjectSetSend& set, std::vector<st
     if (isOffered && !set.isInTxn && beginTxn(sess, set) != objectSetOk) return objectSetFailed;
     set.objType = type;
     set.objectBytes = 0;
-    if (sess.funcMap.has(sendsMany)) addText(bytes, vb::ObjectInsNorm::hlFilter.offset, hlFilter);
+    if (sess.funcMap.has(sendsSeveralSetRequests)) addText(bytes, vb::ObjectInsNorm::hlFilter.offset, hlFilter);
     lowerVersion(sess, bytes, 2);
     if (send(sess, set, bytes) != objectSetOk) return objectSetFailed;
     if (isOffered && isDeclined(sess, restore, size))

@@ -54,7 +54,7 @@ static bool isDefinition(const std::vector<admToken>& words)
 
 // Whether the command contains the password of the server's present definition. To know this server's password, as all
 // its partners do, is not enough to change the definition of a partner.
-static bool provesItself(const std::vector<admToken>& words)
+static bool hasPresentPassword(const std::vector<admToken>& words)
 {
     const std::string name = strUpper(words[2].text);
     ServerDefinition known;
@@ -80,7 +80,7 @@ static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
     const bool isAgent = takeAgentName(cmd.text);
     std::vector<admToken> words;
     if (admTokenizeCommand(cmd.text, words) != TokenRc::ok || !isDefinition(words)) return RC_NOAUTH;
-    if (isAgent && provesItself(words)) {
+    if (isAgent && hasPresentPassword(words)) {
         cmd.text.erase(0, cmd.text.find_first_not_of(' '));
         cmd.text.replace(0, cmd.text.find(' '), "UPDATE");
     }

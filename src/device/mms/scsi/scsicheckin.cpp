@@ -193,7 +193,7 @@ static MmsRc emptyPorts(Checkin& work)
 }
 
 // Chooses a scratch volume, or else the least used volume, that is not in use.
-static MmsRc chooseToLeave(const std::string& library, LibVolume& chosen, MmsVolReservation& reservation)
+static MmsRc chooseVolumeToSwap(const std::string& library, LibVolume& chosen, MmsVolReservation& reservation)
 {
     std::vector<LibVolume> all;
     if (const MmsRc rc = MmsListLibVolumes(library, all)) return rc;
@@ -224,7 +224,7 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
         return mmsVolumeIsNotThere;
     }
     MmsVolReservation reservation;
-    if (const MmsRc rc = chooseToLeave(request.library, old, reservation)) return rc;
+    if (const MmsRc rc = chooseVolumeToSwap(request.library, old, reservation)) return rc;
     outMountMsgf(MMS_WILL_TRY_SWAP, request.library);
     MmsCheckout checkout{{request.library, request.isUnwanted}, old.name};
     checkout.checksLabel = request.identifiedBy == MmsIdentity::label;
