@@ -2,6 +2,10 @@
 
 #include <isa-l/crc.h>
 
+#ifdef __clang__
+#pragma comment(lib, "isal") // tools that link these objects by themselves need not name it
+#endif
+
 // The library inverts the checksum at both ends.
 std::uint32_t Crc32Update(std::uint32_t crc, std::span<const std::byte> data)
 {
