@@ -5,11 +5,12 @@
   commands.txt                     a section for each command, for HELP
 
 Usage: commands.py CATALOGUE OUTPUT_FOLDER
-Where shortened words fit several commands, the first one runs, so their order counts. Below a command stands a row for
-each operand: name! (required), name(value that it has when it is not given), KEYWORD/shortest=kind or A|B. Each word of
-a list of values can have a shortest form too: A/2|B. HELP does not show a keyword behind a minus. Kinds with a meaning
-of their own: file and program, which are of the server's machine, and |FILE:file behind a list that can stand in a file.
-The last column says what the operand means, unless its name does or words.tsv, for all commands.
+Where shortened words fit several commands, the first one runs, so their order counts. Operands are written as name!
+(required), name(value that it has when it is not given), KEYWORD/shortest=kind or A|B. Each word of a list of values
+can have a shortest form too: A/2|B. HELP does not show a keyword behind a minus. Kinds with a meaning of their own:
+file and program, which are of the server's machine, and |FILE:file behind a list that can stand in a file.
+words.tsv has the form of keywords that several commands take, and what they mean. A command names these, with its own
+default: WAIT(NO). A keyword in a form or with a meaning of this command's own has a row below it.
 """
 import pathlib
 import re
@@ -30,11 +31,17 @@ WHO = {
 
 
 class Command:
-    def __init__(self, row):
+    def __init__(self, row, forms):
         (self.verb, self.object, self.least_verb, self.least_object, self.scheduled, self.agent, self.authority,
-         self.meaning) = row
+         operands, self.meaning) = row
         self.name = f"{self.verb} {self.object}".strip()
         self.operands = []  # each with its meaning
+        self.take(operands, forms)
+
+    def take(self, operands, forms, meaning=""):
+        for operand in operands.split():
+            word = re.match(r"[A-Z]\w*(?=[(!]|$)|", operand)[0]
+            self.operands.append((forms.get(word, word) + operand[len(word):], meaning))
 
     def row(self):
         name = f'"{self.object}"' if self.object else "nullptr"
@@ -117,21 +124,23 @@ def write_if_changed(path, text):
 
 def main():
     source, output = map(pathlib.Path, sys.argv[1:3])
+    words = [line.split("\t") for line in (source.parent / "words.tsv").read_text().splitlines()[1:]]
+    forms = {form.split("/")[0]: form for form, _ in words}
+    meanings = {form.split("/")[0]: meaning for form, meaning in words}
     commands = []
     for number, line in enumerate(source.read_text().splitlines()[1:], 2):
         row = line.split("\t")
-        if not row[0] and len(row) in (2, 8):
-            commands[-1].operands.append((row[1], row[7] if len(row) == 8 else ""))
-        elif len(row) == 8 and row[5] in AGENT:
-            commands.append(Command(row))
+        if not row[0] and len(row) in (2, 9):
+            commands[-1].take(row[1], forms, row[8] if len(row) == 9 else "")
+        elif len(row) == 9 and row[5] in AGENT:
+            commands.append(Command(row, forms))
         else:
-            sys.exit(f"{source}:{number}: a command has eight columns, and the sixth one is one of {', '.join(AGENT)}")
+            sys.exit(f"{source}:{number}: a command has nine columns, and the sixth one is one of {', '.join(AGENT)}")
     write_if_changed(output / "include/command/commandtable.h",
                      "// All commands of the system. Only one source file includes it.\n#pragma once\n\n"
                      '#include "command/commandinfo.h"\n\n'
                      f"{''.join(c.keywords() for c in commands)}\n"
                      f"static constexpr AdmCommandInfo commandTable[] = {{\n{''.join(c.row() for c in commands)}}};\n")
-    meanings = dict(line.split("\t") for line in (source.parent / "words.tsv").read_text().splitlines()[1:])
     in_order = sorted((c for c in commands if c.agent != "start"), key=lambda command: command.name)
     sections = (command.help(f"2.{number}", commands, meanings) for number, command in enumerate(in_order, 1))
     write_if_changed(output / "commands.txt", "".join(sections))
