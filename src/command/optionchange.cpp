@@ -31,13 +31,6 @@ static const OptionRow* findRow(std::string_view name)
     return name.empty() ? row : nullptr; // nothing may stand behind the keyword
 }
 
-std::optional<std::string> optGetValue(std::string_view name)
-{
-    const OptionRow* const row = findRow(name);
-    if (!row) return {};
-    return optShown(*row);
-}
-
 static int tellComponent(const OptionRow& row, std::string_view value) REQUIRES(changeMutex)
 {
     NumberOption* const* const field = std::get_if<NumberOption*>(&row.field);
@@ -103,11 +96,4 @@ OptChange optSetInFile(std::string_view name, std::string_view value)
     if (result != OptChange::done) return result;
     if (isForNow(*row)) return OptChange::doneForNow;
     return appendToFile(*row) ? OptChange::notInFile : OptChange::done;
-}
-
-std::vector<OptionInfo> optList()
-{
-    std::vector<OptionInfo> all;
-    for (const OptionRow& row : optTable()) all.push_back({std::string(row.keyword), optShown(row)});
-    return all;
 }

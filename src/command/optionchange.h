@@ -22,7 +22,6 @@ enum class OptChange {
 };
 
 // All of these take the option's name as it was typed, also shortened.
-std::optional<std::string> optGetValue(std::string_view name);
 OptChange optCheckValue(std::string_view name, std::string_view value); // why the value would be refused; no change
 OptChange optSetValue(std::string_view name, std::string_view value);   // only in this process
 OptChange optSetInFile(std::string_view name, std::string_view value);  // for the next starts too
@@ -30,8 +29,3 @@ OptChange optSetInFile(std::string_view name, std::string_view value);  // for t
 // A component that must act on a change registers here, once, at its start. It is called before the new value is in
 // force and can refuse it with a result other than 0.
 void optOnChange(const NumberOption& option, std::function<int(std::int64_t)> routine);
-
-struct OptionInfo {
-    std::string keyword, value;
-};
-std::vector<OptionInfo> optList(); // all of them, in the order of the table

@@ -26,6 +26,4 @@ char outMsgSeverity(std::uint16_t number);
 
 int outGetMsgInsertCount(std::uint16_t number); // -1 for an unknown number
 
-constexpr char outGetNewlineChar() { return '\n'; } // separates the lines of a text
-
 void outShowLanguages(outStreamDesc* out);

@@ -72,17 +72,6 @@ std::string Registry::value(std::string_view key, std::string_view name, std::st
 
 bool Registry::has(std::string_view key) const { return findKey(key) < lines.size(); }
 
-std::vector<std::string> Registry::keysBelow(std::string_view key) const
-{
-    std::vector<std::string> names;
-    for (const std::string& line : lines) {
-        const std::string_view found = keyOf(line);
-        if (found.size() > key.size() && found[key.size()] == '/' && isSame(found.substr(0, key.size()), key))
-            names.emplace_back(found.substr(key.size() + 1));
-    }
-    return names;
-}
-
 void Registry::set(std::string_view key, std::string_view name, std::string_view value)
 {
     const std::size_t keyLine = findKey(key);

@@ -16,7 +16,6 @@ public:
     [[nodiscard]] int open(const std::string& name);
     std::string value(std::string_view key, std::string_view name, std::string_view otherwise = {}) const;
     bool has(std::string_view key) const;
-    std::vector<std::string> keysBelow(std::string_view key) const; // "Server" has "server1"
     void set(std::string_view key, std::string_view name, std::string_view value);
     [[nodiscard]] int save() const; // keeps comments and the order of lines
 

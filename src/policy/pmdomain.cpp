@@ -77,8 +77,6 @@ std::string pmDomainNameForNode(std::uint32_t nodeId)
 
 // ---- Domains -------------------------------------------------------------------------------------------------------
 
-bool pmDomainExists(std::string_view domain) { return policyDirectory.find(domain) != nullptr; }
-
 static AdmAnswer putNode(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain)
 {
     const AdmAnswer answer = pmChangeNodeDomain(txn, nodeId, domain);

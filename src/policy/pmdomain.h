@@ -35,5 +35,3 @@ struct PmBelongings {
 void pmSetBelongings(const PmBelongings* belongings); // at the start
 
 // ---- Domains -------------------------------------------------------------------------------------------------------
-
-bool pmDomainExists(std::string_view domain);

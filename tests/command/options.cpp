@@ -73,7 +73,7 @@ TEST_F(Options, ChangesReachComponentAndFile)
     EXPECT_EQ(optSetInFile("MAXSESSIONS", "30\nHTTPPORT 1"), OptChange::badValue);
     EXPECT_EQ(optSetInFile("LANGUAGE", "X"), OptChange::fixed);
     EXPECT_EQ(optSetInFile("MAXSESSIONS 5", "5"), OptChange::unknown);
-    EXPECT_EQ(optGetValue("MAXSESSIONS"), "20");
+    EXPECT_EQ(options.maxSessions, 20);
     optOnChange(options.maxSessions, [](std::int64_t) { return 0; });
 }
 
@@ -101,7 +101,7 @@ TEST_F(Options, AFileWithEveryChangedOptionIsReadAgain)
         }
     const auto values = [] {
         std::string all;
-        for (const OptionInfo& option : optList()) all += option.keyword + " " + option.value + "\n";
+        for (const OptionRow& row : optTable()) all.append(row.keyword).append(" ").append(optShown(row)).append("\n");
         return all;
     };
     const std::string changed = values();

@@ -98,7 +98,7 @@ TEST_F(MessageRepository, TextsThatProgramsReadAgainKeepTheirForm)
     for (int i = 0; i < 7; i++) ended >> word;
     EXPECT_EQ(word, "FILETEXT") << "the event server takes the receiver from there";
     EXPECT_EQ(outGetMsgText(DRM_Start_Stanza, "LOG.VOLUMES"), "begin LOG.VOLUMES");
-    EXPECT_EQ(outGetMsgText(SERVER_PLATFORM_AND_VERSION, "Linux", 1, 0, 0, 0).back(), outGetNewlineChar());
+    EXPECT_EQ(outGetMsgText(SERVER_PLATFORM_AND_VERSION, "Linux", 1, 0, 0, 0).back(), '\n');
 }
 
 TEST_F(MessageRepository, IdentifiersTellTheirKind)

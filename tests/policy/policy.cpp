@@ -95,7 +95,6 @@ TEST_F(PolicyTest, ADomainKnowsItsNodesThroughAbortsAndRestarts)
     ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
     const std::uint32_t ann = *admGetNodeId("ANN");
     ASSERT_EQ(define("MOON"), admOk);
-    EXPECT_TRUE(pmDomainExists("MOON"));
     EXPECT_EQ(moveTo("MOON"), admNoPolicySet);
     EXPECT_EQ(moveTo("MARS"), admNoDomain);
     EXPECT_EQ(nodesOf("STANDARD"), 1u);

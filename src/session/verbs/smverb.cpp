@@ -105,7 +105,6 @@ std::uint8_t smGroupTypeToWire(std::uint8_t type) { return type == 1 || type == 
 std::uint8_t smGroupTypeFromWire(std::uint8_t type) { return smGroupTypeToWire(type); }
 
 std::uint8_t smObjSetAttrToWire(std::uint8_t attribute) { return attribute <= 5 ? attribute : 255; }
-std::uint8_t smObjSetAttrFromWire(std::uint8_t attribute) { return smObjSetAttrToWire(attribute); }
 
 std::uint8_t smDataTypeToWire(std::uint8_t type)
 {
