@@ -46,7 +46,7 @@ private:
     ClientSession& session;
     Folder folder;
     Outcome outcome;
-    std::map<std::string, Attributes> files; // by names within the folder; in the end only those that the server lacks
+    std::map<std::string, Attributes> files; // by name within the folder; after compare() only what the server lacks
     std::set<std::string> unseen;            // could not be looked at: nothing in them counts as deleted
     std::set<std::string> told;
     std::vector<Version> gone;

@@ -37,7 +37,7 @@ struct Version {
 };
 struct VersionsWanted {
     std::string high{anyCharacters}, low{anyCharacters}; // patterns
-    bool all = false;                                    // also those that were replaced or deleted
+    bool all = false;                                    // also versions that were replaced or deleted
     Date at{};                                           // the versions of that time; none: the present ones
     bool hasPlaces = false;                              // fills in Version::place, which costs the server a search
 };

@@ -364,7 +364,7 @@ private:
     const Fields fields;
     const std::vector<int> limited{};                     // columns whose limits the reader observes
     bool (*isWanted)(const Row&) = nullptr;               // null: all rows
-    MayRead* mayRead = nullptr;                           // null: everybody
+    MayRead* mayRead = nullptr;                           // null: every administrator
     std::function<bool(const Field&, int)> isKeyColumn{}; // whether the field is this key column; empty: no key
     bool seeks = true;
 };

@@ -79,6 +79,6 @@ template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments);
 // Corrects segments whose volume has them at another place than their row says.
 void afRestoreSegments(AuditControl& control, AuditTables& tables);
-// Checks the rows that record how far volumes are backed up, and deletes those of volumes and pools that no longer
-// exist.
+// Audits the rows that note for each volume how far it is backed up. Rows of volumes and pools that no longer exist are
+// deleted.
 void afAuditBackupOptimization(AuditControl& control, AuditTables& tables);

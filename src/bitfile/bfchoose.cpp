@@ -1,6 +1,6 @@
-// The order in which copies are tried: those of active-data pools in files, those on disk, then those with the nearest
-// and the fewest volumes. Copies on unavailable or destroyed volumes follow, and damaged copies come last: most objects
-// of a damaged aggregate can still be read.
+// A restore tries the copies of an object in this order: files of active-data pools, disk volumes, then the copies with
+// the nearest volumes and the fewest of them. Copies on unavailable or destroyed volumes follow. Damaged copies come
+// last: most objects of a damaged aggregate can still be read.
 #include <tuple>
 
 #include "bitfile/bf_private.h"

@@ -23,7 +23,7 @@ struct BfLost {                            // what a primary pool restores from 
     bool isOffsite = false; // the volumes are not lost, but offsite: their data is read from any available copy
 };
 VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t volume); // unavailable: it can also be offline, or gone
-bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);    // it is there, and nothing forbids it
+bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);    // the volume is present, and its access allows reading
 
 enum class BfOldCopy { goes, isCached, stays }; // cached: kept in a disk pool until the space is needed
 
@@ -79,7 +79,7 @@ public:
     BfClusters(tmTxnDesc* txn, std::int32_t pool);
     bool areKept() const { return how != Collocation::none; }
     std::uint64_t of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t group);
-    // The unit that one process handles: the node, or its whole collocation group.
+    // A node's unit in processes that divide the work by nodes: the node itself, or its whole collocation group.
     std::uint64_t ofNode(tmTxnDesc* txn, std::uint32_t node) const;
 
 private:

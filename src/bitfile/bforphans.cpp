@@ -198,7 +198,8 @@ static bool isPrimary(const BfCopy& copy)
     return poolTypeOf(copy.cluster.pool) == PoolType::primary && !copy.isCached && copy.stored.bytes;
 }
 
-// `copies`: those of all aliases. A copy of an object in the inventory is kept, since it can still be restored.
+// Removes a copy of the bitfile from a copy pool when a better copy in the same pool has its data, or when neither a
+// primary pool nor the inventory has the bitfile any more. `copies`: all copies of the bitfile and of its aliases.
 BfRc OrphanStep::checkCopies(std::uint64_t id, const std::vector<BfCopy>& copies)
 {
     bool isNeeded = std::any_of(copies.begin(), copies.end(), isPrimary);

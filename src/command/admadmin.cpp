@@ -141,7 +141,7 @@ AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success)
 
 AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password)
 {
-    if (name == serverConsole || password.empty()) return admBadPassword; // nobody signs on as the console
+    if (name == serverConsole || password.empty()) return admBadPassword; // the server's console never signs on
     Administrator admin;
     if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
     if (const AdmAnswer answer = admPutPassword(admin, password)) return answer;

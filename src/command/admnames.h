@@ -63,7 +63,7 @@ template <typename Entry>
     });
     return found.empty() ? admNothingFits(cmd) : RC_OK;
 }
-// Nodes of a list, with those of its node groups.
+// The nodes of a list, and the members of its node groups.
 [[nodiscard]] AdmRc admFindNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
                                  std::vector<std::string>& found);
 // As admFindNodes, but names that are no nodes are reported and skipped.

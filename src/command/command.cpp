@@ -282,7 +282,7 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     if (command.info && isForwarded(*command.info)) return admRoute(cmd, options.agentServerName.get());
     const AdmRc rc = command.row->handler(cmd);
     const bool isForRemoval = cmd.name.starts_with("DELETE ") || cmd.name.starts_with("REMOVE ");
-    if (rc == RC_NOTFOUND && isForRemoval && cmd.out) (void)outTakeError(*cmd.out); // it is gone, as was wanted
+    if (rc == RC_NOTFOUND && isForRemoval && cmd.out) (void)outTakeError(*cmd.out); // the object is gone, as wanted
     return rc;
 }
 
@@ -299,8 +299,8 @@ static AdmRc checkDate(const admCmdDesc& cmd)
     return RC_NOAUTH;
 }
 
-// Commands that are no part of the session's transaction: SHOW, which finds out why one has failed, and those given by
-// another command, which has joined already.
+// Commands outside of the session's transaction: SHOW, which finds out why the transaction has failed, and commands
+// that are given by another command, which has joined it already.
 static bool standsApart(const admCmdDesc& cmd)
 {
     const std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;

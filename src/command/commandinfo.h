@@ -1,4 +1,4 @@
-// The catalogue of all commands, including those whose component does not exist yet.
+// The catalogue of all commands.
 #pragma once
 
 #include <cstdint>

@@ -119,8 +119,8 @@ struct AdmReply {
     Message<Text> shortMessage{0}; // does not name the object
     AdmRc rc;
 };
-// Reports a component's answer; 0 is RC_OK without a message. Answers that are not in the list are reported as those of
-// the services for nodes and administrators.
+// Reports a component's answer; 0 is RC_OK without a message. An answer that is not in the list is reported by the
+// messages for nodes and administrators.
 AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const admCmdDesc& cmd, int answer);
 

@@ -43,7 +43,8 @@ enum class CcChange { defined, updated, deleted };
 // The profiles from which this server has received the object; none: the object is local.
 [[nodiscard]] int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                      std::vector<std::string>& found);
-// The profiles of this configuration manager that name the object, without those that have all objects of its type.
+// The profiles of this configuration manager that name the object. Profiles that have all objects of its type are left
+// out.
 [[nodiscard]] int ccNamingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                    std::vector<std::string>& found);
 [[nodiscard]] int ccListExisting(tmTxnDesc* txn, CcType type, std::vector<std::string>& names);

@@ -22,7 +22,8 @@ struct CcReceived { // an object that is received from the configuration manager
 struct CcObjectKind {
     CcType type;
     int (*list)(tmTxnDesc* txn, std::vector<std::string>& names); // lists the objects of this server; TbRc
-    int (*findChanger)(tmTxnDesc* txn, const std::string& name, std::string& changer); // who has changed it last; TbRc
+    int (*findChanger)(tmTxnDesc* txn, const std::string& name,
+                       std::string& changer); // who has changed the object last; TbRc
     // Sends the object's definition; 0, or -1: it cannot be read, or the session is lost.
     int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
     // Deletes this server's object of that name. When a new one is to take its place, a part of it may stay until then.

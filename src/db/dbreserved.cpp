@@ -210,7 +210,7 @@ static bool joinSome()
 try {
     int most = 5000; // some 20 ms
     if (!anyWaits || !hasUnreservedPages() || !DbSpareLog(dbStructureBytes)) return false;
-    tmTxn txn(HERE); // it aborts, which keeps the joins and needs no force of the log
+    tmTxn txn(HERE); // aborted, so that the joins stay and the log is not forced
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return false;
     while (most > 0) {

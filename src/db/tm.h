@@ -175,7 +175,7 @@ public:
 
 void tmFormat();               // the first restart record of a new database
 [[nodiscard]] int tmInit();    // for this server's own transactions and locks; 0, or -1 after a message
-void tmInit(tmRemote* remote); // for a storage agent, with those of its server
+void tmInit(tmRemote* remote); // `remote`: for a storage agent, the transactions of its server
 void tmStartDetector();        // searches for deadlocks periodically, in addition to the search at each wait
 void tmEndService();           // after the last transaction; the transaction manager can start again
 

@@ -71,7 +71,7 @@ static constexpr TapeFormatRow wormFormats[] = {{"650MB", 0x2, 650, 1, 2},     {
                                                 {"9100MB", 0x400, 9100, 1, 2}, {"30GB", 0x10000, 30000, 1, 2},
                                                 {"23GB", 0x20000, 23000, 1},   {"60GB", 0x40000, 60000, 1, 2}};
 static constexpr TapeFormatRow worm12Formats[] = {{"5600MB", 0x100, 5600, 1}, {"12000MB", 0x200, 12000, 1}};
-static constexpr TapeFormatRow worm14Formats[] = {{"", 0x1000, 6800, 1, 2}, // it cannot be asked for
+static constexpr TapeFormatRow worm14Formats[] = {{"", 0x1000, 6800, 1, 2}, // no command can choose this format
                                                   {"10200MB", 0x2000, 10200, 1, 2},
                                                   {"14800MB", 0x4000, 14800, 1, 2}};
 static constexpr TapeMediumSize eightMmMedia[] = {

@@ -74,7 +74,7 @@ struct DrmPlan {
     std::string prefix, instructionsPrefix; // absolute
     Date date = LocalDate();
     std::optional<Machine> machine{};                   // the machine that this server runs on
-    std::vector<DrmPrPool> copyPools{}, primaryPools{}; // those for active data are among the first
+    std::vector<DrmPrPool> copyPools{}, primaryPools{}; // active-data pools are among the copy pools
     std::set<std::string> classes{};                    // device classes whose volumes are needed
     Date backupDate{};                                  // date of the newest database backup; none: there is no backup
     std::uint32_t backupSeries = 0;                     // the series of that backup

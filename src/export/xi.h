@@ -187,7 +187,8 @@ struct XiAnnounced { // the names of a filespace when its record was written; it
 struct XiExport {
     XiParms& parms;
     XiOutput* output = nullptr; // null: a preview, which counts all the same
-    std::map<std::pair<std::uint32_t, std::uint32_t>, XiAnnounced> filespaces{}; // those exported, by node and id
+    std::map<std::pair<std::uint32_t, std::uint32_t>, XiAnnounced>
+        filespaces{};        // the exported filespaces, by node and id
     bool isRepeated = false; // an earlier run has counted what is written now
 
     [[nodiscard]] XiRc write(std::span<const std::byte> record);

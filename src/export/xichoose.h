@@ -48,8 +48,8 @@ private:
 
 struct XiReplaced {                            // for exporting what has replaced expired versions
     Date since{};                              // the start of the export: replacements are newer
-    std::unordered_set<std::uint64_t> sent{};  // those exported already
-    std::unordered_set<std::uint64_t> bases{}; // those exported as bases of differences
+    std::unordered_set<std::uint64_t> sent{};  // files exported already
+    std::unordered_set<std::uint64_t> bases{}; // files exported as bases of differences
 };
 // Chooses files in the filespaces of the export; with `replaced`, only those that have replaced expired versions.
 [[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);

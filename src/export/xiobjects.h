@@ -72,7 +72,7 @@ struct XiGroupDesc { // a group that a backup leads or belongs to
     std::uint32_t members = 0; // of the group that the object leads, itself included; else 0
 };
 std::string xiPutGroups(const std::vector<XiGroupDesc>& groups);
-std::vector<XiGroupDesc> xiTakeGroups(std::string_view content); // without those of unknown types
+std::vector<XiGroupDesc> xiTakeGroups(std::string_view content); // without groups of unknown types
 std::string xiSwapGroupCodes(std::string_view content);          // translates between records and verbs
 
 bool xiTakes(XiFileData wanted, ImCopy copy); // whether FILEDATA includes such files

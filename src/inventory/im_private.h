@@ -75,7 +75,7 @@ struct ImVars {
     std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: starting, or cannot be cancelled
     bool expirationThreadLives GUARDED_BY(mutex) = false;  // the periodic expiration
     bool isHalting GUARDED_BY(mutex) = false;
-    pkCondition expirationChanges; // all of these, and its interval
+    pkCondition expirationChanges; // signalled when a field above or the interval changes
 
     // Cache of defined filespaces: a key has a fixed place, which it shares with others.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};

@@ -94,7 +94,7 @@ namespace
 {
 struct Names { // bounds of the names that can match; empty: all names
     std::vector<std::string> from{}, to{};
-    bool hasReferences = true; // false: those are read separately
+    bool hasReferences = true; // false: the references are read separately
 };
 } // namespace
 

@@ -13,7 +13,7 @@ struct ImExpiration {     // the parameters of a run
     std::optional<std::uint32_t> minutes{};    // time limit; the next run continues
     bool removesForeign = false;               // even then: expired objects of other servers
     std::uint32_t firstNode = 0, lastNode = 0; // 0: all nodes
-    std::string administrator{};               // who has started it; empty: nobody
+    std::string administrator{};               // who has started the expiration; empty: the server
 };
 enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
 

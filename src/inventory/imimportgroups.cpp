@@ -330,7 +330,7 @@ void imCleanUpImports()
 {
     {
         const Locked lock(mutex);
-        if (isCleaning) return; // it marks what is left; expiration does not wait for it
+        if (isCleaning) return; // the running clean-up marks what is left
     }
     if (const Turn turn; markLeft()) return;
     (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), [](procStatus&) { return cleanUp(); });

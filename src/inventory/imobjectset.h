@@ -30,7 +30,7 @@ struct ImObjectSet {
     std::uint32_t days = imKeepSetForever; // retention from now on
     std::uint64_t container = 0;           // the id under which the volumes are recorded
     std::uint32_t copyGroup = 0, managementClass = 0;
-    bool hasContents = false; // it has a table of contents
+    bool hasContents = false; // the set has a table of contents
     std::vector<ImSetOfNode> nodes{};
 };
 // imNameTooLong: the total size of the texts; ...

@@ -27,7 +27,7 @@ static AdmAnswer smStgAgentGetAttrs(AgentQuestion wanted, VerbBuilder& question,
         return admInternal;
     }
     if (answer[rc] == admOk) take(record);
-    wipeMemory(record); // it can hold a password
+    wipeMemory(record); // the record can hold a password
     return static_cast<AdmAnswer>(answer[rc]);
 }
 

@@ -34,7 +34,7 @@ struct RemoteTxn final : tmParticipant {
 
     TbRc failure GUARDED_BY(latch) = tbOk; // the answer of all later operations; the transaction must be undone
     std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
-    tbOpenTables reusable GUARDED_BY(latch);                         // those that the transaction can use again
+    tbOpenTables reusable GUARDED_BY(latch);                         // open tables that the transaction can use again
     std::size_t opened GUARDED_BY(latch) = 0;                        // number of tables that the server has opened
     std::uint64_t changes GUARDED_BY(latch) = 0;
 

@@ -147,7 +147,7 @@ LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address); // restores t
 std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 
 // ---- Transfers (lvmio.cpp). Call them under the mutex, which they release meanwhile --------------------------------
-[[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // also measures it; lvmNotAvailable
+[[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // also measures the disk; lvmNotAvailable
 void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers; does nothing when the volume is closed
 void lvmWaitWhileHalting();                     // call it without any latch
 

@@ -71,8 +71,9 @@ struct NaPath {
     Date changed{};
     std::uint16_t isUnchecked = 0; // the server has written it by itself
 
-    std::string name{};                     // of the path among all; made from the other fields
-    std::vector<std::string> directories{}; // where another server finds those of a FILE class, in the same order
+    std::string name{}; // of the path among all; made from the other fields
+    std::vector<std::string>
+        directories{}; // where another server finds the directories of a FILE class, in the same order
     // For each device class, by its id: the names at the path's source, by the names of the directories here.
     std::map<std::uint32_t, std::map<std::string, std::string>> places{};
 

@@ -80,7 +80,7 @@ std::vector<std::byte> admElClientVector(std::string_view node);
 
 // Sets the default rules, after the message texts are loaded. Until then messages reach only the receivers 0, 1 and 2.
 void admElInit();
-void admElStartReceivers();           // those that have options; failures are reported
+void admElStartReceivers();           // starts all receivers with options; failures are reported
 void admElBeginAtStart(int receiver); // starts one more receiver
 // Lets the receivers write their remaining events, and ends them. After two seconds a stuck receiver is left behind.
 void admElHalt(ReceiverSet receivers = (1u << receiverCount) - 1);

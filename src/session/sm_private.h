@@ -11,7 +11,7 @@ struct smGlobals {
     smGlobals(bool refuseSessions);
 
     const bool refuseSessions;
-    const FunctionMap serverFuncBitmap; // without those that depend on settings
+    const FunctionMap serverFuncBitmap; // without functions that depend on settings
 
     pkMutex mutex{"&SMV->mutex", LockRank::sessions}; // never held while a connection works
     std::vector<Session> sessTable GUARDED_BY(mutex);

@@ -46,7 +46,7 @@ struct Wanted {
     std::string databaseVolume{};  // only this volume is restored; empty: all volumes
     std::string expansionPrefix{}; // of a volume that the database gets when it is too small; empty: none
     std::string deviceClass{};
-    std::vector<std::string> volumes{}; // of this class; none: those that the history names
+    std::vector<std::string> volumes{}; // of this class; none: the volumes that the history names
 };
 struct Backup {
     IcBackupId id;

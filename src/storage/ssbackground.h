@@ -40,7 +40,7 @@ private:
     pkCondition changed;
     std::deque<Work> waiting GUARDED_BY(mutex); // the first one is running
     std::uint64_t done GUARDED_BY(mutex) = 0;
-    std::map<std::uint64_t, int> answers GUARDED_BY(mutex); // only those other than 0
+    std::map<std::uint64_t, int> answers GUARDED_BY(mutex); // only answers other than 0
     bool isEnding GUARDED_BY(mutex) = false;
     bool isServed GUARDED_BY(mutex) = false; // a helper is using this object
 };

@@ -205,7 +205,7 @@ struct IdPlace {                                  // the path to an object, or t
 std::optional<std::string> idSubstituteNames(std::string_view text, const IdPlace& place);
 
 struct IdObject {
-    IdNames parents; // those that the path does not name
+    IdNames parents; // parents that the path does not name
     std::string name;
     IdNames keys;
     IdRow descriptions;

@@ -88,7 +88,8 @@ static Holding endHoldOf(std::uint32_t session, std::size_t& others)
     return !isThere ? Holding::none : hold ? Holding::ended : Holding::endedByOthers;
 }
 
-// Ends the session's own suspension. A session without one ends those of all sessions.
+// RESTART TXNS: changes of the database go on. A session that holds them back ends its own hold; any other session ends
+// the holds of all sessions.
 static AdmRc restart(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;

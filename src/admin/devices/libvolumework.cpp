@@ -81,7 +81,7 @@ static MmsRc reserveNew(const std::string& library, const std::string& volume, M
 {
     if (const MmsRc rc = checkIsAway(library, volume)) return rc;
     if (const MmsRc rc = reservation.obtain(library, volume, use)) return rc;
-    return checkIsAway(library, volume); // it may have been checked in just before
+    return checkIsAway(library, volume); // the volume may have come in just before
 }
 
 static AdmRc tellStart(const admCmdDesc& cmd, AdmRc rc, Message<Text, Text, Int> message, const std::string& library,

@@ -131,7 +131,7 @@ static AdmRc updateMover(admCmdDesc& cmd)
         if (const AdmRc rc = readOperands()) return rc;
         return password.text.empty() ? RC_OK : reply(cmd, naPutPassword(mover, password.text), mover.name);
     };
-    // tested before the change, so that nobody waits for a lock while a file server does not respond
+    // The connection is tried before the data mover is locked, so that no other command waits for a silent file server.
     bool answers = false, fits = false;
     if (MoverPointer before; !naObtainDmAttr(mover.name, before)) {
         mover = *before;

@@ -193,8 +193,8 @@ static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
     return RC_OK;
 }
 
-// Asks the devices before the change, so that nobody waits for a lock while a device does not respond. A drive in use
-// by others counts as absent; the type of a library must be known.
+// Identifies the devices of the path before its rows are locked, so that no other command waits for a silent device. A
+// drive that another system uses counts as absent; the type of a library must be known.
 static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
     std::string_view list = given.device;

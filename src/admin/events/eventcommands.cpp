@@ -69,7 +69,8 @@ static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource 
     return receivers;
 }
 
-// Servers forward their own events and those of clients. Events of applications are only sent to one receiver.
+// The events of the command's list that its source can have; any other one is reported. Events of applications are
+// allowed only for client nodes, with VELTRA as the only receiver.
 static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource source, const Words& receivers)
 {
     const bool takesApplications = source == EventSource::node && receivers == Words{"VELTRA"};

@@ -1,4 +1,4 @@
-// Shared by the commands for EXPORT and IMPORT, and those on exports to other servers.
+// The operands that EXPORT, IMPORT and the commands for exports to other servers have in common.
 #pragma once
 
 #include "admin/admoperand.h"

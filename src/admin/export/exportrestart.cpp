@@ -49,7 +49,7 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
         outDiagf(HERE, "Internal command parser error detected on Restarted Export.~");
         return RC_ERROR;
     }
-    parms.kind = saved.name == "EXPORT SERVER" ? XiKind::server : XiKind::node; // others have no files
+    parms.kind = saved.name == "EXPORT SERVER" ? XiKind::server : XiKind::node; // exports of other kinds have no files
     if (const AdmRc rc = xiReadExport(saved, parms)) return rc;
     moveBack(saved, "FROMDATE", "FROMTIME", session.started, parms.from);
     moveBack(saved, "TODATE", "TOTIME", session.started, parms.to);

@@ -236,7 +236,7 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
 static AdmRc endInventory(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node)
 {
     const ImRc rc = imDeleteNodeId(txn, node.id);
-    if (rc == imNoNode) return RC_OK; // it never stored anything
+    if (rc == imNoNode) return RC_OK; // the node never stored anything
     return admReplyIm(
         cmd, rc,
         {{imHasFilespaces, ADM_NODE_HAS_DATA, RC_ISREFERENCED}, {imHasSets, ADM_NODE_HAS_DATA, RC_ISREFERENCED}},

@@ -1,5 +1,5 @@
-// REGISTER NODE and UPDATE NODE. Both read their operands into a node's row: a new one, or each one of those to be
-// updated.
+// REGISTER NODE and UPDATE NODE. REGISTER reads its operands into a new row for the node, UPDATE into the row of each
+// node that is to be changed.
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/policy/archives.h"

@@ -130,7 +130,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     return found;
 }
 
-// Finds the objects that the name means. A pattern means those that are in the manager's profiles.
+// Finds the objects that the name means. A pattern fits only objects in the manager's profiles.
 static int find(tmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
 {
     const AdmNames wanted = admNames(change.name);

@@ -178,7 +178,7 @@ static AdmAnswer removeAdmin(tmTxnDesc* txn, const std::string& name, CcDeletion
 
 namespace
 {
-struct ScheduleForm { // first the fields of all forms, then those of some
+struct ScheduleForm { // one of the four verbs for schedules, with the fields that all of them have
     VerbCode code;
     VerbText name, description;
     VerbNumber<std::uint16_t> priority;

@@ -22,7 +22,7 @@ namespace
 {
 struct ScheduleView : Schedule {
     bool isActive = false;
-    std::vector<std::string> nodes{}; // those that the query asks for
+    std::vector<std::string> nodes{}; // the nodes that the query asks for
     std::string command{};
 };
 } // namespace

@@ -1,5 +1,5 @@
-// DEFINE, UPDATE and DELETE SERVER. The first two read their operands into a server's rows: new ones, or those of each
-// server to be updated.
+// DEFINE, UPDATE and DELETE SERVER. DEFINE reads its operands into a new row for the server, UPDATE into the row of
+// each server that is to be changed.
 #include "admin/admoperand.h"
 #include "admin/servers/servers_private.h"
 #include "command/admchange.h"

@@ -219,7 +219,7 @@ static AdmRc AdmDropSqlTable(admCmdDesc& cmd)
     std::string sqlName;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(sqlName)}))
         return tell(cmd, rc, "SYNTAX: %s <sqltablename>.~", cmd.name);
-    bool isMapped; // others cannot be dropped
+    bool isMapped; // tables that are not mapped cannot be dropped
     {
         const Locked lock(mutex);
         isMapped = mappedNames.erase(sqlName) > 0;

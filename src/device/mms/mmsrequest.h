@@ -107,6 +107,6 @@ bool MmsReplyOpRequest(int number, const std::string& label);
 struct OpCancelled {
     int number;
     std::string volume;
-    bool isRefused; // it cannot be cancelled, and has to be met
+    bool isRefused; // the request cannot be cancelled, and has to be met
 };
 std::vector<OpCancelled> MmsCancelOpRequest(int number, bool isPermanent);

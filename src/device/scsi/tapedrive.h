@@ -15,7 +15,7 @@ struct TapeDriveInfo {
     std::uint32_t deviceType = 0; // 21: LTO
     std::uint32_t readFormats = 0, writeFormats = 0;
     bool knowsEncryption = false, knowsScaling = false;
-    bool guardsData = false; // it can refuse to write over data
+    bool guardsData = false; // the drive can refuse to write over data
     bool makesWorm = false;  // can turn rewritable media into write-once ones
 };
 

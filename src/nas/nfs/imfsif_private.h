@@ -32,4 +32,4 @@ private:
     const std::string_view info;
 };
 std::uint64_t kvsSizeOf(const KvsStored& stored); // of the file
-void kvsCloseFiles();                             // those that are kept open for their readers
+void kvsCloseFiles();                             // closes the files that are kept open for readers

@@ -46,7 +46,7 @@ private:
     // Each of these answers ssNoVol if there is no such volume.
     SsRc take(std::uint32_t id);
     SsRc takeLast();
-    SsRc takeFullest(); // with collocation: of those with data of the cluster
+    SsRc takeFullest(); // with collocation: only among volumes with data of the cluster
     SsRc takeLeastFilled(bool isEmpty);
     SsRc takeAny();
     SsRc claim(std::uint32_t id);
