@@ -6,7 +6,6 @@
 
 #include "admin/sqltables.h"
 #include "command/admsettings.h"
-#include "kernel/strings.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
 #include "sql/sqldate.h"

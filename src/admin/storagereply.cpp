@@ -1,7 +1,6 @@
 #include "admin/storagereply.h"
 
 #include "messages/admin.h"
-#include "messages/command.h"
 
 AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies, std::string_view object)
 {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <functional>
-#include <unordered_set>
 
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"

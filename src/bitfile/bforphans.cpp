@@ -2,8 +2,6 @@
 // again; one that is locked by another transaction is in use and is skipped.
 #include "bitfile/bforphans.h"
 
-#include <array>
-
 #include "bitfile/bf_private.h"
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfinventory.h"

@@ -4,7 +4,6 @@
 
 #include "bitfile/bf_private.h"
 #include "bitfile/bfaudit.h"
-#include "bitfile/bfdelvol.h"
 #include "bitfile/bfinventory.h"
 #include "bitfile/bfquery.h"
 #include "kernel/format.h"

@@ -2,7 +2,6 @@
 // inventory keeps the list of these files. Nothing is deleted except bad copies of which good ones exist.
 #pragma once
 
-#include <memory>
 #include <optional>
 #include <string>
 

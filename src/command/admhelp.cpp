@@ -5,7 +5,6 @@
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
 #include "output/stream.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "command/admchange.h"
-#include "messages/command.h"
 #include "messages/server.h"
 
 AdmRc admReadClasses(const admCmdDesc& cmd, const std::vector<std::string>& words, unsigned& classes)

@@ -1,7 +1,6 @@
 // The classes of rights, with the words that commands have for them.
 #pragma once
 
-#include <span>
 #include <string>
 #include <vector>
 

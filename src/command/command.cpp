@@ -16,7 +16,6 @@
 #include "command/queryright.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
-#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

@@ -2,7 +2,6 @@
 // script or a schedule, to its handler.
 #pragma once
 
-#include <cstddef>
 #include <memory>
 #include <span>
 #include <string>

@@ -6,7 +6,6 @@
 
 #include "command/optionfile.h"
 #include "kernel/optiontable.h"
-#include "kernel/strings.h"
 #include "platform/file.h"
 #include "platform/mutex.h"
 

@@ -1,7 +1,6 @@
 // Commands for other servers begin with their names: "server:command" or "(server,group)command".
 #include "command/command.h"
 #include "kernel/strings.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
 

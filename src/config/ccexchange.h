@@ -8,8 +8,6 @@
 // The result is a ServRc.
 #pragma once
 
-#include <functional>
-
 #include "config/cc.h"
 #include "session/signon/outbound.h"
 

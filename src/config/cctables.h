@@ -4,7 +4,6 @@
 // Profiles are stored under the name of the server that has defined them; for this server, that is "$$LOCALSERVER$$".
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "command/admanswer.h"

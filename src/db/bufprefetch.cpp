@@ -4,7 +4,6 @@
 
 #include "db/buf_private.h"
 #include "kernel/pkthread.h"
-#include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "platform/point.h"

@@ -6,7 +6,6 @@
 #include "db/bv.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <map>
 #include <set>
 

@@ -5,7 +5,6 @@
 #include "db/ic.h"
 #include "kernel/pkthread.h"
 #include "messages/db.h"
-#include "messages/log.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/point.h"

@@ -8,7 +8,6 @@
 #include "db/tm_private.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
-#include "kernel/pkthread.h"
 #include "messages/db.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"

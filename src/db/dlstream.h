@@ -2,7 +2,6 @@
 // a summary with their numbers. It does not depend on page addresses. See docs/volumes.md.
 #pragma once
 
-#include <array>
 #include <string>
 #include <vector>
 

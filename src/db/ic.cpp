@@ -12,7 +12,6 @@
 #include "kernel/check.h"
 #include "kernel/pkmem.h"
 #include "messages/db.h"
-#include "messages/log.h"
 #include "output/outmsg.h"
 #include "platform/point.h"
 

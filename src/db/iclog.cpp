@@ -1,6 +1,5 @@
 // Log records during a restore: changes that a backup's pages lack are repeated, and those of transactions that were
 // open at its end are undone.
-#include "db/db.h"
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "kernel/check.h"

@@ -6,7 +6,6 @@
 // streams, 20 items, then the class and the items. These are volumes, or with flag 2 the LSNs of further such records.
 #include "db/db_private.h"
 #include "db/ic.h"
-#include "output/outmsg.h"
 
 static constexpr std::size_t headSize = 24, seriesEntries = 33, volumeHead = 12, longestRecord = 6144;
 static constexpr std::uint8_t listsRecords = 2;

@@ -3,7 +3,6 @@
 
 #include "db/db_private.h"
 #include "kernel/pipeline.h"
-#include "kernel/pkthread.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <map>
-#include <span>
 
 #include "db/table.h"
 

@@ -3,8 +3,6 @@
 // tries again. Only one growth runs at a time.
 #include "db/spc.h"
 
-#include <atomic>
-
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/ic.h"

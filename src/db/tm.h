@@ -9,7 +9,6 @@
 // outcome. On a storage agent every transaction has a counterpart on its server; callers do not notice that.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>

@@ -5,8 +5,6 @@
 #include "db/tm_private.h"
 #include "kernel/check.h"
 #include "kernel/format.h"
-#include "kernel/pkthread.h"
-#include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/clock.h"
 #include "platform/timedlock.h"

@@ -1,7 +1,6 @@
 #include "device/pvralerts.h"
 
 #include <algorithm>
-#include <string_view>
 
 #include "db/tm.h"
 #include "device/mms/mmstables.h"

@@ -3,7 +3,6 @@
 // become a file of its own. What these tell is read once and kept here while the plan is made.
 #pragma once
 
-#include <map>
 #include <set>
 
 #include "device/pvrclass.h"

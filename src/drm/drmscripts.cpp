@@ -9,10 +9,7 @@
 #include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "log/lvm.h"
-#include "messages/admin.h"
 #include "messages/drm.h"
-#include "messages/output.h"
-#include "messages/schedule.h"
 #include "platform/file.h"
 #include "platform/filesystem.h"
 

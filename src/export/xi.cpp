@@ -2,7 +2,6 @@
 #include "command/actsummary.h"
 #include "export/xi_private.h"
 #include "export/xisessions.h"
-#include "kernel/format.h"
 #include "messages/export.h"
 #include "messages/log.h"
 #include "messages/session.h"

@@ -3,13 +3,11 @@
 // after a restart.
 #include <array>
 #include <set>
-#include <unordered_set>
 
 #include "bitfile/bfgenset.h"
 #include "command/admnode.h"
 #include "export/xichoose.h"
 #include "export/xiobjects.h"
-#include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"

@@ -6,13 +6,11 @@
 
 #include "bitfile/bfquery.h"
 #include "command/admnode.h"
-#include "inventory/imfs.h"
 #include "inventory/imids.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "inventory/imspacemgquery.h"
 #include "kernel/bytes.h"
-#include "messages/admin.h"
 #include "messages/export.h"
 #include "node/node.h"
 #include "output/displayname.h"

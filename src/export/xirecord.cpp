@@ -5,7 +5,6 @@
 #include "kernel/crypt.h"
 #include "kernel/des.h"
 #include "kernel/secretoptions.h"
-#include "kernel/unicode.h"
 #include "session/verbs/verb.h"
 
 // ---- Writing -------------------------------------------------------------------------------------------------------

@@ -2,7 +2,6 @@
 // arrived. They are kept in the database; other exports have no rows.
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "command/command.h"

@@ -8,7 +8,6 @@
 #include "kernel/format.h"
 #include "kernel/listfile.h"
 #include "kernel/paths.h"
-#include "messages/admin.h"
 #include "messages/export.h"
 #include "messages/log.h"
 #include "messages/storage.h"

@@ -8,7 +8,6 @@
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "inventory/imretention.h"
-#include "output/outmsg.h"
 #include "policy/policy.h"
 
 static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;

@@ -14,7 +14,6 @@
 #include "inventory/imretention.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
-#include "output/displayname.h"
 #include "output/outmsg.h"
 #include "process/process.h"
 

@@ -3,7 +3,6 @@
 #include "inventory/imbackdates.h"
 
 #include "inventory/im_private.h"
-#include "output/outmsg.h"
 #include "process/process.h"
 
 using Versions = std::vector<BackupObject>;

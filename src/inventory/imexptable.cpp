@@ -9,12 +9,10 @@
 #include "db/audit.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
-#include "inventory/imfs.h"
 #include "inventory/imqualify.h"
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "messages/inventory.h"
-#include "output/displayname.h"
 #include "output/stream.h"
 #include "process/process.h"
 

@@ -3,10 +3,7 @@
 #pragma once
 
 #include <functional>
-#include <set>
 #include <string>
-#include <string_view>
-#include <vector>
 
 #include "inventory/im.h"
 

@@ -5,7 +5,6 @@
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "kernel/pattern.h"
-#include "output/outmsg.h"
 
 // ---- The filespaces of a node --------------------------------------------------------------------------------------
 

@@ -4,7 +4,6 @@
 #include "inventory/imfs.h"
 #include "inventory/imlonginfo.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 
 std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs)
 {

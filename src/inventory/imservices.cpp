@@ -2,7 +2,6 @@
 
 #include "inventory/imaudit.h"
 #include "inventory/imdelete.h"
-#include "inventory/imfs.h"
 #include "inventory/imreclaim.h"
 #include "inventory/imresolve.h"
 #include "inventory/imretention.h"

@@ -6,7 +6,6 @@
 #include "command/admdirectory.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
-#include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "inventory/imlongname.h"
 #include "output/outmsg.h"

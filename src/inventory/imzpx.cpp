@@ -3,7 +3,6 @@
 
 #include "command/admtables.h"
 #include "inventory/imtables.h"
-#include "messages/db.h"
 #include "output/outmsg.h"
 
 static constexpr const char* platform = "ZPXOS";

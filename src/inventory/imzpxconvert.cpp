@@ -2,7 +2,6 @@
 // continued.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
-#include "inventory/imfs.h"
 #include "inventory/imlongname.h"
 #include "inventory/imlongtext.h"
 #include "inventory/imzpx.h"

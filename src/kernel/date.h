@@ -2,7 +2,6 @@
 // all 255 means "forever" and is later.
 #pragma once
 
-#include <compare>
 #include <cstdint>
 #include <string_view>
 

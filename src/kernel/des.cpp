@@ -3,7 +3,6 @@
 #include "kernel/des.h"
 
 #include <algorithm>
-#include <functional>
 
 // The last block of the encrypted text stands for all of it.
 int desEncodeKey(std::string_view text, SecretKey& key)

@@ -4,8 +4,6 @@
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "lanfree/dbsession.h"
-#include "messages/lanfree.h"
-#include "output/outmsg.h"
 #include "platform/clock.h"
 #include "session/agentattr.h"
 #include "session/verbs/verbs.h"

@@ -6,8 +6,6 @@
 #include "device/tape/pvrtape.h"
 #include "lanfree/agentdata.h"
 #include "lanfree/agentdevices.h"
-#include "messages/lanfree.h"
-#include "output/outmsg.h"
 #include "session/data/smdata.h"
 #include "session/verbs/verbs.h"
 

@@ -9,8 +9,6 @@
 // for the answer to the next one.
 #pragma once
 
-#include <memory>
-
 #include "session/signon/outbound.h"
 
 class DbExchange

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "command/admres.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "lanfree/dbsession.h"
 #include "messages/lanfree.h"

@@ -3,7 +3,6 @@
 // volume is reused when its records are no longer needed.
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <exception>

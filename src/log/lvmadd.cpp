@@ -6,7 +6,6 @@
 #include "log/lvm_private.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 
 bool lvmReserveSpace(lvmDisk& disk)
 {

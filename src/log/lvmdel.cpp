@@ -4,7 +4,6 @@
 #include "log/lvm_private.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 
 struct DeleteMessages {
     Message<> process;

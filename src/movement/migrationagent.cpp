@@ -1,7 +1,6 @@
 // The thread that begins migrations and reclamations automatically. For each pool it finds how many bytes are missing
 // until HIGHMIG; it looks again when the pool has taken so many.
 #include <map>
-#include <set>
 
 #include "bitfile/bfcopy.h"
 #include "command/admdate.h"

@@ -2,7 +2,6 @@
 // their files are written anew from other copies.
 #pragma once
 
-#include <memory>
 #include <vector>
 
 #include "movement/restoreplan.h"

@@ -1,7 +1,6 @@
 #include "movement/poolrun.h"
 
 #include "kernel/strings.h"
-#include "messages/bitfile.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
 

@@ -6,8 +6,6 @@
 #include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
-#include "messages/export.h"
-#include "messages/output.h"
 #include "movement/migration_private.h"
 #include "movement/offsite.h"
 #include "movement/reclamation.h"

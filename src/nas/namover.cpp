@@ -5,7 +5,6 @@
 #include "kernel/admavail.h"
 #include "messages/output.h"
 #include "nas/nacatalogue.h"
-#include "output/outmsg.h"
 
 const Table<DataMover> dataMovers{"NA.DataMover",
                                   1,

@@ -6,11 +6,9 @@
 #include "command/command.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
-#include "kernel/strings.h"
 #include "messages/output.h"
 #include "nas/nacatalogue.h"
 #include "nas/nadirectories.h"
-#include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/mutex.h"
 

@@ -2,7 +2,6 @@
 #include "inventory/imvfs.h"
 #include "messages/admin.h"
 #include "messages/node.h"
-#include "messages/session.h"
 #include "node/smfilers.h"
 #include "output/outmsg.h"
 

@@ -5,7 +5,6 @@
 #include "command/admnames.h"
 #include "command/admnode.h"
 #include "inventory/imvfs.h"
-#include "messages/nas.h"
 #include "messages/node.h"
 #include "messages/session.h"
 #include "nas/images/nasfiler.h"

@@ -15,7 +15,6 @@
 #include "node/smtolv.h"
 #include "output/outmsg.h"
 #include "platform/point.h"
-#include "platform/thread.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
 

@@ -1,8 +1,6 @@
 // The client options that administrators have set for a node, and the key of a server that keeps its data here.
 #include "admin/nodes/clientoptions.h" // administrators set options for clients
 #include "command/admnode.h"
-#include "kernel/strings.h"
-#include "messages/session.h"
 #include "node/node.h"
 #include "session/signon/smkind.h"
 

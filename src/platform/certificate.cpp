@@ -8,7 +8,6 @@
 #include <openssl/x509v3.h>
 #include <unistd.h>
 
-#include <climits>
 #include <cstring>
 #include <ctime>
 #include <memory>

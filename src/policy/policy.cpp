@@ -4,7 +4,6 @@
 #include <atomic>
 
 #include "policy/pm_private.h"
-#include "policy/pmset.h"
 
 Directory<Policy> policyDirectory;
 

@@ -3,7 +3,6 @@
 #include "process/fmtvol.h"
 
 #include <cerrno>
-#include <set>
 #include <utility>
 
 #include "kernel/admavail.h"

@@ -2,7 +2,6 @@
 // of all others follows from the clock.
 #pragma once
 
-#include <functional>
 #include <map>
 #include <set>
 #include <tuple>

@@ -15,7 +15,6 @@
 #include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"

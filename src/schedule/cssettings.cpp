@@ -2,7 +2,6 @@
 #include "schedule/cssettings.h"
 
 #include "command/admdirectory.h"
-#include "kernel/options.h"
 #include "output/outmsg.h"
 #include "platform/mutex.h"
 #include "policy/pmdomain.h"

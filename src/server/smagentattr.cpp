@@ -9,7 +9,6 @@
 #include "server/smdbserver_private.h"
 #include "session/agentattr.h"
 #include "session/signon/smsignon.h"
-#include "session/verbs/smcipher.h"
 
 using Record = std::vector<std::byte>;
 using Question = const Verb&;

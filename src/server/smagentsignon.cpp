@@ -6,7 +6,6 @@
 #include "nas/na.h"
 #include "node/node.h"
 #include "node/smagent.h"
-#include "output/outmsg.h"
 #include "server/smsessions.h"
 #include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"

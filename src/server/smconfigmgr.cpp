@@ -6,7 +6,6 @@
 #include "device/mms/mms.h"
 #include "device/pvrlanfree.h"
 #include "node/node.h"
-#include "output/outmsg.h"
 #include "server/smdbserver_private.h"
 #include "session/agentattr.h"
 #include "storage/ss.h"

@@ -1,8 +1,6 @@
 // The session manager's own state.
 #pragma once
 
-#include <array>
-#include <atomic>
 #include <vector>
 
 #include "session/session.h"

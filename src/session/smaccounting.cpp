@@ -3,7 +3,6 @@
 #include "session/smaccounting.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "kernel/paths.h"
 #include "kernel/product.h"

@@ -13,7 +13,6 @@
 #include "kernel/strings.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "platform/clock.h"
 #include "process/media.h"
 
 namespace

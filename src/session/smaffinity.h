@@ -2,7 +2,6 @@
 // write one summary for all. The first gets an id, and the client names it when it opens the others.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "command/admtables.h"

@@ -2,8 +2,6 @@
 // lock their own.
 #include "session/smcancel.h"
 
-#include <algorithm>
-
 #include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admres.h"
@@ -18,7 +16,6 @@
 #include "process/media.h"
 #include "session/signon/outbound.h"
 #include "session/sm_private.h"
-#include "session/smmonitor.h"
 #include "session/smview.h"
 #include "session/verbs/verbs.h"
 

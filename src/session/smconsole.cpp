@@ -4,9 +4,6 @@
 
 #include "kernel/bytes.h"
 #include "kernel/options.h"
-#include "messages/output.h"
-#include "messages/session.h"
-#include "output/outmsg.h"
 #include "output/receivers/record.h"
 #include "output/tableformat.h"
 #include "output/trace.h"

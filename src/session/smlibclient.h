@@ -2,7 +2,6 @@
 // a library client. Each routine is one exchange on a session for library sharing, which the caller has opened.
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 

@@ -2,7 +2,6 @@
 // and times are first changed to the nearest valid ones, except by the two tests.
 #pragma once
 
-#include <compare>
 #include <cstdint>
 #include <string>
 #include <string_view>

@@ -1,6 +1,5 @@
 // Functions on texts. Lengths and positions count bytes. A CHAR includes its padding.
 #include <algorithm>
-#include <cctype>
 
 #include "sql/sqlbound.h"
 

@@ -1,7 +1,6 @@
 // Conversions between types, with one routine for each target family. A failed conversion leaves the target unchanged.
 #include <cmath>
 
-#include "kernel/unicode.h"
 #include "sql/sqlinterval.h"
 
 namespace

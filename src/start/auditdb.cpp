@@ -10,7 +10,6 @@
 #include "drm/drmaudit.h"
 #include "inventory/im.h"
 #include "inventory/imaudit.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "nas/naaudit.h"
 #include "policy/pmaudit.h"

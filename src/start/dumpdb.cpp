@@ -19,7 +19,6 @@
 #include "kernel/format.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/log.h"
 #include "messages/output.h"
 #include "messages/storage.h"

@@ -9,7 +9,6 @@
 #include "messages/log.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
-#include "platform/clock.h"
 #include "platform/file.h"
 #include "storage/ss.h"
 

@@ -15,7 +15,6 @@
 #include "messages/db.h"
 #include "messages/output.h"
 #include "messages/session.h"
-#include "messages/start.h"
 #include "platform/file.h"
 #include "platform/point.h"
 #include "start/engine.h"

@@ -3,7 +3,6 @@
 
 #include <functional>
 #include <memory>
-#include <new>
 #include <optional>
 #include <span>
 #include <string_view>

@@ -1,6 +1,5 @@
 // Assigns ids of device classes, pools and volumes. Each is committed in a transaction of its own, so that it is never
 // assigned again, even if the definition fails.
-#include "session/assignid.h"
 #include "storage/ss_private.h"
 
 template <typename Id> static SsRc take(Id StorageGlobals::*next, Id step, Id last, Id& id)

@@ -9,7 +9,6 @@
 #include "log/lvm.h"
 #include "storage/disk/ds.h"
 #include "storage/sequential/as.h"
-#include "storage/sequential/asretention.h"
 #include "storage/sequential/assdstream.h"
 #include "storage/ss_private.h"
 

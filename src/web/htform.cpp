@@ -12,9 +12,7 @@
 
 #include "command/command.h"
 #include "kernel/strings.h"
-#include "messages/output.h"
 #include "messages/web.h"
-#include "output/outmsg.h"
 #include "web/htpages.h"
 
 // ---- Writing forms -------------------------------------------------------------------------------------------------

@@ -9,7 +9,6 @@
 #include "kernel/product.h"
 #include "kernel/strings.h"
 #include "messages/export.h"
-#include "messages/output.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "output/trace.h"

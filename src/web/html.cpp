@@ -5,7 +5,6 @@
 
 #include "command/admmask.h"
 #include "command/command.h"
-#include "kernel/strings.h"
 #include "output/outmsg.h"
 
 Html& Html::put(std::string_view markup)

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "command/admsettings.h"
-#include "kernel/product.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "web/id.h"

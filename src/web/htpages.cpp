@@ -1,7 +1,6 @@
 // Pages of groups, classes and objects.
 #include <algorithm>
 
-#include "messages/output.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "web/htpages.h"

@@ -1,6 +1,5 @@
 #include "command/admsettings.h"
 #include "kernel/strings.h"
-#include "messages/output.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "web/htpages.h"

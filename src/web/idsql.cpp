@@ -8,7 +8,6 @@
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/sql.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "sql/sql.h"

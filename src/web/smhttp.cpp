@@ -10,7 +10,6 @@
 #include "kernel/product.h"
 #include "kernel/strings.h"
 #include "messages/kernel.h"
-#include "messages/output.h"
 #include "messages/server.h"
 #include "messages/session.h"
 #include "messages/web.h"

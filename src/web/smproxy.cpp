@@ -4,7 +4,6 @@
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "messages/web.h"
-#include "output/outmsg.h"
 #include "platform/clock.h"
 #include "session/session.h"
 #include "session/signon/smkind.h"

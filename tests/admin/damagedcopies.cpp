@@ -6,8 +6,6 @@
 #include "bitfile/pools.h"
 #include "command/admdirectory.h"
 #include "kernel/paths.h"
-#include "kernel/strings.h"
-#include "platform/point.h"
 #include "process/process.h"
 #include "support/adminclient.h"
 #include "support/objects.h"

@@ -1,7 +1,6 @@
 // Event receivers, as administrators set them up and control them, and the trace of one node.
 #include "command/command.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/output.h"
 #include "output/output.h"
 #include "platform/file.h"

@@ -3,7 +3,6 @@
 
 #include "command/admdirectory.h"
 #include "kernel/pkthread.h"
-#include "messages/admin.h"
 #include "platform/pointcontrol.h"
 #include "policy/pmdomain.h"
 #include "support/adminclient.h"

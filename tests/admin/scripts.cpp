@@ -4,8 +4,6 @@
 #include "command/admdirectory.h"
 #include "command/admlock.h"
 #include "messages/command.h"
-#include "messages/schedule.h"
-#include "output/outmsg.h"
 #include "platform/pointcontrol.h"
 #include "session/smcancel.h"
 #include "support/adminclient.h"

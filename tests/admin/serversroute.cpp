@@ -5,7 +5,6 @@
 #include "messages/command.h"
 #include "messages/server.h"
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "session/smcancel.h"
 #include "session/smruncommand.h"
 #include "support/adminclient.h"

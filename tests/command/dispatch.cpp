@@ -5,7 +5,6 @@
 #include "command/admadmin.h"
 #include "command/admdate.h"
 #include "command/admtxn.h"
-#include "command/halt.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "platform/clock.h"

@@ -10,7 +10,6 @@
 #include "db/tbprefetch.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
-#include "kernel/unicode.h"
 #include "output/stream.h"
 #include "platform/pointcontrol.h"
 #include "support/engine.h"

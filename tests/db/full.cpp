@@ -11,7 +11,6 @@
 #include "kernel/pkthread.h"
 #include "platform/file.h"
 #include "start/engine.h"
-#include "start/startmode.h"
 #include "support/engine.h"
 
 namespace

@@ -6,7 +6,6 @@
 #include <random>
 #include <unistd.h>
 
-#include "db/db.h"
 #include "db/db_private.h"
 #include "db/tb.h"
 #include "db/tbtree.h"

@@ -4,7 +4,6 @@
 #include <fstream>
 
 #include "kernel/options.h"
-#include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "support/storagetest.h"

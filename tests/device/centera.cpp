@@ -5,11 +5,9 @@
 
 #include "buildfolder.h"
 #include "device/centera/spicentera.h"
-#include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/nas.h"
 #include "messages/session.h"
-#include "messages/storage.h"
 #include "node/node.h"
 #include "policy/policy.h"
 #include "support/client.h"

@@ -3,9 +3,7 @@
 
 #include "device/optical/opticallabel.h"
 #include "device/scsi/opticaldrive.h"
-#include "messages/admin.h"
 #include "messages/device.h"
-#include "messages/drm.h"
 #include "messages/storage.h"
 #include "platform/filefaults.h"
 #include "support/storagetest.h"

@@ -8,7 +8,6 @@
 #include "device/tape/tapelabel.h"
 #include "kernel/bytes.h"
 #include "messages/device.h"
-#include "messages/drm.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 

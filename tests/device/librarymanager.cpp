@@ -1,7 +1,6 @@
 // What a library manager allows its clients. The test plays two library clients.
 #include "support/librarymanager.h"
 #include "device/pvrmanager.h"
-#include "messages/admin.h"
 #include "platform/socket.h"
 #include "session/verbs/verbs.h"
 #include "support/storagetest.h"

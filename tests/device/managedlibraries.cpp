@@ -1,6 +1,5 @@
 // Libraries with a manager of their own. The server takes only its own volumes, reports their state to the manager, and
 // finds them again after changes in the library.
-#include "messages/admin.h"
 #include "messages/device.h"
 #include "platform/file.h"
 #include "process/process.h"

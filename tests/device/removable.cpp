@@ -9,7 +9,6 @@
 #include "bitfile/bf_private.h"
 #include "db/db.h"
 #include "device/pvrblock.h"
-#include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "platform/file.h"

@@ -6,10 +6,8 @@
 
 #include "bitfile/bf.h"
 #include "device/mms/share/sharelibrary.h"
-#include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/log.h"
-#include "messages/storage.h"
 #include "platform/clock.h"
 #include "support/librarymanager.h"
 #include "support/storagetest.h"

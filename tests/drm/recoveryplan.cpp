@@ -5,8 +5,6 @@
 #include "bitfile/bf.h"
 #include "bitfile/pools.h"
 #include "kernel/paths.h"
-#include "messages/admin.h"
-#include "messages/drm.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
 #include "support/startmodes.h"

@@ -3,7 +3,6 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"
-#include "messages/storage.h"
 #include "platform/file.h"
 #include "process/process.h"
 #include "support/adminclient.h"

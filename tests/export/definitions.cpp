@@ -5,7 +5,6 @@
 #include "kernel/convert.h"
 #include "kernel/secretoptions.h"
 #include "messages/export.h"
-#include "messages/storage.h"
 #include "platform/file.h"
 #include "support/adminclient.h"
 #include "support/server.h"

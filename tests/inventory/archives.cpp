@@ -16,10 +16,8 @@
 #include "inventory/imretention.h"
 #include "inventory/inventoryfixture.h"
 #include "kernel/pattern.h"
-#include "policy/pm_private.h"
 #include "policy/pmset.h"
 #include "process/process.h"
-#include "support/objects.h"
 #include "support/server.h"
 
 static const std::string any(1, anyCharacters);

@@ -3,7 +3,6 @@
 #include "inventory/imids.h"
 #include "inventory/imspacemgquery.h"
 #include "inventory/inventoryfixture.h"
-#include "policy/pm_private.h"
 #include "policy/pmset.h"
 
 class MigratedFiles : public Inventory

@@ -1,6 +1,5 @@
 #include "kernel/date.h"
 
-#include "kernel/format.h"
 #include "kernel/options.h"
 #include "platform/clock.h"
 

@@ -5,7 +5,6 @@
 
 #include "kernel/admavail.h"
 #include "kernel/check.h"
-#include "platform/clock.h"
 #include "platform/mutex.h"
 
 class ThreadTest : public testing::Test

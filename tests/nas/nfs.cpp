@@ -3,7 +3,6 @@
 #include "command/admtables.h"
 #include "device/pvr.h"
 #include "device/pvrclass.h"
-#include "inventory/imfs.h"
 #include "messages/nas.h"
 #include "node/nodefixture.h"
 #include "platform/pointcontrol.h"

@@ -7,8 +7,6 @@
 #include "inventory/imtables.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
-#include "messages/admin.h"
-#include "messages/node.h"
 #include "node/nodefixture.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"

@@ -1,13 +1,10 @@
 #include "output/events.h"
 
-#include <atomic>
-
 #include "kernel/bytes.h"
 #include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/kernel.h"
 #include "messages/output.h"
-#include "output/outmsg.h"
 #include "output/receivers/receiver.h"
 #include "output/receivers/record.h"
 #include "platform/file.h"

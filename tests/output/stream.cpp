@@ -4,7 +4,6 @@
 #include <thread>
 
 #include "output/outmsg.h"
-#include "output/repository.h"
 #include "output/streamwriter.h"
 
 static constexpr Message<> unknownMessage{65000};

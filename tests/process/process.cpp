@@ -2,8 +2,6 @@
 
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
-#include "messages/kernel.h"
-#include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
 

@@ -32,7 +32,6 @@
 #include "kernel/optiontable.h"
 #include "kernel/pattern.h"
 #include "kernel/pkthread.h"
-#include "messages/admin.h"
 #include "messages/inventory.h"
 #include "node/node.h"
 #include "output/repository.h"

@@ -15,7 +15,6 @@
 #include <unistd.h>
 
 #include "buildfolder.h"
-#include "db/db.h"
 #include "db/db_private.h"
 #include "db/tb.h"
 #include "db/tbtree.h"
@@ -23,7 +22,6 @@
 #include "kernel/optiontable.h"
 #include "kernel/pkthread.h"
 #include "log/log.h"
-#include "output/outmsg.h"
 #include "output/repository.h"
 #include "platform/clock.h"
 #include "platform/file.h"

@@ -1,10 +1,8 @@
 // Clients of a storage agent that writes their data to volumes of the server. The tests play the agent.
-#include <list>
 
 #include "command/admsettings.h"
 #include "device/pvrlanfree.h"
 #include "kernel/crc.h"
-#include "messages/lanfree.h"
 #include "node/nodefixture.h"
 #include "session/agentattr.h"
 #include "session/agentmedia.h"

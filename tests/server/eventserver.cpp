@@ -2,7 +2,6 @@
 #include "command/admsettings.h"
 #include "command/command.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/output.h"
 #include "messages/server.h"
 #include "messages/session.h"

@@ -5,7 +5,6 @@
 #include "kernel/paths.h"
 #include "messages/command.h"
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "output/table.h"
 #include "platform/file.h"
 #include "session/smcancel.h"

@@ -3,7 +3,6 @@
 
 #include "command/command.h"
 #include "kernel/bytes.h"
-#include "messages/admin.h"
 #include "messages/server.h"
 #include "platform/pointcontrol.h"
 #include "platform/socket.h"

@@ -1,6 +1,5 @@
 // Objects over a connection: the storage gets them from clients as one stream of bytes, and clients get them back in
 // verbs.
-#include <cstring>
 
 #include "session/data/smdata.h"
 #include "session/sessionpair.h"

@@ -3,7 +3,6 @@
 #include <map>
 #include <random>
 
-#include "output/output.h"
 #include "platform/clock.h"
 #include "platform/thread.h"
 #include "session/liveserver.h"

@@ -8,8 +8,6 @@ extern "C" std::size_t __sanitizer_get_current_allocated_bytes();
 #include <malloc.h>
 #endif
 
-#include <atomic>
-
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "platform/clock.h"

@@ -1,7 +1,6 @@
 // Consoles and schedules on a whole server, and a session that is preempted at a storage agent.
 #include "kernel/bytes.h"
 #include "messages/schedule.h"
-#include "messages/session.h"
 #include "output/events.h"
 #include "output/outmsg.h"
 #include "output/receivers/record.h"

@@ -1,7 +1,5 @@
 #include "start/psio.h"
 
-#include <cerrno>
-
 #include "platform/filefaults.h"
 #include "support/testfolder.h"
 

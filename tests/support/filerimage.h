@@ -6,7 +6,6 @@
 #include <functional>
 #include <span>
 #include <string>
-#include <vector>
 
 struct FilerEntry {
     std::string path{}; // empty for the root

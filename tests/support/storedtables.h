@@ -1,7 +1,6 @@
 // Raw rows of any tables, for tests that damage a database and check the result.
 #pragma once
 
-#include <functional>
 #include <map>
 #include <string>
 #include <vector>

@@ -15,7 +15,6 @@
 #include "kernel/options.h"
 #include "log/log.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/log.h"
 #include "messages/output.h"

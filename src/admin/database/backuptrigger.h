@@ -1,8 +1,6 @@
 // Starts database backups before the recovery log is full, for servers that keep the log since the last backup.
 #pragma once
 
-#include <string>
-
 #include "kernel/message.h"
 
 class SqlDb;

@@ -9,7 +9,6 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "messages/output.h"
 #include "output/stream.h"
 
 // Any answer but RC_OK ends the command.

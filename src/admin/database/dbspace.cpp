@@ -11,8 +11,6 @@
 #include "messages/command.h"
 #include "messages/db.h"
 #include "messages/log.h"
-#include "messages/output.h"
-#include "messages/policy.h"
 
 // ---- EXTEND, REDUCE ------------------------------------------------------------------------------------------------
 

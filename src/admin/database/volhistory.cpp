@@ -12,7 +12,6 @@
 #include "messages/command.h"
 #include "messages/drm.h"
 #include "messages/log.h"
-#include "messages/output.h"
 #include "messages/schedule.h"
 #include "output/displayname.h"
 #include "storage/sequential/assdstream.h"

@@ -13,7 +13,6 @@
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"

@@ -13,7 +13,6 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "messages/storage.h"
 #include "output/console.h"
 #include "platform/crypto.h"
 #include "platform/file.h"

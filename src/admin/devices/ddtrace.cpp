@@ -6,8 +6,6 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/device.h"
-#include "messages/nas.h"
-#include "messages/output.h"
 #include "nas/na.h"
 #include "output/outmsg.h"
 #include "output/trace.h"

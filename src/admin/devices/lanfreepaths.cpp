@@ -6,7 +6,6 @@
 #include "command/admdirectory.h"
 #include "command/admnames.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/lanfree.h"

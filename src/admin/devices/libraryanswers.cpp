@@ -1,6 +1,5 @@
 // The messages for answers of libraries.
 #include "admin/devices/librarycommands.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 

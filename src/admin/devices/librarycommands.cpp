@@ -4,10 +4,7 @@
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/device.h"
-#include "messages/drm.h"
-#include "messages/output.h"
 
 bool admCanOwnVolumes(const std::string& server)
 {

@@ -4,7 +4,6 @@
 #include "command/admnames.h"
 #include "device/mms/mmslibrarywork.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/nas.h"

@@ -3,7 +3,6 @@
 #include "admin/devices/librarycommands.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 

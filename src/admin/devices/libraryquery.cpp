@@ -8,12 +8,9 @@
 #include "command/admsettings.h"
 #include "device/pvr.h"
 #include "device/tapetypes.h"
-#include "messages/admin.h"
 #include "messages/device.h"
-#include "messages/drm.h"
 #include "messages/nas.h"
 #include "messages/output.h"
-#include "messages/session.h"
 
 // ---- Cells ---------------------------------------------------------------------------------------------------------
 

@@ -5,19 +5,15 @@
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "command/admdirectory.h"
-#include "command/admnames.h"
 #include "command/admsettings.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsshared.h"
 #include "device/pvr.h"
 #include "kernel/bytes.h"
-#include "kernel/strings.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/output.h"
-#include "output/outmsg.h"
 
 static constexpr std::size_t longestName = 1024;
 

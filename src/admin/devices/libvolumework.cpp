@@ -12,8 +12,6 @@
 #include "device/mms/mmsshared.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/tapetypes.h"
-#include "kernel/strings.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"

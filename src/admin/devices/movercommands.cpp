@@ -7,7 +7,6 @@
 #include "command/admnames.h"
 #include "command/admsettings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/output.h"
 #include "messages/session.h"

@@ -7,7 +7,6 @@
 #include "admin/sqltables.h"
 #include "command/admchange.h"
 #include "command/admnames.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/nas.h"

@@ -8,7 +8,6 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "messages/output.h"
 #include "output/receivers/record.h"
 
 // ---- Operands ------------------------------------------------------------------------------------------------------

@@ -1,6 +1,5 @@
 // ENABLE and DISABLE EVENTS, QUERY ENABLED and QUERY EVENTRULES. Invalid items in lists are reported and skipped; all
 // rules of a command are stored together.
-#include <functional>
 
 #include "admin/admquery.h"
 #include "admin/events/eventrules.h"

@@ -3,7 +3,6 @@
 #include "admin/admoperand.h"
 #include "device/pvrclass.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/export.h"
 
 AdmKeyword xiFileDataKeyword(XiFileData& to)

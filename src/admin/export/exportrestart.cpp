@@ -4,7 +4,6 @@
 #include "command/admnode.h"
 #include "export/xisessions.h"
 #include "inventory/imfs.h"
-#include "kernel/crypt.h"
 #include "kernel/strings.h"
 #include "messages/export.h"
 #include "output/displayname.h"

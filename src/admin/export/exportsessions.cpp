@@ -8,8 +8,6 @@
 #include "messages/command.h"
 #include "messages/export.h"
 #include "messages/output.h"
-#include "messages/schedule.h"
-#include "messages/session.h"
 #include "output/stream.h"
 
 // ---- Selection -----------------------------------------------------------------------------------------------------

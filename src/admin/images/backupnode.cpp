@@ -12,7 +12,6 @@
 #include "messages/command.h"
 #include "messages/node.h"
 #include "messages/policy.h"
-#include "output/displayname.h"
 #include "policy/pmtables.h"
 #include "policy/policy.h"
 

@@ -11,7 +11,6 @@
 #include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/drm.h"
 #include "messages/output.h"
 #include "messages/schedule.h"

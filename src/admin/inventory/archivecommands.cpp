@@ -7,7 +7,6 @@
 #include "inventory/imconversion.h"
 #include "inventory/imdescription.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/inventory.h"
 #include "process/process.h"
 

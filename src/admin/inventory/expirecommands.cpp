@@ -7,7 +7,6 @@
 #include "inventory/imexptable.h"
 #include "inventory/imretention.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/inventory.h"
 
 static AdmRc expireInventory(admCmdDesc& cmd)

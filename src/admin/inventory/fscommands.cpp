@@ -5,7 +5,6 @@
 #include "command/admnames.h"
 #include "inventory/imfsdelete.h"
 #include "kernel/convert.h"
-#include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/inventory.h"
 #include "messages/node.h"

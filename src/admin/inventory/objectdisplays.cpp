@@ -13,7 +13,6 @@
 #include "inventory/imlongname.h"
 #include "kernel/convert.h"
 #include "kernel/format.h"
-#include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/inventory.h"

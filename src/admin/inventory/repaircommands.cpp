@@ -5,7 +5,6 @@
 #include "command/admnode.h"
 #include "inventory/imbackdates.h"
 #include "kernel/format.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "output/stream.h"
 #include "platform/mutex.h"

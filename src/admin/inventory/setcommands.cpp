@@ -7,7 +7,6 @@
 #include "command/admchange.h"
 #include "inventory/imdelete.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/inventory.h"
 #include "messages/output.h"
 #include "output/displayname.h"

@@ -7,7 +7,6 @@
 #include "inventory/imlock.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
-#include "messages/command.h"
 #include "messages/output.h"
 #include "output/displayname.h"
 #include "output/stream.h"

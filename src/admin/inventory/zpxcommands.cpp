@@ -9,8 +9,6 @@
 #include "inventory/imzpx.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
-#include "messages/admin.h"
-#include "messages/command.h"
 #include "output/displayname.h"
 #include "output/stream.h"
 #include "process/process.h"

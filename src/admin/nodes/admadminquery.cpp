@@ -5,10 +5,8 @@
 #include "command/admemail.h"
 #include "command/admnames.h"
 #include "command/admrights.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/output.h"
-#include "messages/policy.h"
 #include "messages/server.h"
 
 namespace

@@ -9,11 +9,8 @@
 #include "command/admlock.h"
 #include "command/admnames.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/output.h"
-#include "messages/policy.h"
 #include "messages/schedule.h"
-#include "messages/session.h"
 
 static AdmRc isMissing(const admCmdDesc& cmd, const std::string& group)
 {

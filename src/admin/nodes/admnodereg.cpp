@@ -8,7 +8,6 @@
 #include "command/admnames.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/policy.h"
 #include "messages/session.h"
 #include "schedule/csplan.h"

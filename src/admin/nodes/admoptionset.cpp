@@ -13,8 +13,6 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
-#include "messages/policy.h"
-#include "messages/session.h"
 
 static AdmRc lockSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {

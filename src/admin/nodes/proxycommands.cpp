@@ -8,7 +8,6 @@
 #include "command/admchange.h"
 #include "command/admnames.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/node.h"
 
 // ---- GRANT PROXYNODE, REVOKE PROXYNODE -----------------------------------------------------------------------------

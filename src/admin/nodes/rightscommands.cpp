@@ -11,7 +11,6 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/policy.h"
-#include "messages/server.h"
 #include "schedule/csplan.h"
 
 // ---- Operands ------------------------------------------------------------------------------------------------------

@@ -13,7 +13,6 @@
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/output.h"
-#include "messages/policy.h"
 #include "messages/session.h"
 #include "platform/mutex.h"
 #include "schedule/csmanager.h"

@@ -1,6 +1,5 @@
 // Commands on management classes.
 #include "admin/policy/policycommands.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/policy.h"
 #include "policy/policypools.h"

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "messages/command.h"
 #include "messages/policy.h"
 
 static constexpr AdmCommandRow rows[] = {

@@ -5,10 +5,8 @@
 
 #include "command/admchange.h"
 #include "command/admnames.h"
-#include "command/admwatch.h"
 #include "config/cc.h"
 #include "kernel/strings.h"
-#include "messages/command.h"
 #include "messages/schedule.h"
 
 namespace

@@ -10,7 +10,6 @@
 #include "command/admsettings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "messages/output.h"
 #include "messages/schedule.h"
 
 static constexpr std::size_t longestDescription = 255;

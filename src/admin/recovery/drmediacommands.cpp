@@ -10,12 +10,10 @@
 #include "drm/drmmedia.h"
 #include "kernel/format.h"
 #include "kernel/pattern.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
-#include "messages/export.h"
 #include "messages/schedule.h"
 #include "process/process.h"
 

@@ -3,7 +3,6 @@
 #include "command/admdirectory.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/drm.h"
 #include "messages/schedule.h"
 

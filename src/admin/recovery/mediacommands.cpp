@@ -6,7 +6,6 @@
 #include "command/admnames.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/drm.h"
 #include "output/stream.h"
 

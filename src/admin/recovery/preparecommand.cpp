@@ -8,7 +8,6 @@
 #include "device/pvrclass.h"
 #include "drm/drmplan.h"
 #include "drm/drmprepare.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"

@@ -8,7 +8,6 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"
-#include "messages/output.h"
 
 // ---- SET -----------------------------------------------------------------------------------------------------------
 

@@ -5,8 +5,6 @@
 #include "admin/schedules/schedulecommands.h"
 #include "command/admnames.h"
 #include "messages/admin.h"
-#include "messages/command.h"
-#include "messages/output.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
 

@@ -4,7 +4,6 @@
 #include "command/admnames.h"
 #include "kernel/format.h"
 #include "kernel/pattern.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
 #include "messages/policy.h"

@@ -2,8 +2,6 @@
 // schedule by its name alone. The kind of schedule is given by TYPE, or by an operand that only one kind has.
 #pragma once
 
-#include <vector>
-
 #include "command/admchange.h"
 #include "schedule/csplan.h"
 

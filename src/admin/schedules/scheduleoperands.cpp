@@ -5,7 +5,6 @@
 #include "admin/schedules/schedulecommands.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
-#include "messages/command.h"
 #include "messages/schedule.h"
 #include "schedule/cswindow.h"
 

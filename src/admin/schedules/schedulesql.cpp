@@ -5,7 +5,6 @@
 #include "admin/sqltables.h"
 #include "command/admdirectory.h"
 #include "kernel/pattern.h"
-#include "messages/output.h"
 #include "schedule/csevents.h"
 #include "schedule/cssettings.h"
 #include "schedule/cswords.h"

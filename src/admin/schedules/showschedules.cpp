@@ -1,5 +1,4 @@
 // SHOW commands that display what the scheduler has planned, for diagnosis.
-#include "admin/schedules/schedulecommands.h"
 #include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "kernel/format.h"

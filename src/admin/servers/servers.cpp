@@ -5,9 +5,7 @@
 
 #include "admin/servers/servers_private.h"
 #include "command/admlock.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 
 static constexpr AdmCommandRow commands[] = {
     {"DEFINE SERVER", AdmDefineServer},

@@ -1,7 +1,6 @@
 // Shared by the commands on servers and server groups. A name is that of a server or of a group, never of both.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 

@@ -10,7 +10,6 @@
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "nas/na.h"
 #include "session/signon/outbound.h"
 

@@ -2,7 +2,6 @@
 // and password of the administrator who gave the command.
 #include "admin/servers/servers.h"
 #include "admin/servers/servers_private.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"

@@ -2,9 +2,7 @@
 #include "admin/sql/sqlmanaged.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "messages/admin.h"
 #include "messages/output.h"
-#include "messages/policy.h"
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
 

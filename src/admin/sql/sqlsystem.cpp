@@ -12,7 +12,6 @@
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/output.h"
-#include "messages/policy.h"
 #include "output/events.h"
 #include "process/process.h"
 #include "schedule/csmanager.h"

@@ -4,7 +4,6 @@
 #include "admin/storage/storagecommands.h"
 #include "admin/triggers.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 
 static constexpr auto rcIsNeeded = static_cast<AdmRc>(18); // fixed: an unnamed return code
 

@@ -8,8 +8,6 @@
 #include "device/mms/mms.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
-#include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "platform/file.h"

@@ -9,9 +9,7 @@
 #include "device/tapetypes.h"
 #include "messages/admin.h"
 #include "messages/device.h"
-#include "messages/drm.h"
 #include "messages/output.h"
-#include "messages/session.h"
 #include "platform/filesystem.h"
 
 using Class = const ClassDefinition&;

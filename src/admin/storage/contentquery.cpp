@@ -14,7 +14,6 @@
 #include "kernel/unicode.h"
 #include "messages/admin.h"
 #include "messages/output.h"
-#include "output/displayname.h"
 
 namespace
 {

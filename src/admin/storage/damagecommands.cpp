@@ -2,7 +2,6 @@
 // for their contents.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "output/stream.h"
 #include "process/process.h"

@@ -5,7 +5,6 @@
 #include "admin/devices/librarycommands.h"
 #include "admin/storage/classoperands.h"
 #include "kernel/options.h"
-#include "messages/admin.h"
 #include "messages/device.h"
 #include "nas/nacatalogue.h"
 #include "nas/nadirectories.h"

@@ -1,7 +1,6 @@
 // MOVE MEDIA and QUERY MEDIA: pool volumes that are removed from a full library and stored outside until they are
 // needed again. Files and volumes on other servers are left out, since they are not in libraries.
 #include <algorithm>
-#include <atomic>
 
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
@@ -17,7 +16,6 @@
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
-#include "messages/output.h"
 #include "process/process.h"
 #include "storage/ssmedia.h"
 

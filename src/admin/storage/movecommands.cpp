@@ -5,7 +5,6 @@
 #include "device/pvr.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/schedule.h"
 #include "movement/migration.h"

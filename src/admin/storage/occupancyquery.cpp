@@ -14,7 +14,6 @@
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
-#include "messages/command.h"
 #include "messages/output.h"
 #include "output/displayname.h"
 

@@ -3,7 +3,6 @@
 #include "bitfile/bforphans.h"
 #include "inventory/imids.h"
 #include "kernel/format.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "output/stream.h"
 #include "platform/mutex.h"

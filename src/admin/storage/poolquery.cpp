@@ -12,11 +12,8 @@
 #include "command/admnames.h"
 #include "messages/admin.h"
 #include "messages/device.h"
-#include "messages/drm.h"
-#include "messages/export.h"
 #include "messages/output.h"
 #include "messages/session.h"
-#include "messages/storage.h"
 #include "movement/poolrun.h"
 #include "policy/pmpools.h"
 

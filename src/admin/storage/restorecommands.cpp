@@ -3,7 +3,6 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
-#include "messages/storage.h"
 #include "movement/poolrestore.h"
 
 namespace

@@ -2,7 +2,6 @@
 #include "admin/show.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
-#include "command/admnames.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
 #include "policy/pmpools.h"

@@ -1,7 +1,6 @@
 // RECREATE BITVECTORS: repairs disk volumes that have lost their maps of free blocks, while the server is running. The
 // start mode AUDITDB checks all maps against the contents of the volumes.
 #include "admin/storage/storagecommands.h"
-#include "messages/admin.h"
 #include "output/outmsg.h"
 #include "process/process.h"
 #include "storage/disk/ds.h"

@@ -14,7 +14,6 @@
 #include "db/table.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/output.h"
 #include "storage/spcpool.h"
 

@@ -1,9 +1,7 @@
 #include "admin/storage/storagecommands.h"
 
 #include "device/pvrclass.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/output.h"
 

@@ -15,7 +15,6 @@
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
-#include "messages/device.h"
 #include "output/stream.h"
 #include "platform/point.h"
 #include "process/process.h"

@@ -5,8 +5,6 @@
 #include "admin/storage/storagecommands.h"
 #include "device/pvr.h"
 #include "kernel/paths.h"
-#include "kernel/pattern.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"

@@ -9,7 +9,6 @@
 #include "kernel/format.h"
 #include "kernel/listfile.h"
 #include "kernel/paths.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/drm.h"
 #include "messages/export.h"

@@ -12,11 +12,8 @@
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/device.h"
-#include "messages/drm.h"
 #include "messages/output.h"
-#include "messages/storage.h"
 #include "storage/sequential/as.h"
 
 // ---- Selection -----------------------------------------------------------------------------------------------------

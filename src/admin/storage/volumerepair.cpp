@@ -2,7 +2,6 @@
 // time. It works in the order of the volumes' ids, and continues after an interruption where it stopped.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
-#include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"

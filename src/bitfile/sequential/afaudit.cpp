@@ -1,5 +1,4 @@
 // The audit of what sequential pools record besides their files: usage by node, and by volume.
-#include <set>
 
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"

@@ -2,7 +2,6 @@
 // reaches it through a module that must be installed separately. Calls return 0, or another value after a message.
 #pragma once
 
-#include <memory>
 #include <span>
 #include <string>
 

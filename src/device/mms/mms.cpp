@@ -7,7 +7,6 @@
 #include "command/admdirectory.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
-#include "kernel/admavail.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 

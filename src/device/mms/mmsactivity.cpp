@@ -7,7 +7,6 @@
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsrobot.h"
 #include "device/mms/mmsvolumes.h"
-#include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/mutex.h"
 

@@ -1,7 +1,5 @@
 #include "device/mms/mmsaudit.h"
 
-#include <set>
-
 #include "db/audittables.h"
 #include "device/mms/mms.h"
 #include "messages/device.h"

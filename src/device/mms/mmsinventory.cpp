@@ -2,7 +2,6 @@
 #include "device/mms/mmsinventory.h"
 
 #include <map>
-#include <set>
 
 #include "db/db.h"
 #include "device/mms/mms_private.h"

@@ -3,7 +3,6 @@
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsrobot.h"
 #include "device/mms/mmsshared.h"
-#include "device/mms/mmsvolumes.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 

@@ -2,7 +2,6 @@
 // that another system has, is asked every five seconds; after too long without an answer its path goes offline.
 #include <algorithm>
 #include <cerrno>
-#include <set>
 
 #include "command/admadmin.h"
 #include "device/mms/mms_private.h"

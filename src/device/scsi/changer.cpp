@@ -7,7 +7,6 @@
 #include "device/scsi/scsimodels.h"
 #include "device/scsi/scsirequest.h"
 #include "kernel/bytes.h"
-#include "kernel/strings.h"
 #include "messages/nas.h"
 #include "output/outmsg.h"
 

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <deque>
 
-#include "platform/eventlog.h"
 #include "platform/mutex.h"
 #include "platform/scsidevices.h"
 

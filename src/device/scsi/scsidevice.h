@@ -2,8 +2,6 @@
 // commands of the device's model, interprets its sense data and retries before it reports a failure.
 #pragma once
 
-#include <cstdint>
-#include <memory>
 #include <string>
 #include <vector>
 

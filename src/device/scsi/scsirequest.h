@@ -1,7 +1,6 @@
 // Sends commands to one device, and recovers from errors as its sense data require.
 #pragma once
 
-#include <array>
 #include <functional>
 #include <initializer_list>
 

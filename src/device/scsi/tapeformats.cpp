@@ -2,7 +2,6 @@
 #include "device/scsi/tapeformats.h"
 
 #include <algorithm>
-#include <span>
 
 using enum DeviceFamily;
 

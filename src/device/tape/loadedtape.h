@@ -3,7 +3,6 @@
 // tape is known to be the one whose label was read, and the block before to be of the same volume.
 #pragma once
 
-#include <memory>
 #include <optional>
 #include <string>
 #include <utility>

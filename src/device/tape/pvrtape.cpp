@@ -2,7 +2,6 @@
 // and check that it is the right one. See docs/volumes.md.
 #include "device/tape/pvrtape.h"
 
-#include <array>
 #include <atomic>
 #include <cstdio>
 
@@ -16,7 +15,6 @@
 #include "kernel/admavail.h"
 #include "kernel/bytes.h"
 #include "kernel/options.h"
-#include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/scsidevices.h"

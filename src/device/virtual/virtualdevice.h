@@ -2,7 +2,6 @@
 // data.
 #pragma once
 
-#include <array>
 #include <optional>
 
 #include "device/virtual/virtualfolder.h"

@@ -4,7 +4,6 @@
 #include "device/virtual/cartridge.h"
 #include "device/virtual/virtualdevice.h"
 #include "kernel/strings.h"
-#include "platform/filesystem.h"
 
 namespace
 {

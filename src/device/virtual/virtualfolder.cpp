@@ -5,7 +5,6 @@
 #include <cerrno>
 
 #include "kernel/strings.h"
-#include "platform/clock.h"
 #include "platform/filesystem.h"
 #include "platform/thread.h"
 

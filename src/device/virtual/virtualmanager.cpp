@@ -1,7 +1,6 @@
 // The manager of a virtual library. It keeps the category of each cartridge as a line in the file `categories`. A
 // cartridge without a line was just inserted, and has no owner yet.
 #include <algorithm>
-#include <set>
 
 #include "device/virtual/cartridge.h"
 #include "device/virtual/virtualdevice.h"

@@ -5,7 +5,6 @@
 #include "inventory/audit/imaudit_private.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
-#include "output/displayname.h"
 
 namespace
 {

@@ -9,7 +9,6 @@
 #include "kernel/unicode.h"
 #include "messages/nas.h"
 #include "movement/toc/toc_private.h"
-#include "output/outmsg.h"
 #include "output/stream.h"
 #include "session/smmonitor.h"
 

@@ -11,7 +11,6 @@
 #include "messages/nas.h"
 #include "movement/toc/toc_private.h"
 #include "movement/toc/tocformat.h"
-#include "output/outmsg.h"
 #include "policy/policy.h"
 #include "session/verbs/verbs.h"
 #include "storage/ss.h"

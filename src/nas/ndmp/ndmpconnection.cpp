@@ -4,7 +4,6 @@
 #include "db/tmwaits.h"
 #include "kernel/options.h"
 #include "nas/rpc.h"
-#include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"

@@ -14,7 +14,6 @@
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "kernel/bytes.h"
-#include "kernel/strings.h"
 #include "kernel/unicode.h"
 #include "nas/nfs/imfsif_private.h"
 #include "output/stream.h"

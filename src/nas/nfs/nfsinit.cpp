@@ -5,7 +5,6 @@
 #include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "kernel/options.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/nas.h"

@@ -6,7 +6,6 @@
 
 #include "kernel/pkthread.h"
 #include "kernel/queue.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "output/outmsg.h"

@@ -1,6 +1,5 @@
 // Receives objects that a client stores, as a stream of bytes for the storage: the header, then the data without the
 // verbs that carried it. The verb that ends an object is kept for the next SmRecvVerb.
-#include <utility>
 
 #include "kernel/crc.h"
 #include "output/outmsg.h"

@@ -2,7 +2,6 @@
 // that a certificate from elsewhere can take their place; only the owner may read it. Beside it lies the certificate
 // alone, for the clients. Both are written whole or not at all.
 #include "command/admsettings.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"

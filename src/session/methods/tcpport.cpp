@@ -2,7 +2,6 @@
 #include "command/optionchange.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 #include "platform/file.h"
 #include "session/methods/directory.h"
 #include "session/methods/ssl.h"

@@ -1,7 +1,6 @@
 // The table of session kinds.
 #include <algorithm>
 
-#include "kernel/options.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "session/signon/smkind_private.h"

@@ -10,7 +10,6 @@
 #include "session/signon/adminrelay.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
-#include "session/signon/smpw.h"
 #include "session/verbs/verbs.h"
 
 static void refusePassword(SESSDESC& sess)

@@ -13,7 +13,6 @@
 #include "messages/session.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
-#include "session/signon/smpw.h"
 #include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"
 

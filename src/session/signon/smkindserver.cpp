@@ -8,7 +8,6 @@
 #include "kernel/options.h"
 #include "messages/lanfree.h"
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/signon/outbound_private.h"
 #include "session/signon/smauth.h"

@@ -7,7 +7,6 @@
 #include "kernel/convert.h"
 #include "kernel/options.h"
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/signon/smrequest.h"
 #include "session/signon/smsignon.h"

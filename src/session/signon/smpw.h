@@ -1,7 +1,6 @@
 // Peers that change their password, and nodes that register themselves.
 #pragma once
 
-#include <cstdint>
 #include <string_view>
 
 #include "session/session.h"

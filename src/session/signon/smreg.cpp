@@ -3,7 +3,6 @@
 #include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admsettings.h"
-#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/session.h"
 #include "output/outmsg.h"

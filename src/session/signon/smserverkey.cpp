@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "command/admserver.h"
-#include "kernel/crypt.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"

@@ -12,8 +12,6 @@
 #include "messages/session.h"
 #include "output/dump.h"
 #include "output/events.h"
-#include "output/outmsg.h"
-#include "output/trace.h"
 #include "session/smaffinity.h"
 #include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"

@@ -6,7 +6,6 @@
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smpw.h"

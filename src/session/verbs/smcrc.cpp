@@ -3,9 +3,7 @@
 // once.
 #include <utility>
 
-#include "kernel/crc.h"
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/smunauthenticated.h"
 #include "session/verbs/smtrans_private.h"

@@ -1,7 +1,6 @@
 // The check of verbs that arrive, before anybody serves them. The catalogue says what each may hold; a few verbs have
 // rules of their own. Every bad field is reported, in the order of the catalogue.
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "session/session.h"
 #include "session/smunauthenticated.h"
 #include "session/verbs/verbcheck.h"

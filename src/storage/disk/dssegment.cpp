@@ -1,7 +1,6 @@
 // Segments in the database: their blocks, in the order of the data.
 #include <algorithm>
 
-#include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
 const Table<DiskSegment> diskSegments{"DS.Segments",

@@ -3,7 +3,6 @@
 // blocks of recorded regions are overwritten before they can be allocated.
 #include <algorithm>
 
-#include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
 static constexpr std::size_t mostIdle = 16; // regions that stay recorded without a writer, to save commits

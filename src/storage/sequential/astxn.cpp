@@ -5,7 +5,6 @@
 #include "device/pvropen.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
-#include "messages/storage.h"
 #include "storage/sequential/as_private.h"
 
 AsTxn* asGetTxn(tmTxnDesc* txn)

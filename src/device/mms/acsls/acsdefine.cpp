@@ -4,7 +4,6 @@
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "messages/output.h"
-#include "output/outmsg.h"
 #include "output/stream.h"
 
 static constexpr const char* libraryKeywords[] = {"ACSID", "SHARED", "AUTOLABEL", "RESETDRIVES"};

@@ -8,7 +8,6 @@
 
 #include <memory>
 #include <string>
-#include <string_view>
 
 #include "device/mms/mms.h"
 #include "platform/program.h"

@@ -1,5 +1,4 @@
 // The names by which managers of EXTERNAL libraries know media, and the recording formats of each.
-#include <algorithm>
 
 #include "device/mms/external/extmanager.h"
 

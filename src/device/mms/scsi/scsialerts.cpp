@@ -3,7 +3,6 @@
 
 #include "device/mms/scsi/scsilibrary.h"
 #include "device/pvralerts.h"
-#include "kernel/bytes.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 

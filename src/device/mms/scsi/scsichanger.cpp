@@ -6,7 +6,6 @@
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
-#include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 

@@ -5,7 +5,6 @@
 #include "device/mms/scsi/scsilibrary.h"
 #include "device/scsi/scsidevice.h"
 #include "kernel/bytes.h"
-#include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
