@@ -47,10 +47,10 @@ private:
     Folder folder;
     Outcome outcome;
     std::map<std::string, Attributes> files; // by name within the folder; after compare() only what the server lacks
-    std::set<std::string> unseen;            // could not be looked at: nothing in them counts as deleted
+    std::set<std::string> unseen;            // paths that could not be read: no file there counts as deleted
     std::set<std::string> told;
     std::vector<Version> gone;
-    std::vector<std::string> inTxn, awaited, alone; // in the open transaction, in the last one, in one each
+    std::vector<std::string> inTxn, awaited, alone; // in the open transaction; in the last one; to be sent in one each
     std::uint64_t bytesInTxn = 0;
     int readError = 0;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);

@@ -144,7 +144,7 @@ void Restore::setAttributes(const std::string& path, const Attributes& as)
     utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
-void Restore::finish(const Restored& file, bool isMade) // errno: why not
+void Restore::finish(const Restored& file, bool isMade) // if not `isMade`, errno has the reason
 {
     const std::string made = file.temporary();
     if (isMade) setAttributes(made, file.as);
@@ -155,7 +155,7 @@ void Restore::finish(const Restored& file, bool isMade) // errno: why not
 
 int openNew(const std::string& path)
 {
-    unlink(path.c_str()); // of a restore that was interrupted
+    unlink(path.c_str()); // left by an interrupted restore, too
     return open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
 }
 

@@ -1,4 +1,4 @@
-// Operands that several of these commands take: passwords, which no message may show, and texts that can be cleared.
+// Operands that several commands take: passwords, which no message may show, and texts that can be cleared.
 #pragma once
 
 #include "command/admsettings.h"

@@ -6,4 +6,4 @@
 #include "config/cctables.h"
 #include "output/table.h"
 
-Cell ccProfilesOf(CcType type, const std::string& name); // empty: defined on this server
+Cell ccProfilesOf(CcType type, const std::string& name); // empty: the object was defined on this server

@@ -85,8 +85,8 @@ struct SqlFrom { // start of a scan: at or after these values of the first key c
     }
 };
 
-// Delivers rows in the order of the SQL table's key. Both functions return sqlOk or a code below 0; after the last row:
-// sqlEnd.
+// Delivers rows in the order of the SQL table's key. reset() and next() return sqlOk, or a code below 0. After the last
+// row, next() returns sqlEnd.
 template <typename Row> class SqlReader
 {
 public:
@@ -99,8 +99,8 @@ public:
 class SqlTableKey // the search key for a table of the database
 {
 public:
-    // Refers to the texts in `from`. Numbers can only be searched for if the types of the table's key columns are
-    // given.
+    // The key refers to the texts in `from`. Numbers can only be searched for if the types of the table's key columns
+    // are given.
     explicit SqlTableKey(const SqlFrom& from, std::span<const tbColType> types = {});
     operator tbBounds() const { return {low, {}, isExclusive}; }
 
@@ -231,7 +231,7 @@ public:
                 give = [get](const Row& row, SqlMore*, SqlValue& value) { sqlGive(value, std::invoke(get, row)); };
         }
         const char* column;
-        std::uint64_t reads; // the stored columns that it needs
+        std::uint64_t reads; // the stored columns that the field needs
         bool readsMore;
         std::function<void(const Row&, SqlMore*, SqlValue&)> give;
         std::function<const void*(const Row&)> placeIn{}; // set if the column shows a field unchanged
@@ -277,7 +277,7 @@ public:
     {
     }
 
-    int declare(SqlDb& db) const // must exist as long as the catalogue
+    int declare(SqlDb& db) const // this object must exist as long as the catalogue
     {
         SqlTableDesc table = sqlListedTable(name);
         std::vector<const char*> columns;

@@ -115,8 +115,8 @@ using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& rec
 // bfNoData: the object is empty and was not stored. After bfNoSpace, bfTooLarge or bfNoPool, answered before the first
 // byte is requested, the transaction is unchanged; after any other failure it can only be aborted.
 [[nodiscard]] BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
-// Announces how many bytes will be stored together, so that a pool with room for all of them is preferred. Without it
-// the session estimates from what it stored before.
+// Announces how many bytes will be stored together, so that a pool with room for all of them is preferred. Without this
+// call the session estimates the number from what it stored before.
 void bfExpect(BfSession& session, std::uint64_t bytes);
 // Ends a group of objects: the next object is not stored together with the earlier ones.
 [[nodiscard]] BfRc BfEndObject(BfSession& session, tmTxnDesc* txn);
@@ -135,9 +135,9 @@ struct BfPlace { // the wanted range, in one copy of its bitfile
     std::uint64_t offset = 0, length = 0;
 };
 struct BfSink {
-    std::function<int(std::span<const std::byte> piece)> take; // an answer other than 0 ends it with bfSinkFailed
+    std::function<int(std::span<const std::byte> piece)> take; // an answer other than 0 ends reading with bfSinkFailed
     std::function<int(std::uint64_t size)> begin = nullptr;    // called before the first piece with the total size
-    // For callers that can read the volumes themselves: reads the range from there and counts the bytes in `taken`.
+    // For callers that can read the volumes themselves: reads the range from `place` and counts the bytes in `taken`.
     // Without an answer the data is delivered through `take`.
     std::function<std::optional<BfRc>(const BfPlace& place, std::uint64_t& taken)> fetch = nullptr;
 };

@@ -93,8 +93,8 @@ public:
     std::set<std::int32_t> lessCopiedTo{}; // pools that lost copies, which the next backup must make again
 
     struct Open {                                // the bitfile that is being stored
-        std::unique_ptr<SsStore> store{};        // null: none is open,
-        std::shared_ptr<AsAgentStore> byAgent{}; // or a storage agent writes it
+        std::unique_ptr<SsStore> store{};        // null: no bitfile is open, or an agent writes it
+        std::shared_ptr<AsAgentStore> byAgent{}; // set while a storage agent writes the bitfile
         BfAgent* agent = nullptr;
         explicit operator bool() const { return store || byAgent; }
         std::uint64_t id = 0, size = 0;
@@ -102,7 +102,7 @@ public:
         bool takesMore = false;
         std::vector<AggregatedFile> files{};
         std::shared_ptr<BfCopyPools> copyPools{};
-        bool needsCopies = false; // fails when a copy pool fails
+        bool needsCopies = false; // storing fails when a copy pool fails
         bool isActive = false;    // active-data pools get a copy
     } open;
 
@@ -166,14 +166,14 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 
 // ---- Objects in aggregates -----------------------------------------------------------------------------------------
 
-// The aggregates that contain an object, with its place in each. bfNotFound: the object is a bitfile of its own, and
-// `places` has just that. An exclusive lock on these bitfiles is kept; a shared one is released.
+// The aggregates that contain an object, with its place in each. bfNotFound: the object is a bitfile of its own, which
+// is then the only entry of `places`. An exclusive lock on these bitfiles is kept; a shared one is released.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
 // The places of an object's data, without locks: in the aggregates that still contain it, or in a bitfile of its own.
 [[nodiscard]] BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places);
-// Checks an object that is in no aggregate. bfNotFound: the object was deleted; the bitfile with its id is an
-// aggregate, which has the id of its first object and outlives it.
+// Checks an object that is in no aggregate. bfNotFound: the object was deleted. The bitfile with its id is then an
+// aggregate, which keeps the id of its first object.
 [[nodiscard]] BfRc BfCheckAlone(tmTxnDesc* txn, std::uint64_t id);
 bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<AggregatedFile>& others);
 // The objects that an aggregate still contains, in the order of their places.
@@ -266,9 +266,9 @@ struct BfLayer { // the operations on copies in pools of one strategy
     // The deleted files' part of the copy changes from `before` to `now`, both 0 to 1.
     BfRc (*changeDeadPart)(tmTxnDesc* txn, const BfCopy& copy, double before, double now);
 };
-// AfNoteInactive: a copy is added to, or leaves, an active-data pool; its inactive files do not count as wanted on its
-// volumes. bfAnyActivePool, for AfResetBackupOptimization: all active-data pools, into which the next copy examines all
-// volumes again.
+// AfResetBackupOptimization: the next copy into these pools examines all volumes again; bfAnyActivePool stands for all
+// active-data pools. AfNoteInactive: a copy is added to an active-data pool, or leaves it; its inactive files do not
+// count as wanted data on its volumes.
 inline constexpr std::int32_t bfAnyActivePool = INT32_MIN;
 [[nodiscard]] BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
 bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
@@ -296,8 +296,8 @@ void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names
 // The volumes that have this part of the copy; for a length of 0, of the whole copy.
 std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
 bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy,
-                          const AggregatedFile& place = {}); // these volumes can be read now
-bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);      // all of it; no if marked damaged
+                          const AggregatedFile& place = {}); // whether these volumes can be read now
+bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);      // the whole copy; false if it is marked as damaged
 // Whether primary and copy pools have every object of a cached or active-data copy, so that it can be deleted. The
 // caller has locked the bitfile.
 [[nodiscard]] BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is);
@@ -315,7 +315,7 @@ struct BfPlaceWanted {
     std::int32_t source = 0; // the pool that has the bitfile now: the last one that is tried; 0: none
     std::uint64_t id = 0, size = 0;
     std::uint64_t copied = 0;                        // the bitfile that is copied, if any
-    std::uint64_t together = 0;                      // preferred free space
+    std::uint64_t together = 0;                      // pools with this much free space are preferred
     const std::set<std::int32_t>* without = nullptr; // pools that ran out of space during the transfer
 };
 // Opens a store in the first pool that takes the bitfile, and names that pool in the cluster. bfNoSpace, bfTooLarge: no

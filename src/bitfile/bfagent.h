@@ -32,7 +32,7 @@ public:
 
 enum class BfObstacle { none, noPool, disk, retention, copies, noPath };
 // Why a storage agent cannot write to a pool itself: it can only write to the pool that the policy names, and not when
-// copy pools are written at the same time. `pool` gets its name.
+// copy pools are written at the same time. `pool` has the name, and gets the other fields.
 [[nodiscard]] BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools,
                                         StoragePool& pool);
 

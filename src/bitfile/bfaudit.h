@@ -12,13 +12,13 @@ struct BfAudited { // an object
     std::uint64_t id = 0;
     BfHealth health = BfHealth::good;
     std::uint16_t headerSize = 0;                              // the correct one, if the inventory's is wrong
-    bool isBad() const { return health >= BfHealth::damaged; } // `unknown`: not in the inventory
+    bool isBad() const { return health >= BfHealth::damaged; } // including objects unknown to the inventory
 };
 struct BfAuditDepth {
     bool asksInventory = false; // whether the inventory has the objects
     bool readsData = true;
     bool readsGaps = false; // also reads the space of deleted objects; damage there is only reported
-    bool reports = false;   // wrong headers
+    bool reports = false;   // reports wrong headers
 };
 // bfNotFound: the copy was deleted, perhaps during the audit; what was found about its objects is void.
 [[nodiscard]] BfRc bfAuditCopy(BfSession& session, const BfContent& copy, const BfAuditDepth& depth,
@@ -27,7 +27,7 @@ struct BfAuditDepth {
 // Whether the pool's copy is marked as damaged. bfNotFound: the pool has no copy of this bitfile.
 [[nodiscard]] BfRc bfIsBitfileDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool& isDamaged);
 [[nodiscard]] BfRc bfSetDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDamaged, bool& hasChanged);
-[[nodiscard]] BfRc bfSetAllDamaged(tmTxnDesc* txn, std::uint64_t id); // in every pool
+[[nodiscard]] BfRc bfSetAllDamaged(tmTxnDesc* txn, std::uint64_t id); // marks the bitfile's copies in every pool
 
 // Whether the aggregate has the size that its files need.
 [[nodiscard]] BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits);

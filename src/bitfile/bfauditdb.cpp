@@ -1,4 +1,4 @@
-// Aggregates: each file has a row by file and one by aggregate, and the aggregate's row has their totals.
+// The audit of aggregates. Each file has a row by file and one by aggregate, and the aggregate's row has their totals.
 #include "bitfile/bfauditdb.h"
 
 #include "bitfile/bfauditdb_private.h"
@@ -29,7 +29,7 @@ public:
         : control(control), tables(tables), owners(owners), removeCopies(removeCopies), id(id)
     {
     }
-    // `members`: the aggregate's files by its own rows. `strangers`: places that have no such row.
+    // `members`: the aggregate's files by its own rows. `strangers`: places of files that are not in `members`.
     void run(const std::vector<AggregateMember>& members, const Places& strangers);
 
 private:
@@ -156,7 +156,7 @@ static bool findGap(const Places& places, std::uint64_t size, AggregatedFile& ga
     return look(size) && gap.length;
 }
 
-// No file was deleted from the aggregate, so its files lie side by side.
+// Whether no file was deleted from the aggregate, so that its files lie side by side.
 bool AggregateAudit::isWhole() const
 {
     return hasAttributes && attributes.logicalSize == copy.stored.bytes &&
@@ -245,7 +245,7 @@ bool AggregateAudit::correctPlace()
     return true;
 }
 
-// Two files at the same place: the audit cannot tell which one is there.
+// Whether the files' places are plausible. If two files have the same place, the audit cannot tell which one is there.
 bool AggregateAudit::checkPlaces()
 {
     std::uint64_t end = 0;

@@ -1,5 +1,5 @@
-// Files in storage pools. A file has a row of its own, one per segment, and one per segment's place on a volume; each
-// of these can be restored from the others.
+// The audit of files in storage pools. A file has a row of its own, one per segment, and one per segment's place on a
+// volume; each of these can be restored from the others.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
@@ -148,15 +148,15 @@ template <typename Row> bool FileAudit<Row>::isExpected(std::int32_t pool, std::
     return tables.find(in.files, file) && number < file.segments;
 }
 
-// Whether both rows of the segment name the place that this one names.
+// Whether the row of the segment's place on the volume names this segment.
 template <typename Row> bool FileAudit<Row>::isThere(const BitfileSegment& segment)
 {
     VolumeContent place = placeOf(segment);
     return tables.find(in.contents, place) && isSame(place, segment);
 }
 
-// Checks the place that belongs to a segment's row. When both rows differ, the files tell which one is wrong; a wrong
-// segment row is left to checkPlace.
+// Compares a segment's row with the row of its place on the volume. If they differ, the files tell which one is wrong;
+// a wrong segment row is left to checkPlace.
 template <typename Row> void FileAudit<Row>::checkSegmentRow(const BitfileSegment& segment)
 {
     SsKnownSegment known;
@@ -268,7 +268,7 @@ template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, cons
     if (!ssAuditSegment(control, tables, {segment.pool, segment.volume, segment.start, segment.offset, segment.size},
                         static_cast<SsFormat>(file.row.format), in.strategy))
         return false;
-    VolumeContent place = placeOf(segment); // missing since the volume's own row was lost, which has been restored now
+    VolumeContent place = placeOf(segment); // can only be restored now, after the volume's own row
     if (!tables.find(in.contents, place) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
         tables.insert(in.contents, place);
     return true;

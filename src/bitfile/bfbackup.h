@@ -15,12 +15,12 @@ struct BackupOptimization { // of a volume
 };
 extern const Table<BackupOptimization> backupOptimizations;
 
-// Called by one backup of the pool at a time. A new place is only recorded if no copy was lost since
-// AfGetBackupOptimization.
+// How far a volume's data has been copied. Called by one backup of the pool at a time. A new place is only recorded if
+// no copy was lost since AfGetBackupOptimization.
 [[nodiscard]] BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
 [[nodiscard]] BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
-// The same for a disk pool, kept in memory only. Must be constructed before the backup looks for bitfiles to copy. If
-// succeeded() is not called, nothing changes.
+// How far a disk pool has been copied to a copy pool, kept in memory only. Must be constructed before the backup looks
+// for bitfiles to copy. If succeeded() is not called, nothing changes.
 class DfBackup
 {
 public:

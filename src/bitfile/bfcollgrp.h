@@ -32,12 +32,12 @@ struct CollocatedNode {
 };
 extern const Table<CollocatedNode> collocatedNodes;
 
-struct CollocationMember { // the same membership, found by the group
+struct CollocationMember { // a node's membership, found by the group
     std::uint32_t group = 0, node = 0;
 };
 extern const Table<CollocationMember> collocationMembers;
 
-struct LastCollocationGroup {    // one row: ids are never reused
+struct LastCollocationGroup {    // a single row with the last id, since ids are never reused
     std::string key = "BFGAKEY"; // fixed
     std::uint32_t id = 0;
 };

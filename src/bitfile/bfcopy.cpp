@@ -97,7 +97,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
         const bool isLast =
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
         if (!isLast) continue;
-        if (wish.insists && pool.next == 0) // not the last resort: other pools may take it
+        if (wish.insists && pool.next == 0) // otherwise another pool or attempt may take it
             for (const std::string& one : full) BfCheckTrigger(one, spcNoRoom);
         return refusal;
     }
@@ -121,8 +121,8 @@ static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAs
                        [&](const BfCopy& copy) { return isAsked(copy) && !copy.isDamaged; });
 }
 
-// Whether any bitfile with this file has such a copy: the file may have been copied before it was put into its present
-// aggregate.
+// Whether a copy accepted by `isAsked` has the file, in any aggregate: the file may have been copied before it was put
+// into its present one.
 static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
 {
     int rc;
@@ -201,10 +201,10 @@ struct Made {
     std::vector<BfPart> parts{};          // the sources
     std::vector<AggregatedFile> files{};  // the files of a rebuilt aggregate, with their places in the old one
     bool isUnwanted = false;              // no file remains to be written
-    std::vector<AggregatedFile> unread{}; // files of the old aggregate that no copy gives
+    std::vector<AggregatedFile> unread{}; // files of the old aggregate that cannot be read from any copy
     std::set<std::uint64_t> staying{};    // of the old aggregate: unread, or already in the target pool
     std::size_t copies = 0;               // number of copies of the old bitfile
-    bool hasCached = false;               // one of them is cached
+    bool hasCached = false;               // one of these copies is cached
     bool isRebuilt() const { return isUnwanted || !files.empty(); }
     std::uint64_t size() const // of the new bitfile
     {
@@ -220,7 +220,7 @@ struct BfMover::State {
     tmTxnDesc* const txn;
     BfTxn* const part;
     const BfMoveOrder order;
-    const std::string pool;        // its name
+    const std::string pool;        // the name of the target pool
     std::deque<Made> made{};       // a deque, since closeLater() writes to its elements until the end
     BfUnreadable unreadable{};     // copies that could not be read during a restore
     std::set<std::int32_t> full{}; // pools that ran out of space
@@ -413,8 +413,8 @@ BfRc BfMover::State::isReplaced(std::uint64_t id, bool& is) const
     return hasCopy(txn, id, isOther, false, is);
 }
 
-// Looks for each file of a damaged bitfile for a copy that gives it. Copies marked as damaged are tried, too, since
-// most of their files are intact, and damage in the space of deleted files does not matter.
+// Finds for each file of a damaged bitfile a copy from which it can be read. Copies marked as damaged are tried, too,
+// since most of their files are intact, and damage in the space of deleted files does not matter.
 BfRc BfMover::State::findReadable(Made& one) const
 {
     std::vector<AggregatedFile> files;
@@ -497,7 +497,7 @@ BfRc BfMover::State::transfer(Made& one, SsStore& store)
     return BfMeansDamage(bfStorageRc(read)) ? bfDamaged : bfStorageRc(read);
 }
 
-// Repeated with the next copy as long as a restore finds copies unreadable.
+// Transfers a bitfile. When a restore finds a copy unreadable, the transfer is repeated with the next copy.
 BfRc BfMover::State::copy(std::uint64_t id)
 {
     Made& one = made.emplace_back();
@@ -592,7 +592,7 @@ BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFil
     return taken.empty() && missed.empty() ? bfOk : bfNotFound;
 }
 
-// If other copies of the old aggregate remain, the files are in both aggregates.
+// Records the new aggregate in place of the old one. If other copies of the old one remain, the files are in both.
 BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, const std::vector<AggregatedFile>& behind,
                                       bool isLast) const
 {
@@ -655,9 +655,9 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
     return one.isRebuilt() ? replaceAggregate(one, *aggregate, behind, left == 0) : BfAddCopy(*part, one.to, aggregate);
 }
 
-// Leaves the files that no copy gives in their place. The other files are removed from the aggregate. But if other
-// pools have copies of the aggregate, it remains complete for them, and what is left in this pool becomes an aggregate
-// of its own.
+// Separates the files that could be read from those that could not, which stay in their place. The readable files are
+// removed from the aggregate. But if other pools have copies of the aggregate, it remains complete for them, and what
+// is left in this pool becomes an aggregate of its own.
 BfRc BfMover::State::separateUnreadFiles(const Made& one, const BfCopy& old, const Aggregate& aggregate,
                                          bool isElsewhere, std::uint64_t& bitfile) const
 {

@@ -15,7 +15,7 @@
 
 struct SpaceStatus;
 
-struct BfLost {                            // what a primary pool restores from copy pools: its damaged copies, and
+struct BfLost {                            // what a primary pool restores, besides its damaged copies
     BfVolumes volumes{};                   // everything on these volumes
     std::int32_t copyPool = 0;             // 0: any copy pool
     bool isInActivePools = false;          // restores from active-data pools instead
@@ -43,7 +43,7 @@ struct BfMoved {
     std::uint64_t files = 0, bytes = 0, bitfiles = 0;
     std::uint64_t rebuilt = 0, rebuiltFiles = 0, bytesBefore = 0, bytesAfter = 0; // of rebuilt aggregates
     std::vector<std::uint64_t> left{}; // bitfiles that others changed during the transfer, or are changing now
-    std::vector<BfUnread> unread{};    // objects that no copy gives: they stay in their place
+    std::vector<BfUnread> unread{};    // unreadable objects, which stay in their place
 };
 
 class BfMover // used for one transaction
@@ -69,7 +69,7 @@ private:
 // Whether a pool has an undamaged copy of the bitfile, or of all its objects. For an active-data pool active versions
 // are sufficient.
 [[nodiscard]] BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
-[[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // in copy pools
+[[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // whether copy pools have it
 
 // Numbers the pool's collocation units: data with the same number is kept together. Without collocation all data has
 // the same number.
@@ -104,14 +104,14 @@ struct BfRestorable {
 
 // ---- Disk pools ----------------------------------------------------------------------------------------------------
 
-// Without cached copies.
+// The bytes in a disk pool that can migrate, without cached copies.
 std::uint64_t bfMigratableBytes(std::int32_t pool);
 // The fill level that decides about migration, for pools of any kind. For tapes it is the share of volumes in use,
 // since collocation can use all of them long before they are full.
 double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 
-// Offers the nodes with data to migrate to `take`, those with the largest filespaces first, until it accepts one. A
-// node may be offered several times. bfNotFound: none was accepted.
+// Calls `take` with nodes that have data to migrate, those with the largest filespaces first, until it accepts one. It
+// may get a node several times. bfNotFound: it accepted none.
 [[nodiscard]] BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take);
 
 // Reads a node's bitfiles in a disk pool, filespace by filespace, from behind `last` until `take` answers false; `last`

@@ -359,7 +359,7 @@ SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot)
         const bool isObject = read.code() == VB_ObjectInsNorm && read[vb::ObjectInsNorm::node] == node;
         const std::uint64_t before = std::exchange(number, isObject ? read[vb::ObjectInsNorm::sequence] : 0);
         if (std::exchange(mayLack, false) && number != before + 1) spot = BfSetDamage::ofObjects;
-        if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // also if the part's own end was lost
+        if (!isObject) return give(VerbBuilder(VB_ObjectSetTOCIndex), verb); // ends the part, even if its end was lost
         object = read[vb::ObjectInsNorm::objId];
         return ssOk;
     }

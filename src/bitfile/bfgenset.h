@@ -3,12 +3,12 @@
 //
 //     BfSetOutput output(volumes, set);
 //     if (SsRc rc = output.open()) return rc;
-//     output.write(header);                           // a node's, then its filespaces
-//     output.writeObject(storage, entry, id, bytes);  // as often as there are some
+//     output.write(header);                           // the header of a node, then of each filespace
+//     output.writeObject(storage, entry, id, bytes);  // for each object
 //     output.endNode();
-//     output.settle();                                // now the places of all that are known, and can be written, too
+//     output.settle();                                // now the places of all verbs are known, for an index
 //     if (SsRc rc = output.close()) return rc;
-//     ... the volume history names output.volumes(), which has lasted ...
+//     ... add output.volumes() to the volume history, and commit ...
 //     output.keep();
 #pragma once
 
@@ -73,11 +73,11 @@ public:
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
     BfSetPlace place() const { return {stream.place(), crc}; } // the place of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
-    bool isWithinNode() const { return isInNode; } // a set never ends here
+    bool isWithinNode() const { return isInNode; } // true: a set that ends here is incomplete
     // Skips to the part of the given node and reads its header.
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
-    // The next verb of that part. Damaged parts are skipped; an object with damaged data ends with the status of an
-    // incomplete object.
+    // The next verb of the part that find() has found. Damaged parts are skipped; an object with damaged data ends with
+    // the status of an incomplete object.
     [[nodiscard]] SsRc nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot);
 
 private:

@@ -1,5 +1,5 @@
-// All bitfiles in sequential pools are examined, several per transaction. A suspicious bitfile is locked and examined
-// again; one that is locked by another transaction is in use and is skipped.
+// Finds superfluous copies. All bitfiles in sequential pools are examined, several per transaction. A suspicious
+// bitfile is locked and examined again; one that is locked by another transaction is in use and is skipped.
 #include "bitfile/bforphans.h"
 
 #include "bitfile/bf_private.h"

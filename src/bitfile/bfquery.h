@@ -30,7 +30,7 @@ using BfVolumes = std::set<std::uint32_t>; // ids
                                        BfVolumes& found);
 // The other volumes on which bitfiles of this volume begin or continue.
 [[nodiscard]] BfRc AfGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found);
-// The volumes of all copies of an object, also of those in aggregates.
+// The volumes of all copies of an object, also of copies within aggregates.
 [[nodiscard]] BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found);
 
 // ---- Contents ------------------------------------------------------------------------------------------------------
@@ -62,7 +62,7 @@ private:
     std::optional<TableScan<VolumeContent>::Iterator> at{};
 };
 
-// The primary pool of a bitfile's first object, which may also be in another bitfile. bfNotFound.
+// The primary pool that has a bitfile's first object, perhaps in another bitfile. bfNotFound.
 [[nodiscard]] BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
 // The objects in an aggregate, by id. bfNotFound: `id` is no aggregate, but an object.
 [[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);

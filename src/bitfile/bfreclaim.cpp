@@ -121,7 +121,7 @@ namespace
 {
 struct Tail { // of a cut aggregate: files that end behind `lost` are lost, those that end behind `doubtful` may be
     std::uint64_t lost = 0, doubtful = 0;
-    bool isLost = false; // the copy is long enough that data behind `lost` is missing
+    bool isLost = false; // the aggregate reaches beyond `lost`, so some of its data is missing
 };
 } // namespace
 

@@ -33,7 +33,7 @@ bool bfMayRebuild(tmTxnDesc* txn);
 struct BfReclaimAudit {
     bool isShort = false;     // only aggregates whose copies have a wrong size
     bool restarts = false;    // starts at the first bitfile with an empty list
-    bool resets = false;      // also if no aggregate is suspicious
+    bool resets = false;      // audits even if no aggregate is suspicious
     bool onlyDefinite = true; // false: also lists files that may be intact
     bool examinesCopies = false;
 };

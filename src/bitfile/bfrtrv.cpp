@@ -210,7 +210,7 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
     }
     Delivery delivery(range, sink, session.state->isCancelled);
     BfRc rc;
-    bool goesOn = true; // a copy that failed may still have the data behind that place
+    bool goesOn = true; // a copy that failed may still have the data behind its damaged part
     while (goesOn) {
         const std::uint64_t before = delivery.delivered();
         rc = read(*reads, id, delivery);

@@ -1,5 +1,5 @@
-// Shredding: data deleted from a disk pool with a shred count keeps its space until it has been overwritten. A list in
-// the database has what waits, so that shredding continues after a restart.
+// Shredding: data deleted from a disk pool with a shred count keeps its space until it has been overwritten. The
+// database has a list of such data, so that shredding continues after a restart.
 #pragma once
 
 #include <atomic>
@@ -40,7 +40,8 @@ struct BfShredStatus {
 // Whether a disk volume has deleted data that waits for shredding.
 bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume);
 
-// Deletes the volume, which has nothing but deleted data, as soon as that has been shredded. False: it has none.
+// Deletes the volume, which has nothing but deleted data, as soon as that has been shredded. False: it has no such
+// data.
 [[nodiscard]] bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out);
 
 // The routine is called, on any thread, when a committed transaction has left data to shred.

@@ -15,7 +15,7 @@ struct AggregatedFile {                    // an object's place in an aggregate;
 };
 extern const Table<AggregatedFile> aggregatedFiles;
 
-struct AggregateMember { // the same relation, found by the aggregate
+struct AggregateMember { // an object in an aggregate, found by the aggregate
     std::uint64_t aggregate = 0, file = 0;
 };
 extern const Table<AggregateMember> aggregateMembers;
@@ -38,7 +38,7 @@ struct BitfileSegment {    // the part of a copy on one volume
 };
 extern const Table<BitfileSegment> diskFileSegments, sequentialFileSegments;
 
-struct VolumeContent { // the same segment, found by its place
+struct VolumeContent { // a segment, found by its place
     std::uint32_t volume = 0, start = 0, offset = 0;
     std::int32_t pool = 0;
     std::uint64_t id = 0;
@@ -77,11 +77,11 @@ struct DiskCluster {       // a pool's data of one node and group
     std::uint32_t node = 0, group = 0;
     std::uint32_t files = 0;
     std::uint64_t bytes = 0;
-    std::optional<std::uint64_t> logicalBytes{}; // without deleted files; null as `bytes`
+    std::optional<std::uint64_t> logicalBytes{}; // without deleted files; null: the same as `bytes`
 };
 extern const Table<DiskCluster> diskClusters;
 
-struct MigrationCandidate { // the same clusters, by size
+struct MigrationCandidate { // the clusters of disk pools, by size
     std::int32_t pool = 0;
     std::uint64_t bytes = 0;
     std::uint32_t node = 0, group = 0;

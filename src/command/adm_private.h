@@ -1,4 +1,4 @@
-// Shared by the files for nodes, administrators, servers and settings.
+// What the sources for nodes, administrators, servers and settings have in common.
 #pragma once
 
 #include <optional>
@@ -23,7 +23,7 @@ template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work
     return admAnswerOfTxn(txn.end());
 }
 
-// For notes about a sign-on: when there is no space to write them, the sign-on still succeeds.
+// The answer after a sign-on was noted in a row: without space for the note, the sign-on still succeeds.
 inline AdmAnswer admNoted(AdmAnswer answer)
 {
     return answer == admNoLogSpace || answer == admNoDbSpace ? admOk : answer;
@@ -73,13 +73,13 @@ bool admIsName(std::string_view name); // of a node, an administrator or a serve
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);
 // Counts a wrong password, at most to the limit or to a hundred. False: the count stays as it is, and needs no writing.
 bool admCountMistake(std::uint16_t& badPasswords);
-bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // begins anew after a lock
+bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // counts anew after a lock
 // How long too many wrong passwords lock a name.
 inline constexpr int admLockMinutes = 10;
 inline Date admLockEnd() { return AddSeconds(LocalDate(), admLockMinutes * 60); }
 // Checks a new password and enciphers it in capitals; an empty one is stored as none. admBadPassword.
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 
-[[nodiscard]] int admInstallAdmins(tmTxnDesc* txn, const Date& today); // the built-in ones; TbRc
+[[nodiscard]] int admInstallAdmins(tmTxnDesc* txn, const Date& today); // creates the built-in administrators; TbRc
 
 std::string admShownWord(const admCmdDesc& cmd, const admToken& token); // as messages show it, without passwords

@@ -61,7 +61,7 @@ static bool canSignOnAsSystem(const AdminEntry& admin)
 
 AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast)
 {
-    constexpr std::string_view allOfThem; // locks all administrators: none has an empty name
+    constexpr std::string_view allOfThem; // the empty name, which no administrator has, locks all of them
     if (const AdmAnswer answer = admLock(txn, AdmLock::admin, allOfThem)) return answer;
     areLast = false;
     for (const auto& admin : adminDirectory.all()) {
@@ -190,7 +190,7 @@ AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional
     return admAnswerOfTable(rc);
 }
 
-// The node may have been registered in the same transaction.
+// Makes the administrator an owner of the node, which may have been registered in the same transaction.
 static AdmAnswer makeOwner(tmTxnDesc* txn, const Administrator& admin, std::string_view nodeName)
 {
     Node node;

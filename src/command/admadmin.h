@@ -19,13 +19,14 @@ struct AdminOpen { // what a session needs of its administrator
     std::string password; // empty: nobody can sign on with this name; the caller wipes it
     bool passwordExpired = false;
     Date passwordDate, lastAccess;
-    std::string managedBy; // the configuration manager that alone may change it; empty: this server
+    std::string managedBy; // the configuration manager that alone may change the administrator; empty: none
 };
-// Counts a use until admCloseAdmin: a used administrator cannot be removed or renamed. admNoAdmin, admAdminLocked, ...
+// Opens an administrator for a session, and counts a use until admCloseAdmin: a used administrator cannot be removed or
+// renamed. admNoAdmin, admAdminLocked, ...
 [[nodiscard]] AdmAnswer admOpenAdmin(std::string_view name, AdminOpen& admin);
 void admCloseAdmin(std::string_view name);
-// Has a transaction of its own. Too many wrong passwords in a row lock the administrator, but never the last one who
-// could unlock others.
+// Notes a sign-on or a wrong password, in a transaction of its own. Too many wrong passwords in a row lock the
+// administrator, but never the last one who could unlock others.
 [[nodiscard]] AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success);
 
 [[nodiscard]] AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
@@ -45,7 +46,8 @@ struct AdminRegistration {
 enum NodeAuthority : std::uint16_t { authAccess = 1, authOwner = 2, authPolicy = 4, authSystem = 8 }; // fixed: sent
 [[nodiscard]] AdmAnswer admGetNodeAuthority(std::string_view admin, std::uint32_t nodeId, std::uint16_t& authority);
 
-// Classes. admOk, admNotAuthorized, admNoAdmin, ... An empty domain or pool asks for the unrestricted class.
+// Whether an administrator has a class of rights: admOk, admNotAuthorized, admNoAdmin, ... An empty domain or pool asks
+// for the unrestricted class.
 [[nodiscard]] AdmAnswer admAuthSystem(std::string_view admin);
 [[nodiscard]] AdmAnswer admAuthPolicy(std::string_view admin, std::string_view domain = {});
 [[nodiscard]] AdmAnswer admAuthAnyPolicy(std::string_view admin);

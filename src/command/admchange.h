@@ -36,7 +36,7 @@ public:
         static_assert((!std::is_same_v<V, std::string_view> && ...), "the text may be gone when it is told");
         told.push_back([out = cmd.out, message, ... values = std::move(values)] { outTextf(out, message, values...); });
     }
-    void changesDevices() { txn->changesDevices = true; } // or definitions of servers
+    void changesDevices() { txn->changesDevices = true; } // also for definitions of servers
     AdmRc end();
 
 private:
@@ -84,5 +84,5 @@ struct AdmGiven {
 [[nodiscard]] AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool = {});
 // Demands authority over one node: policy authority over its domain; for the node of a server, system authority.
 [[nodiscard]] AdmRc admDemandNode(const admCmdDesc& cmd, const struct Node& node);
-// For commands that name a file of the server's machine: the server can read and write more than the administrator may.
+// Demands the right to name files of the server's machine, where the server can read and write more than others.
 [[nodiscard]] AdmRc admDemandFiles(const admCmdDesc& cmd);

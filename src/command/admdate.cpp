@@ -1,5 +1,6 @@
-// The row DATE_CHECK keeps two dates for the next start: in GMT the last date that was right for an hour, and in local
-// time the latest date of all, for servers that never run for an hour.
+// Compares the machine's clock with the counted time. The row DATE_CHECK keeps two dates for the next start: in GMT the
+// last date that was right for an hour, and in local time the latest date of all, for servers that never run for an
+// hour.
 #include "command/admdate.h"
 
 #include "command/adm_private.h"
@@ -22,7 +23,7 @@ namespace
 struct RightDate {
     pkMutex mutex{"right date"};
     Date gmt GUARDED_BY(mutex) = GmtDate();
-    std::int64_t passed GUARDED_BY(mutex) = clockPassedSeconds(); // at that date
+    std::int64_t passed GUARDED_BY(mutex) = clockPassedSeconds(); // the counted time at the date `gmt`
     // The limits in seconds by which the clock may be behind or ahead of the counted time. Administrators adjust clocks
     // by hours, and a machine can have been suspended.
     std::int64_t mostBehind GUARDED_BY(mutex) = withoutLimit, mostAhead GUARDED_BY(mutex) = withoutLimit;

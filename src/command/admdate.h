@@ -23,7 +23,7 @@ class tmTxnDesc;
 Date admGetCountedDate();                // the last date that was right, plus the time that has passed since
 void admWriteBadDate(outStreamDesc* to); // writes ADM_BAD_DATE, the clock's date and the counted date
 
-[[nodiscard]] AdmAnswer admAcceptServerDate();       // the clock is right, whatever the server has counted
+[[nodiscard]] AdmAnswer admAcceptServerDate();       // declares the clock's date to be right
 [[nodiscard]] int admLoadServerDate(tmTxnDesc* txn); // at the start: reads the date that was noted last; TbRc
 void admWatchServerDate();                           // notes the date each hour while it is right
-void admNoteHalt();                                  // so that the next start can tell how long the server was off
+void admNoteHalt();                                  // notes the halt, so that the next start knows its length

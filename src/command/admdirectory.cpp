@@ -1,5 +1,5 @@
-// Entries in memory change when a transaction commits, never before, and never when it aborts. Their new contents are
-// read before the database decides: afterwards it would be too late to refuse the commit.
+// Keeps the entries in memory equal to the tables. Entries change only when a transaction commits. Their new contents
+// are read just before, while the commit can still be refused.
 #include "command/admdirectory.h"
 
 #include <atomic>
@@ -22,7 +22,7 @@ namespace
 class AdmChanges final : public tmParticipant
 {
 public:
-    ~AdmChanges() override // the transaction still has its locks
+    ~AdmChanges() override // runs while the transaction still has its locks
     {
         for (const auto& release : releases) release();
     }
@@ -63,7 +63,7 @@ private:
     using Change = std::pair<AdmRefresh, std::string>;
     std::map<Change, AdmShow> changes;
     std::set<const Change*> unseen;              // not yet in the transaction's own view
-    std::vector<std::function<void()>> releases; // run at commit and abort
+    std::vector<std::function<void()>> releases; // run after the commit or the abort
 };
 } // namespace
 
@@ -79,7 +79,7 @@ void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view nam
     if (AdmChanges* const changes = changesOf(txn))
         changes->add(refresh, name);
     else
-        tmCondemn(txn); // memory would miss the change
+        tmCondemn(txn); // it must not commit: the entry in memory would miss the change
 }
 
 AdmAnswer admRefreshOwnView(tmTxnDesc* txn)

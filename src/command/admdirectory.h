@@ -75,9 +75,9 @@ using AdmOwnEntries = std::map<std::string, std::shared_ptr<const void>, std::le
 using AdmOwnView = std::map<const void*, AdmOwnEntries>;
 const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of this thread's command
 
-// For a routine that follows a table (tbFollow): runs `refresh` when the transaction commits, once for each name. It
-// reads the changed rows within the transaction, and returns the step that publishes them: with a view, to the
-// transaction's own commands, else to all others, too. The result is a TbRc.
+// For a routine that follows a table (tbFollow): runs `refresh` when the transaction commits, once for each name.
+// `refresh` reads the changed rows within the transaction, and returns the step that publishes them: with a view only
+// to the transaction's own commands, else to all. The result is a TbRc.
 using AdmShow = std::function<void(AdmOwnView* own)>;
 using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, AdmShow& show);
 void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
@@ -94,8 +94,8 @@ template <typename T> std::shared_ptr<const T> admOwnValue(const void* place)
 // Sets the routine that is called after each commit that has changed a node.
 void admOnNodeChange(void (*routine)(const std::string& name, bool exists)); // null: none
 
-// Before a node or an administrator is removed or renamed, with its lock held: no use of it can begin until the
-// transaction ends. Not free: it is in use, and must stay.
+// Called before a node or an administrator is removed or renamed, with its lock held: no use of it can begin until the
+// transaction ends. isFree false: it is in use, and must not be removed or renamed.
 [[nodiscard]] AdmAnswer admReserveNode(tmTxnDesc* txn, std::string_view name, bool& isFree);
 [[nodiscard]] AdmAnswer admReserveAdmin(tmTxnDesc* txn, std::string_view name, bool& isFree);
 
@@ -110,7 +110,7 @@ struct AdminScope { // policy domains or storage pools
 struct AdminEntry : Administrator {
     bool isSystem = false, isAnalyst = false, isOperator = false;
     AdminScope policy{}, storage{};
-    std::map<std::uint32_t, bool> nodes{};       // by id; true: owner, false: access
+    std::map<std::uint32_t, bool> nodes{};       // by node id; true: owner, false: access
     std::optional<std::uint32_t> passwordDays{}; // null: the server's; 0: it never expires
 };
 struct ServerEntry : ServerConnect {
@@ -199,7 +199,7 @@ public:
         return entries;
     }
 
-    void show(const std::string& name, const Pointer& entry, AdmOwnView* own = nullptr) // null: it is gone
+    void show(const std::string& name, const Pointer& entry, AdmOwnView* own = nullptr) // entry null: removed
     {
         if (own) {
             (*own)[this][name] = entry;

@@ -45,7 +45,7 @@ static void writeLines(outStreamDesc* out, Line from, Line to)
     for (; from != to; ++from) outWriteText(out, *from);
 }
 
-// False for commands that this server lacks: the file describes, in section 2, all that there will ever be.
+// False for the heading of a command that this server lacks: section 2 of the file also describes such commands.
 static bool isAvailable(std::string_view heading)
 {
     const std::vector<std::string> words = upperWords(heading);
@@ -81,7 +81,7 @@ static std::string summaryOf(Line section, Line end)
     return text.substr(0, text.find(". ") + 1);
 }
 
-// All commands that begin with the verb; false: they are fewer than two. COMMANDS are all but those of SHOW.
+// Lists all commands that begin with the verb; false: there are fewer than two. COMMANDS are all but those of SHOW.
 static bool listCommands(outStreamDesc* out, const Lines& sections, const std::string& verb)
 {
     std::vector<std::string> found;

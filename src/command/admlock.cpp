@@ -1,5 +1,5 @@
-// Ids are taken from blocks. The mark above which no id was used is raised in a transaction of its own before the ids
-// below it are given out, so a restart skips a few ids and repeats none.
+// Locks on names, and new ids. Ids are taken from blocks. The mark above which no id was used is raised in a
+// transaction of its own before the ids below it are given out, so a restart skips a few ids and repeats none.
 #include "command/admlock.h"
 
 #include "command/adm_private.h"
@@ -54,7 +54,7 @@ struct IdBlock {
 };
 } // namespace
 static IdBlock nodeIds{"HWMNODEIDKEY", 1, 1, AdmLock::lastNodeId};
-static IdBlock adminIds{"HWMADMINIDKEY", 2, 3, AdmLock::lastAdminId}; // two are built in
+static IdBlock adminIds{"HWMADMINIDKEY", 2, 3, AdmLock::lastAdminId}; // two administrators are built in
 static IdBlock optionSetIds{"HWMOPTSETIDKEY", 12, 2, AdmLock::lastOptionSetId};
 static IdBlock serverIds{"HWMSRVIDKEY", 19, 2, AdmLock::lastServerId};
 static IdBlock* const idBlocks[] = {&nodeIds, &adminIds, &optionSetIds, &serverIds};

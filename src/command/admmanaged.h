@@ -1,4 +1,4 @@
-// Objects that a configuration manager distributes: why one is deleted, and what the component that owns it answers.
+// Deleting an object that a configuration manager distributes: the reasons, and the answers of the object's component.
 #pragma once
 
 // The name under which a configuration manager changes objects. It has system authority, and nobody can sign on with
@@ -17,14 +17,14 @@ constexpr bool ccReplaces(CcDeletion reason) { return reason <= CcDeletion::repl
 enum CcFate : int {
     ccGone = 0,        // the object is deleted, or ready to be replaced in place
     ccAbsent,          // there was no such object
-    ccLeavesSchedules, // deleted; schedules that ran with this administrator's rights remain
+    ccLeavesSchedules, // deleted; schedules that ran with the administrator's rights remain
     ccReplacedGroup,   // deleted, and the server group of that name, too
     // The object stays:
     ccInUse,
     ccLastSystemAdmin,
     ccEventServer,
     ccHasPaths,
-    ccNotReplaceable, // its definition does not allow it
+    ccNotReplaceable, // the object's definition does not allow it
     ccNameTaken,      // a server has the name, so there can be no group
 };
 constexpr bool ccStays(CcFate fate) { return fate >= ccInUse; }

@@ -16,7 +16,7 @@ struct AdmNames {
     bool fits(std::string_view name) const;
     std::string prefix() const; // the beginning that all matching names have in common
 };
-AdmNames admNames(const std::vector<std::string>& items); // none: everything
+AdmNames admNames(const std::vector<std::string>& items); // without items every name fits
 AdmNames admNames(const std::string& item);
 // As admNames, for nodes; a node group stands for its members.
 [[nodiscard]] AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names);

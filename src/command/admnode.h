@@ -36,9 +36,9 @@ struct NodeOpen { // what a session needs of its node
     bool lastSessionCancelled = false; // by an administrator; the client is informed once
 };
 
-// Counts a use of the node until admCloseNode. Commands pass 0 as the session: then passwords never count as expired.
-// Returns admOk, admNoNode, admNodeLocked, admBadPassword, admLockConflict, admNoLogSpace, admNoDbSpace, admNoMemory or
-// admTxnAborted.
+// Opens a node for a session, and counts a use until admCloseNode. Commands pass 0 as the session: then passwords never
+// count as expired. Returns admOk, admNoNode, admNodeLocked, admBadPassword, admLockConflict, admNoLogSpace,
+// admNoDbSpace, admNoMemory or admTxnAborted.
 [[nodiscard]] AdmAnswer admOpenNode(std::string_view name, std::string_view platform, std::uint32_t sessNum,
                                     NodeOpen& node);
 void admCloseNode(std::string_view name, std::uint32_t sessNum);
@@ -47,7 +47,7 @@ struct SignOnNote { // of a client that has signed on
     std::string platform{}, osLevel{}, hostName{}, hostAddress{}, guid{};
     ClientLevel level{};
 };
-// Has a transaction of its own. Too many wrong passwords in a row lock the node.
+// Notes a sign-on or a wrong password, in a transaction of its own. Too many wrong passwords in a row lock the node.
 [[nodiscard]] AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, bool success);
 
 struct NodeSessionStats { // what a node's last session did
@@ -71,7 +71,7 @@ struct NodeRegistration {
     std::uint16_t conversionState = 0;
     std::string by = "OPEN_REGISTRATION", domain = "STANDARD";
 };
-// admNodeExists, admBadName, admBadPassword, admNoDomain, admNoPolicySet, ...
+// Registers a node. admNodeExists, admBadName, admBadPassword, admNoDomain, admNoPolicySet, ...
 [[nodiscard]] AdmAnswer admRegisterNode(tmTxnDesc* txn, const NodeRegistration& node);
 [[nodiscard]] AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name,
                                                std::string_view owner); // txn may be null
@@ -82,7 +82,7 @@ struct NodeRegistration {
 
 // Services of the inventory for nodes.
 struct AdmInventory {
-    AdmAnswer (*addNode)(tmTxnDesc* txn, std::uint32_t node); // together with the node itself
+    AdmAnswer (*addNode)(tmTxnDesc* txn, std::uint32_t node); // called in the transaction that adds the node
     bool (*hasUnicodeFs)(tmTxnDesc* txn, std::uint32_t node); // also true when that is unknown
 };
 extern const AdmInventory admInventory;

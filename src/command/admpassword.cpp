@@ -64,7 +64,7 @@ bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::u
 {
     const std::uint32_t days = ownDays.value_or(admGetSettings().passwordDays);
     if (!passwordDate || days == 0) return false;
-    Date end = AddDays(*passwordDate, static_cast<int>(days) + 1); // the last day counts whole
+    Date end = AddDays(*passwordDate, static_cast<int>(days) + 1); // the password is valid for the whole last day
     end.hour = end.minute = end.second = 0;
     return admHasCome(end);
 }
@@ -189,7 +189,7 @@ template <typename Row> static AdmAnswer put(Row& row, std::string_view password
 AdmAnswer admPutPassword(Node& node, std::string_view password) { return put(node, password); }
 AdmAnswer admPutPassword(Administrator& admin, std::string_view password) { return put(admin, password); }
 
-// Every second byte, counted back from the last but one.
+// The sum of every second byte of the name, counted back from the last but one.
 std::uint32_t admNameSum(std::string_view name)
 {
     std::uint32_t sum = 0;
@@ -217,7 +217,7 @@ namespace
 {
 struct PasswordCount {
     const std::size_t keys = secretOptions.passwordKeys.get().size();
-    std::size_t firstKey = keys; // the first that opens a password
+    std::size_t firstKey = keys; // the first key that opens a password
     int readable = 0, lost = 0;
     template <typename Entry> void add(const Directory<Entry>& directory);
 };

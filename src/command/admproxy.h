@@ -3,7 +3,8 @@
 
 #include "command/admtables.h"
 
-// The names of the nodes that may act for this one (a target), or of those that this one may act for (an agent).
+// The names of a node's partners: the nodes that may act for it if it is a target, those it may act for if it is an
+// agent.
 [[nodiscard]] AdmAnswer admProxyPartners(tmTxnDesc* txn, ProxySide side, std::uint32_t node,
                                          std::vector<std::string>& names);
 [[nodiscard]] AdmAnswer admCheckProxyNode(tmTxnDesc* txn, std::uint32_t target, std::uint32_t agent, bool& mayAct);

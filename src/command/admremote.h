@@ -19,10 +19,10 @@ public:
     virtual void closeAdmin(std::string_view name) = 0;
     virtual AdmAnswer noteAdminSignOn(std::string_view name, bool success) = 0;
     // The key for the commands of an administrator who has just signed on to the server, in a session that this agent
-    // has opened for that owner.
+    // has opened with that owner text.
     virtual AdmAnswer sessionKey(std::string_view admin, std::string_view owner, SecretKey& key) = 0;
     virtual AdmAnswer nodeAuthority(std::string_view admin, std::uint32_t nodeId, std::uint16_t& authority) = 0;
 };
-// Sets the server that is asked, also for all entries that the directories lack. Null: none.
+// Sets the server that a storage agent asks, also for names that its directories lack. Null: none.
 void admSetRemote(AdmRemote* server);
 AdmRemote* admRemote();

@@ -1,5 +1,5 @@
-// The list of waits that RESOURCETIMEOUT limits is only accessed under its mutex. Waits are ended without the mutex:
-// their abort routines take locks whose holders may just be leaving the list.
+// The list of the waits that RESOURCETIMEOUT limits. Waits are ended without the list's mutex: their abort routines
+// take locks whose holders may just be leaving the list.
 #include "command/admres.h"
 
 #include <map>

@@ -1,5 +1,5 @@
-// Work for a peer can wait for something that never comes: a reply, a lock, the next verb of a storage agent's
-// transaction. Such waits are kept in a list, and a wait that lasts longer than RESOURCETIMEOUT is ended:
+// Limits waits for something that may never come: a reply, a lock, the next verb of a storage agent's transaction. They
+// are kept in a list, and a wait that lasts longer than RESOURCETIMEOUT is ended:
 //
 //     const ResourceWait wait({.kind = WaitKind::lock, .txn = tmGetTsn(txn), .abort = [tsn] { tmLockAbort(tsn); }});
 #pragma once
@@ -26,11 +26,11 @@ struct ResourceWaiter {
     std::function<void()> abort{};
 };
 
-class ResourceWait // stands in the list as long as it lives
+class ResourceWait // one wait, in the list while this object exists
 {
 public:
     explicit ResourceWait(const ResourceWaiter& waiter);
-    ~ResourceWait(); // also restarts the time of other waits for the same thing
+    ~ResourceWait(); // also restarts the time of other waits for the same lock
     ResourceWait(const ResourceWait&) = delete;
     ResourceWait& operator=(const ResourceWait&) = delete;
     void restart(); // after progress: the time begins anew
@@ -41,7 +41,7 @@ private:
 };
 
 // Restarts the time of a session's waits after a sign of life. For a session of a storage agent, also that of the waits
-// for the agent's next steps in any session. False: there are none.
+// for the agent's next steps in any session. False: there are no such waits.
 bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
 bool admResAbortByTsn(Tsn txn);                                   // ends the transaction's waits; false: there are none
 void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long; called every minute

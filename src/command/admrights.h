@@ -29,4 +29,4 @@ inline constexpr AdmClassWord admClassWords[] = {
 
 // Reads the words of CLASSES as bits, and reports the first one that is no class.
 [[nodiscard]] AdmRc admReadClasses(const admCmdDesc& cmd, const std::vector<std::string>& words, unsigned& classes);
-bool admHolds(const AdminEntry& admin, unsigned classes); // one of them
+bool admHolds(const AdminEntry& admin, unsigned classes); // whether the administrator has one of the classes

@@ -1,5 +1,5 @@
 // Definitions of other servers and storage agents: where to reach them, the password that proves who they are, and the
-// verification key by which both sides see that they still mean the same partner. The list is read from memory.
+// verification key by which both sides see that they still mean the same partner. Definitions are read from memory.
 #pragma once
 
 #include <cstdint>
@@ -25,14 +25,14 @@ struct ServerDefinition {
     std::string definedBy{}, description{}, url{};
 };
 
-// admNoServer, admNodeLocked, ...; counts a use until admReleaseServer.
+// Reads a server's definition, and counts a use of it until admReleaseServer. admNoServer, admNodeLocked, ...
 [[nodiscard]] AdmAnswer admLookupServer(std::string_view name, ServerDefinition& server);
 void admReleaseServer(std::string_view name);
 void admReadServerKeys(ServerDefinition& server); // reads the keys again: they can have changed
 // Whether this is the server of this storage agent, which is defined in files and has no row.
 bool admIsAgentsServer(std::string_view name);
 
-[[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // replaces one of that name
+[[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // or replaces it
 
 [[nodiscard]] AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode);
 // As admSetServerKey, in its own transaction. A storage agent keeps keys in memory, and gets new ones at its start.

@@ -21,7 +21,7 @@ ServerIdentity::~ServerIdentity() { admWipe(serverPassword); }
 
 static pkRwLatch latch;
 static ServerSettings current GUARDED_BY(latch) = [] {
-    ServerSettings before; // before the start
+    ServerSettings before; // the settings before the start
     before.serverName = "$$LOCALSERVER$$";
     return before;
 }();

@@ -38,8 +38,8 @@ struct ServerSettings : ServerIdentity {
 int admInit();
 void admHaltSettings();
 
-// A storage agent has no database: it knows its console, and is told its identity. It reads the other settings from its
-// server after connecting, and after it has changed some of them.
+// The start of a storage agent, which has no database: its console becomes known, and it gets its identity. It reads
+// all other settings from its server, after connecting and after changing some of them.
 void admInitAgent();
 void admTakeIdentity(const ServerIdentity& identity);
 [[nodiscard]] AdmAnswer admReadSettings();
@@ -77,7 +77,7 @@ struct StoredPassword {
     std::string bytes;       // empty: none
     std::uint8_t cipher = 0; // 1 DES, 2 AES
 };
-// For a file: with a cipher that the other readers of the file know.
+// Enciphers a password. With forFile it takes a cipher that other readers of the file know.
 [[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
                                            bool forFile = false);
 [[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);

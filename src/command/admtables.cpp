@@ -222,7 +222,7 @@ static const TableBase others[] = {
 
 static const bool areHidden = [] {
     for (const int column : {1, 16})
-        tbHideColumn(serverAttributes.name, column); // the keys of this server, its password
+        tbHideColumn(serverAttributes.name, column); // the columns of the server's keys and of its password
     return nodes.hide(&Node::password, &Node::key) && administrators.hide(&Administrator::password) &&
            serverConnects.hide(&ServerConnect::password, &ServerConnect::key) &&
            serverInfos.hide(&ServerInfo::nodePassword, &ServerInfo::nodeKey) &&

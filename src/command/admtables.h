@@ -78,7 +78,7 @@ template <typename Party> bool admIsLocked(const Party& party)
     return party.isLocked || (party.lockedUntil && !admIsOver(*party.lockedUntil));
 }
 
-// The classes that administrators hold. A row is the right itself.
+// The classes of rights that administrators have. A row gives its administrator the class of its table.
 struct ClassHolder {
     std::uint32_t admin = 0; // the key
     Date granted{};
@@ -153,7 +153,7 @@ struct OptionSet {
 extern const Table<OptionSet> optionSets;
 struct ClientOption {
     std::string set{}, name{};
-    std::uint32_t number = 0; // of its value, when an option can be given several times
+    std::uint32_t number = 0; // numbers the values of an option that can be given several times
     std::string value{};
     bool isForced = false; // the client cannot override it
     std::string changedBy{};

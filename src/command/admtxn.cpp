@@ -1,5 +1,5 @@
-// A transaction that a session keeps open counts as failed from the moment a command begins until it has succeeded, so
-// that half of a command is never committed, however the command ends.
+// The transactions of commands. One that a session keeps open counts as failed from the moment a command begins until
+// it has succeeded, so that half of a command is never committed, however the command ends.
 #include "command/admtxn.h"
 
 #include <utility>

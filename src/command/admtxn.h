@@ -14,7 +14,7 @@ public:
     [[nodiscard]] TmRc end(); // commits, and then does the work that waits for the commit
 
     bool hasFailed = false;      // a command has failed: the transaction can only be rolled back
-    bool changesDevices = false; // or definitions of servers: both are in the device configuration files
+    bool changesDevices = false; // devices or servers: both are in the device configuration files
 
 private:
     tmTxn txn;
@@ -29,8 +29,8 @@ void admTellDeviceChange(); // for a change that is committed already
 // Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);
 
-// While it exists, the calling thread sees the uncommitted changes of this transaction; without one, only committed
-// data. It can be nested: a command can give others, which have transactions of their own.
+// While an AdmSight exists, its thread sees the uncommitted changes of this transaction, else only committed data. They
+// can be nested: a command can give others, which have transactions of their own.
 class AdmSight
 {
 public:

@@ -7,8 +7,8 @@
 class tmTxnDesc;
 
 struct AdmWatch {
-    AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // another code than RC_OK after a message
+    AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // RC_OK, or another code after a message
     AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // after the change, which commits only with RC_OK
-    AdmAnswer (*notePassword)(tmTxnDesc* txn, const std::string& administrator); // the same, without a command
+    AdmAnswer (*notePassword)(tmTxnDesc* txn, const std::string& administrator); // after a change without a command
 };
 extern const AdmWatch admWatch;

@@ -1,4 +1,4 @@
-// Queries that a web page repeats by itself are not written to the log.
+// Marks commands that a web page repeats by itself, since these are not written to the log.
 #pragma once
 
 #include <utility>

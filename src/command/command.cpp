@@ -152,7 +152,7 @@ namespace
 {
 struct Command { // what the words of a command mean
     const AdmCommandInfo* info = nullptr;
-    const AdmCommandRow* row = nullptr; // null: it cannot be run yet
+    const AdmCommandRow* row = nullptr; // null: the command has no handler yet
     explicit operator bool() const { return info || row; }
 };
 } // namespace
@@ -197,7 +197,7 @@ static AdmRc demandQueryRight(const admCmdDesc& cmd)
 }
 
 // Checks the right to operands that name files or programs: the server can read, write and run more on its machine than
-// the administrator may. The reader of a list that can be in a file checks that itself.
+// the administrator may. Operands that can be a list or the name of a file with it are checked where they are read.
 static AdmRc demandOperands(const admCmdDesc& cmd, const AdmCommandInfo& info)
 {
     for (const AdmKeywordInfo& keyword : info.keywords) {

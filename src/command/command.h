@@ -47,7 +47,7 @@ enum class TokenRc { ok, noClosingQuote, missingValue, missingKeyword, tooLong, 
 
 // Splits a command line. A SELECT statement stays one token: its handler reads the whole text.
 TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens);
-std::string admQuote(std::string_view text, char quote = '"'); // so that it becomes one word again
+std::string admQuote(std::string_view text, char quote = '"'); // makes the text one word of a command
 
 // Runs one command line and says on its stream what is wrong with it.
 AdmRc admCommand(admCmdDesc& cmd);
@@ -71,7 +71,7 @@ std::string admResolveCmdName(std::string_view verb, std::string_view object);
 std::string admNameOfLine(std::string_view text);
 
 // Runs a command on the servers whose names it began with.
-extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers); // cmd.text has no names any more
+extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers); // cmd.text is without these names
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers);
 std::string admTakeServers(std::string& text); // takes the servers' names off the command; empty: it has none
 

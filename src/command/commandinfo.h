@@ -15,13 +15,13 @@ enum AgentUse : std::uint8_t { // how a storage agent treats the command
 // Rights, one of which the administrator must have. For authority over only some domains or pools, the command itself
 // checks which. System authority covers everything.
 enum AdmRight : std::uint8_t {
-    needsNothing = 0, // or the command itself checks
+    needsNothing = 0, // every administrator may, or the command itself checks
     needsSystem = 1,
     needsPolicy = 2,
     needsStorage = 4,
     needsOperator = 8,
     needsAnalyst = 16,
-    needsAllPolicy = 32, // authority over everything
+    needsAllPolicy = 32, // policy authority over all domains
     needsAllStorage = 64,
 };
 

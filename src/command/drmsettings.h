@@ -12,9 +12,9 @@ struct DrmAttribute { // a setting; a list has a row for each item
     TableValue value{};
 };
 extern const Table<DrmAttribute> drmAttributes;
-inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia = "DRM.HWM.RECOV.MEDIA.ID"; // ids
+inline constexpr const char *drmNextMachine = "DRM.HWM.MACH.ID", *drmNextMedia = "DRM.HWM.RECOV.MEDIA.ID"; // next ids
 
-struct DrmSettings { // as a new server has them
+struct DrmSettings { // the settings, with the values of a new server
     std::string planPrefix{}, instructionsPrefix{};
     std::string replacementMark = "@"; // follows the names of volumes that replace lost ones
     std::vector<std::string> primaryPools{}, copyPools{};

@@ -1,4 +1,4 @@
-// The halt can be asked for from any thread, also from one that the halt itself will stop.
+// Requests to halt the server. Any thread can make one, also a thread that the halt itself will stop.
 #include "command/halt.h"
 
 #include "kernel/admavail.h"

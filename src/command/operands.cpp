@@ -43,7 +43,7 @@ bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view
 static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span<const AdmKeyword> keywords)
 {
     const std::span<const AdmKeywordInfo> known = admKeywordsOf(cmd.name);
-    if (!token.isKeyword) { // such as the rest of a value with blanks
+    if (!token.isKeyword) { // a word too many, such as the rest of a value with blanks
         outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, token));
         return RC_SYNTAX;
     }
@@ -63,7 +63,7 @@ static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
                   std::span<const AdmKeyword> keywords)
 {
-    const std::size_t words = 1 + (cmd.name.find(' ') != std::string::npos); // of the command itself
+    const std::size_t words = 1 + (cmd.name.find(' ') != std::string::npos); // the words of the command's name
     const auto begin = cmd.tokens.begin() + static_cast<std::ptrdiff_t>(std::min(words, cmd.tokens.size()));
     const auto firstKeyword =
         std::find_if(begin, cmd.tokens.end(), [](const admToken& token) { return token.isKeyword; });

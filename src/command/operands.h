@@ -29,7 +29,7 @@
 using AdmValue = std::function<bool(std::string_view)>;
 
 struct AdmRefusal { // the message for a wrong value: names the command, the value, and perhaps the keyword
-    constexpr AdmRefusal() = default; // a general one
+    constexpr AdmRefusal() = default; // the general message
     constexpr AdmRefusal(Message<Text, Text> message) : message(message) {}
     constexpr AdmRefusal(Message<Text, Text, Text> message) : withKeyword(message) {}
     Message<Text, Text> message{0};
@@ -49,7 +49,7 @@ AdmRc admSplitCommand(admCmdDesc& cmd);
 bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view keyword);
 
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
-                  std::span<const AdmKeyword> keywords); // for a list that several commands share
+                  std::span<const AdmKeyword> keywords); // for keywords that several commands share
 inline AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
                          std::initializer_list<AdmKeyword> keywords = {})
 {
@@ -59,7 +59,7 @@ inline AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer
 // ---- Kinds of values -----------------------------------------------------------------------------------------------
 
 bool admTakeNumber(std::string_view text, std::uint64_t least, std::uint64_t most, std::uint64_t& number);
-bool admIsObjectName(std::string_view name, std::size_t longest); // in capitals already
+bool admIsObjectName(std::string_view name, std::size_t longest); // `name` is in capitals already
 
 AdmValue aText(std::string& to, std::size_t longest); // as it was typed
 AdmValue aText(std::optional<std::string>& to, std::size_t longest);
@@ -67,9 +67,9 @@ AdmValue aName(std::string& to, std::size_t longest = 64); // of an object: capi
 AdmValue aPattern(std::string& to);                        // a name in which * and ? stand for others; in capitals
 AdmValue aPatternList(std::vector<std::string>& to);       // divided by commas
 AdmValue aNameList(std::vector<std::string>& to, std::size_t longest = 64);
-AdmValue aDate(Date& to); // changes only its part, as aTime does
+AdmValue aDate(Date& to); // aDate leaves the time as it is, and aTime the date
 AdmValue aTime(Date& to);
-AdmValue anEndTime(Date& to); // without seconds, the minute counts whole
+AdmValue anEndTime(Date& to); // a time without seconds means the end of that minute
 
 template <typename T> AdmValue aNumber(T& to, std::uint64_t least, std::uint64_t most)
 {
@@ -90,7 +90,7 @@ template <typename T> struct AdmWord {
     unsigned least;
     T value;
 };
-bool admFits(std::string_view typed, const char* word, unsigned least); // in any letters
+bool admFits(std::string_view typed, const char* word, unsigned least); // in capitals or small letters
 
 template <typename T, typename To> AdmValue aWord(To& to, std::initializer_list<AdmWord<T>> words)
 {

@@ -1,5 +1,5 @@
-// The options file: a keyword and its value a line. Lines that begin with "*" are comments; of a keyword that is given
-// twice the last line counts, unless it is one that can be repeated.
+// The options file: each line has a keyword and its value. Lines that begin with "*" are comments; of a keyword that is
+// given twice the last line counts, unless it is one that can be repeated.
 #pragma once
 
 #include <string>

@@ -1,4 +1,4 @@
-// Commands for other servers begin with their names: "server:command" or "(server,group)command".
+// Commands for other servers, which begin with the servers' names: "server:command" or "(server,group)command".
 #include "command/command.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
@@ -16,7 +16,7 @@ std::string admTakeServers(std::string& text)
     return servers;
 }
 
-// SHOW is meant for administrators who work at that server.
+// SHOW commands are not routed: they are meant for administrators who work at the server itself.
 static bool isShow(const std::string& command)
 {
     const std::size_t begin = std::min(command.find_first_not_of(' '), command.size());
@@ -26,7 +26,7 @@ static bool isShow(const std::string& command)
 AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
 {
     std::string command = cmd.text;
-    if (!admTakeServers(command).empty()) { // the other server could route them on without end
+    if (!admTakeServers(command).empty()) { // the other server would have to route the command on, perhaps without end
         outTextf(cmd.out, ADM_INV_ROUTE_PREFIX, servers, admMaskPasswords(command));
         return RC_SYNTAX;
     }

@@ -1,5 +1,5 @@
-// The syntax check, the run and the preview of a script all read its lines by these functions. Only here is decided
-// what belongs to the script itself, and what goes to the command processor.
+// Reads the lines of scripts, for the syntax check, the run and the preview alike. What is not of the script's own
+// language goes to the command processor.
 #include "command/scriptline.h"
 
 #include <algorithm>

@@ -29,7 +29,7 @@ static bool takeQuoted(std::string_view text, std::size_t& position, std::string
     return false;
 }
 
-// Takes at least one character, up to the first of the ends.
+// Takes at least one character, and all others up to the first that is in `ends`.
 static void takePlain(std::string_view text, std::size_t& position, std::string& out, std::string_view ends)
 {
     const std::size_t end = std::min(text.find_first_of(ends, position + 1), text.size());

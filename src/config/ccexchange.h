@@ -3,9 +3,9 @@
 //     managed server                               configuration manager
 //     its subscriptions, with their versions  -->  notes them
 //                                             <--  each profile; of those that have changed, also the objects
-//     that it has applied one                 -->  notes its version
+//     that it has applied a profile           -->  notes the profile's version
 //
-// The result is a ServRc.
+// Routines return a ServRc.
 #pragma once
 
 #include "config/cc.h"

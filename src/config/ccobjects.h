@@ -1,5 +1,5 @@
-// The kinds of objects that profiles can hold: a row for each tells how they are sent to a managed server, and how that
-// one takes them over. There the new object takes the place of the one with its name.
+// The kinds of objects that profiles can hold: a row for each tells how such objects are sent to a managed server, and
+// how that server takes them over. A new object replaces the one with the same name.
 #pragma once
 
 #include <set>

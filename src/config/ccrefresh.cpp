@@ -16,7 +16,7 @@ static constexpr int retryMinutes = 15, mostRetries = 3;
 
 namespace
 {
-struct Call { // to another server, that has to be made
+struct Call { // a call to another server that is still to be made
     std::uint64_t atNs = 0;
     int retries = 0;
 };
@@ -27,7 +27,7 @@ static pkCondition wanted, ended;
 static bool isRunning GUARDED_BY(mutex), isHalting GUARDED_BY(mutex), isDue GUARDED_BY(mutex);
 static int retries GUARDED_BY(mutex), pauses GUARDED_BY(mutex);
 static std::atomic<bool> isOvertaken;
-static std::uint64_t refreshAtNs GUARDED_BY(mutex); // 0: not by itself
+static std::uint64_t refreshAtNs GUARDED_BY(mutex); // 0: no periodic refresh
 static std::map<std::string, Call> calls GUARDED_BY(mutex);
 
 static CcRole roleNow()

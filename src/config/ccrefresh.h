@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-int ccStartRefresh(); // start step; 0, or not after a message
+int ccStartRefresh(); // start step; 0, or another value after a message
 void ccHaltRefresh();
 void ccDoRefresh(); // starts a refresh, or has the running one repeated
 

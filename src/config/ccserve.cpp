@@ -33,7 +33,7 @@ static int noteSubscription(tmTxnDesc* txn, const std::string& subscriber, const
     return rc == tbNotFound ? subscriptions.insert(txn, row) : rc;
 }
 
-// Notes the subscriptions that the managed server names, and forgets its others.
+// Notes the subscriptions that the managed server names, and forgets all others of that server.
 static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
 {
     std::map<std::string, std::uint64_t> wanted;
@@ -62,7 +62,7 @@ namespace
 {
 struct Offer { // a profile for one subscriber
     Profile profile{};
-    bool isWanted = false, isNewer = false, isTooOld = false; // than what the subscriber has
+    bool isWanted = false, isNewer = false, isTooOld = false; // newer, or older, than what the subscriber has
     std::vector<ProfileObject> objects{};
 };
 } // namespace
@@ -94,7 +94,7 @@ static int makeOffers(const std::string& subscriber, const std::string& only, st
 static int sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefinition)
 {
     const auto type = static_cast<std::uint16_t>(static_cast<int>(object.type) - 1);
-    const auto frame = [&](VerbCode code) { // both have the same fields
+    const auto frame = [&](VerbCode code) { // the verbs before and after an object have the same fields
         VerbBuilder verb(code);
         verb.set(vb::AssocObject::profile, object.profile).set(vb::AssocObject::object, object.name);
         return SmSendVerb(sess, verb.set(vb::AssocObject::objectType, type));

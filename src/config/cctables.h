@@ -11,7 +11,7 @@
 
 inline constexpr const char* ccLocalServer = "$$LOCALSERVER$$"; // fixed: stored
 inline constexpr const char* ccDefaultProfile = "DEFAULT_PROFILE";
-inline const std::string ccAllObjects(1, '\x18'); // the name that stands for all of a type; fixed: stored
+inline const std::string ccAllObjects(1, '\x18'); // the name that stands for all objects of a type; fixed: stored
 
 enum class CcType : std::uint16_t { // fixed: stored; sent as one less
     administrator = 1,
@@ -37,7 +37,7 @@ struct Profile {
     std::string manager = ccLocalServer, name{}; // the key
     std::string description{};
     std::uint64_t version = 1;
-    Date lockedUntil{}; // none: it is not locked; forever: until it is unlocked
+    Date lockedUntil{}; // none: the profile is not locked; forever: until a command unlocks it
     bool isLocked() const { return lockedUntil > LocalDate(); }
 };
 extern const Table<Profile> profiles;
@@ -45,21 +45,22 @@ extern const Table<Profile> profiles;
 struct ProfileObject {
     std::string manager = ccLocalServer, profile{};
     CcType type = CcType::administrator;
-    std::string name{};                      // the key, up to here
-    std::uint64_t version = 0;               // the profile's at its last change; of a profile from elsewhere 0, or:
+    std::string name{}; // the key, up to here
+    // The profile's version at the object's last change. In a profile from another server: 0, or `left`.
+    std::uint64_t version = 0;
     static constexpr std::uint64_t left = 1; // the profile no longer has the object, but it is still in use here
     bool hasLeft() const { return manager != ccLocalServer && version == left; }
 };
 extern const Table<ProfileObject> profileObjects;
 
-struct ObjectProfile { // the same, found by the object
+struct ObjectProfile { // the same rows as ProfileObject, found by the object
     std::string manager = ccLocalServer, name{};
     CcType type = CcType::administrator;
     std::string profile{};
 };
 extern const Table<ObjectProfile> objectProfiles;
 
-struct Subscription { // of this server to a profile from elsewhere, or of another one to one of this server's
+struct Subscription { // of this server to another server's profile, or the other way round
     std::string manager = ccLocalServer, subscriber = ccLocalServer, profile{}; // the key
     std::uint64_t version = 0; // 0: the profile has not been received yet
     Date updated{};

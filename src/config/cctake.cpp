@@ -46,10 +46,10 @@ private:
     SmServSess& server;
     const std::string manager;
     std::set<std::string> offered;
-    std::set<std::pair<CcType, std::string>> objects; // of the profile that is coming
+    std::set<std::pair<CcType, std::string>> objects; // of the profile that is being received
     std::vector<ProfileObject> left; // objects that the profile no longer has, but that are still in use here
     bool isLocked = false;
-    bool hasFailed = false; // something of the profile that is coming
+    bool hasFailed = false; // a part of the profile that is being received has failed
 };
 } // namespace
 
@@ -103,8 +103,8 @@ int Refresh::receivePieces(Pieces& pieces)
 
 static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
 
-// Notes the object with its profile at once, so that it can be found when the profile is given up before all of it has
-// come.
+// Notes the object with its profile at once, so that it can be found if the subscription ends before all of the profile
+// has come.
 static AdmAnswer note(tmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
     int rc = profiles.insert(txn, profile);
@@ -268,7 +268,7 @@ int Refresh::takeProfile(const Verb& offer)
 
 int Refresh::finish(const Verb& end)
 {
-    static constexpr std::uint16_t skipped = 6; // all else has come
+    static constexpr std::uint16_t skipped = 6; // some objects were skipped; all others have come
     static constexpr std::pair<std::uint16_t, Message<Text>> reasons[] = {{1, CC_NO_MEMORY},
                                                                           {2, CC_INTERNAL_ERROR},
                                                                           {3, CC_LOCK_CONFLICT},

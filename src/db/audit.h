@@ -11,7 +11,7 @@
 struct AuditControl {
     const char* name = ""; // begins every message
     bool fix = false;
-    bool detail = false; // also checks values, not only references
+    bool detail = false; // the audit checks values, too, not only references
     int faults = 0;      // number of remaining faults
     int corrections = 0; // number of corrections, after which dependent data is checked again
 

@@ -45,8 +45,8 @@ private:
 };
 } // namespace
 
-// Certain only with the stripe locked. Otherwise the search can follow a changing chain into another one, but it always
-// ends.
+// Finds a page's descriptor. The result is certain only with the stripe locked: otherwise the search can follow a
+// changing chain into another one, but it always ends.
 static bufDesc* find(PageAddr page)
 {
     bufDesc* desc = bucketOf(page).load(std::memory_order_acquire);
@@ -281,9 +281,9 @@ static bufDesc* latchPage(PageAddr page, BufMode mode)
     return desc;
 }
 
-// Marks the page for a checkpoint before any change is logged. The log's head is read first, so a checkpoint that
-// begins now lists the page. If a checkpoint ends in between, the page can be listed with an LSN that the log has
-// truncated. Logged changes from the page's time before it became temporary are still written.
+// Notes the log's head as the page's recLsn before any change is logged, so that a checkpoint that begins now lists the
+// page. If a checkpoint ends in between, the log may have truncated this LSN. A page that becomes temporary keeps its
+// recLsn, since its logged changes must still be written.
 static void beginChange(bufDesc& desc, BufMode mode)
 {
     if (isTemporary(mode)) {
@@ -331,7 +331,7 @@ void bufPage::changed(logLsn lsn)
 {
     changedTemporary();
     putLe64(bytes, lsn);
-    // At a restart the repeated change can be older than the LSN noted at the latch.
+    // At a restart the repeated change can be older than the LSN noted when the page was latched.
     if (lsn < desc->recLsn) desc->recLsn = lsn;
     if (lsn < desc->nextRecLsn) desc->nextRecLsn = lsn;
 }

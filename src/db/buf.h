@@ -55,7 +55,7 @@ public:
 
     // The page has the change of this log record. Only under an exclusive latch.
     void changed(logLsn lsn);
-    void changedTemporary(); // the same for a page that is not logged
+    void changedTemporary(); // for a page that is not logged
     void release();
 
 private:
@@ -82,7 +82,7 @@ private:
     std::uint64_t version = 0;
 };
 
-void bufCountRequests(std::uint64_t rows); // rows read from copies: requests determine the pool's size
+void bufCountRequests(std::uint64_t rows); // counts reads from copies of pages as requests, for the pool's size
 
 // No volume has a good copy of a page; this has been reported. A thread that changes several pages latches all of them
 // before the first change, so this exception ends one request and leaves no change half done. Outside the engine it
@@ -100,7 +100,7 @@ struct DbPageLost : std::exception {
 
 void bufPrefetch(std::span<const PageAddr> pages); // starts to read pages that will be needed soon; does not wait
 void bufDiscardPages(PageAddr first,
-                     std::uint32_t count); // for dropped temporary tables and a cut database: not written
+                     std::uint32_t count); // discards pages unwritten: of temporary tables, or of a reduced database
 
 // ---- Checkpoints ---------------------------------------------------------------------------------------------------
 
@@ -115,7 +115,7 @@ void bufFullFlush();   // every change logged before the call is on the volumes 
 [[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message: not enough memory
 void bufEnd();                                   // writes everything, ends the threads. The process can start it again.
 
-// 0; 3: not enough memory, the old size stays; 97: not all of it could be given back yet.
+// 0; 3: not enough memory, the old size stays; 97: some frames are still in use and are freed later.
 [[nodiscard]] int bufChangeEmptyList(std::uint32_t sizeKB);
 void bufAdjustBufPoolSize(); // enlarges the pool if too many pages had to be read
 

@@ -24,7 +24,7 @@ struct alignas(64) bufDesc {
     pkRwLatch latch;
     std::atomic<PageAddr> page{dbNullPage}; // changes under the latch and its stripe's lock
     std::atomic<std::uint32_t> pins{0};     // threads that wait for the latch, which keeps the page in its frame
-    std::atomic<bufDesc*> next{nullptr};    // in the hash table
+    std::atomic<bufDesc*> next{nullptr};    // the next descriptor in the hash table
     std::byte* frame = nullptr;
 
     std::atomic<logLsn> recLsn{0};
@@ -47,7 +47,7 @@ struct alignas(64) BufStripe { // a part of the table that has a lock of its own
     pkRwLatch lock;
 };
 
-struct alignas(64) BufCounter { // for the threads that share a number
+struct alignas(64) BufCounter { // requests of the threads that share the counter
     std::atomic<std::uint64_t> requests{0};
 };
 

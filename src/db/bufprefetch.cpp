@@ -1,5 +1,5 @@
 // Read-ahead. A page is entered in the pool, latched, before its read begins. Threads that need it wait for this read,
-// and it cannot overwrite newer content.
+// and the read cannot overwrite newer content.
 #include <deque>
 
 #include "db/buf_private.h"
@@ -76,7 +76,7 @@ static std::size_t takePages(std::span<PageAddr> taken) REQUIRES(prefetch.mutex)
 
 static int prefetchThread()
 {
-    static constexpr std::uint64_t soonNs = 5'000'000; // no disk arm has moved
+    static constexpr std::uint64_t soonNs = 5'000'000; // a faster read has not moved a disk's arm
     std::array<PageAddr, lvmMaxBatch> taken;
     const Locked lock(prefetch.mutex);
     while (!prefetch.ends) {

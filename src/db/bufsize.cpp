@@ -197,7 +197,7 @@ void bufAdjustBufPoolSize()
     const BufStats stats = bufGetStats();
     if (!options.selfTuneBufPoolSize || stats.requests == 0 || stats.hitPercent >= wantedHitPercent) return;
     const double growth = stats.frames * (wantedHitPercent - stats.hitPercent) * growthOfPercent;
-    const std::uint64_t most = availableFrames() / 2; // leaves memory for others
+    const std::uint64_t most = availableFrames() / 2; // leaves memory for other programs
     const auto added = static_cast<std::uint32_t>(std::min<std::uint64_t>(static_cast<std::uint64_t>(growth), most));
     if (added > 0) (void)bufChangeEmptyList((stats.frames + added) * pageKB);
 }

@@ -47,7 +47,7 @@ struct Writer {
 
     std::vector<Candidate> round GUARDED_BY(mutex);
     std::size_t next GUARDED_BY(mutex) = 0;
-    unsigned underway GUARDED_BY(mutex) = 0; // batches
+    unsigned underway GUARDED_BY(mutex) = 0; // number of batches that are being written
     bool isFlush GUARDED_BY(mutex) = false;
 
     std::uint64_t pagesWritten GUARDED_BY(mutex) = 0, emptyRounds GUARDED_BY(mutex) = 0;
@@ -339,10 +339,10 @@ logLsn bufMinRecLsn()
 
 // ---- Pages that are no longer needed -------------------------------------------------------------------------------
 
-// Whether a temporary page still has logged changes from its time before, which must be written.
+// Whether a temporary page still has logged changes from before it became temporary, which must be written.
 static bool hasUnwrittenLoggedChanges(const bufDesc& desc) { return desc.isTemporary && desc.recLsn != 0; }
 
-// Discards a page. Null: done; otherwise the page is being written and must stay until then.
+// Discards a page. Null: done. Otherwise the page is being written, and must stay until the write has ended.
 static bufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc* const desc = bufLatchIfInPool(page);

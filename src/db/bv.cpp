@@ -284,7 +284,7 @@ try {
         bufPage page = latchIfGood(next);
         if (!page || !isPageOf(page.data(), name)) {
             outDiagf(HERE, "Page %u is no page of bit vector %s.", next, object->name.c_str());
-            rc = bvInvalid; // removes the object and the pages that could be reached
+            rc = bvInvalid; // the object and the pages found so far are still removed
             break;
         }
         if (next == object->home) left = pagesOf(le32(page.data() + 52));

@@ -37,10 +37,10 @@ class bvHandle; // a vector that is open in one transaction, until the transacti
 [[nodiscard]] BvRc bvReserve(bvHandle& vector, std::uint32_t wanted, std::uint32_t& granted);
 void bvUnreserve(bvHandle& vector);
 [[nodiscard]] BvRc bvAlloc(bvHandle& vector, std::uint32_t wanted, std::vector<std::uint32_t>& bits);
-[[nodiscard]] BvRc bvDealloc(bvHandle& vector, BvRange range); // clear at once, for others after the commit
+[[nodiscard]] BvRc bvDealloc(bvHandle& vector, BvRange range); // free for other transactions after the commit
 [[nodiscard]] BvRc bvDeallocAll(bvHandle& vector);
 
-// For repairs: these change only the bits, not the vector's state in memory.
+// For repairs: change only the bits, not the vector's state in memory.
 [[nodiscard]] BvRc bvSetBits(bvHandle& vector, BvRange range);
 [[nodiscard]] BvRc bvResetBits(bvHandle& vector, BvRange range);
 [[nodiscard]] BvRc bvTestBits(bvHandle& vector, BvRange range, bool& allSet);

@@ -31,7 +31,8 @@ static bool writeMap(std::byte* page, std::uint32_t group)
 }
 
 // Writes a new space map. The log does not have its creation, but can still have changes of an old map in the same
-// place, from before a reduction. So the new map gets a later LSN, and is marked as changed, as its LSN implies.
+// place, from before a reduction. So the new map gets a later LSN. It is also marked as changed, since every page with
+// such an LSN counts as marked.
 static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
 {
     dbFormatSmp(page, group);
@@ -100,7 +101,7 @@ bool dbBeginRestore()
 void dbFormatRestored(std::uint32_t installId, std::uint32_t pages)
 {
     DbRestart record;
-    (void)dbReadRestart(record); // it was valid when the restore began
+    (void)dbReadRestart(record); // the record was valid when the restore began
     record.installId = installId;
     record.capacity = record.newCapacity = pages;
     record.checkpoint = writeFirstCheckpoint();
@@ -213,7 +214,7 @@ std::string dbVolumesOf(PageAddr page)
     int number = 1;
     while (lvmPageRangeForDisk(lvDb, number, first, last) == lvmOk && page > last) number++;
     std::vector<std::string> names;
-    (void)lvmDiskNamesFromNum(lvDb, number, names); // none while the volumes are being changed
+    (void)lvmDiskNamesFromNum(lvDb, number, names); // no names while the volumes are being changed
     std::string text;
     for (const std::string& name : names) text += (text.empty() ? "" : ", ") + name;
     return text;
@@ -266,7 +267,7 @@ int dbBringForward()
 void dbEnd()
 {
     if (!DBV) return;
-    while (DBV->maintenance) pkDelayThread(10); // it has been cancelled
+    while (DBV->maintenance) pkDelayThread(10); // the maintenance has been cancelled
     icEndHistoryFiles();
     dbStopJoining();
     logSetUsers({});
@@ -304,7 +305,7 @@ static void setCapacity(std::uint32_t capacity, std::uint32_t newCapacity)
     DBV->capacity = capacity;
 }
 
-// With 64 bits, since any number can be requested.
+// Computed with 64 bits, since any number of megabytes can be requested.
 static std::uint64_t groupsOf(std::uint32_t megabytes) { return (std::uint64_t{megabytes} + 3) / 4; }
 
 static DbRc answer(LvmRc rc, const char* step)
@@ -389,7 +390,7 @@ DbRc dbReduce(std::uint32_t megabytes)
     setCapacity(old, smaller);
     if (const LvmRc rc = lvmCommitReduce(lvDb, smaller / dbSmpPages)) {
         (void)answer(rc, "lvmCommitReduce");
-        pkException("DBRDU024"); // the next start completes it
+        pkException("DBRDU024"); // the next start completes the reduction
     }
     setCapacity(smaller, smaller);
     return dbOk;

@@ -21,18 +21,19 @@ void dbEnd(); // call it after the last transaction: takes a last checkpoint. Th
 
 // A restore of the database over its volumes. From its begin to its end the database cannot be started; an interrupted
 // restore must be repeated.
-[[nodiscard]] bool dbBeginRestore(); // the volumes are open
+[[nodiscard]] bool dbBeginRestore(); // call it with the volumes open
 // Makes new space maps for pages that the database has got after the backup. The log has their content.
 [[nodiscard]] bool dbFormatMaps(std::uint32_t first, std::uint32_t last);
-void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // for a new log; the volumes and the log are open
-void dbEndRestore();                                                 // the database is open and complete
-// The same for loading a dump into a new database. The dump is identified by its date: an interrupted load can only
-// continue with the same dump. The volumes of disk pools know their server by the installation's number.
-std::uint32_t dbDumpBegun(); // 0: no load was interrupted; the volumes are open
+void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // for a new log; call it with volumes and log open
+void dbEndRestore();                                                 // call it when the database is open and complete
+// Loading a dump into a new database begins and ends in the same way. The dump is identified by its date: an
+// interrupted load can only continue with the same dump. The volumes of disk pools know their server by the
+// installation's number.
+std::uint32_t dbDumpBegun(); // 0: no load was interrupted. Call it with the volumes open
 [[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
 void dbEndLoad();
 
-enum DbRc { // of extend and reduce, as the commands expect them
+enum DbRc { // results of dbExtend and dbReduce, as the commands expect them
     dbOk = 0,
     dbLogFull = 2,
     dbNoMemory = 3,

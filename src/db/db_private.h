@@ -50,7 +50,7 @@ enum DbRecordType : std::uint8_t { // fixed: stored
 enum DbRecordFlags : std::uint8_t { // fixed: stored
     recRedo = 0x80,
     recUndo = 0x40,
-    recPacked = 0x10, // see dblog.cpp
+    recPacked = 0x10, // the record is packed: see dblog.cpp
     recLongHeader = 0x02,
     recMoved = 0x01
 };
@@ -99,7 +99,7 @@ void dbPutTsn(std::byte* at, const Tsn& tsn); // writes 12 bytes of a record
 
 struct dbTxnDesc;
 
-// The routines of each action's owner, in one constant table by action (dbactions.cpp).
+// How an action is repeated, undone and described: one constant table by action (dbactions.cpp).
 struct DbActionRow {
     const char* name = nullptr; // null: no such action
     void (*redo)(const DbLogRecord& record, std::byte* page) = nullptr;
@@ -140,7 +140,7 @@ struct dbTxnDesc final : tmParticipant {
     TmVote prepare(tmTxnDesc*) override;
     void end(tmTxnDesc*, bool aborts) override;
 
-    // Not changed after the construction.
+    // The members below are not changed after the construction.
     tmTxnDesc* const tid;
     const Tsn tsn;
     const Date started;
@@ -169,9 +169,9 @@ struct dbTxnDesc final : tmParticipant {
     int workDepth = 0;
     pkCondition workDone;
 
-    // Used only by the working thread.
+    // The members below are used only by the working thread.
     std::atomic<bool> inRollback{false};
-    std::atomic<bool> mayChange{false};                       // has passed dbMayChange
+    std::atomic<bool> mayChange{false};                       // the transaction has passed dbMayChange
     bool neverWaitsForLog = false, isVital = false;           // see DbVitalWork
     std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // a rollback's log records; log space reserved for them
     int pageReserves = 0;
@@ -179,11 +179,11 @@ struct dbTxnDesc final : tmParticipant {
     struct Removed { // deleted and replaced rows and their leaves, from which the pages for a rollback are estimated
         std::atomic<std::uint32_t> rows{0}, leafCount{0}, leavesWithGaps{0};
         std::atomic<std::uint64_t> structureBefore{0};
-        std::unordered_set<std::uint64_t> leaves; // twice the page; plus 1 for a leaf that others can fill
+        std::unordered_set<std::uint64_t> leaves; // a leaf's page number times 2; plus 1 if others can fill the leaf
         std::uint64_t lastLeaf = 0;
     } removed;
     logLsn undoNextLsn = 0;         // at a restart: the next record to undo
-    logLsn takenBackLsn = 0;        // the deletion of an update that was undone together with its insertion
+    logLsn takenBackLsn = 0;        // the deletion part of an update that was undone together with its insertion
     std::vector<logLsn> savePoints; // the LSN before each open save point or nested action
     struct ObjectChange {
         int savePoint;
@@ -209,13 +209,13 @@ struct DbNoPageLeft : std::exception {
 };
 
 dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message: the database cannot take part
-std::vector<dbTxnDesc*> dbRestartTxns();  // all transactions; only while none begins or ends
+std::vector<dbTxnDesc*> dbRestartTxns();  // all transactions; call it only while none begins or ends
 // Undoes all changes after the save point. Throws DbPageLost and DbNoPageLeft; the changes undone so far stay undone.
 void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
 // The space that the rest of the rollback may need; at a restart, for all transactions.
 std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn);
 void dbWriteEnd(dbTxnDesc& txn);
-void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // the rollback continues with that record
+void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // logs that the rollback continues with record `undoNext`
 // Logs the commit, or the end of a nested action with the record at which a rollback continues. The pages that become
 // free are logged before, so that a restart can free them.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
@@ -224,7 +224,8 @@ void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
 // For the checkpoint and the displays: calls the routine for each transaction that has written to the log, with its
 // latch held.
 void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
-// For the report about a failed thread, which may hold the mutexes itself. False: a mutex was not released in time.
+// Like dbForEachTxn, for the report about a failed thread, which may hold the mutexes itself. False: a mutex was not
+// released in time.
 bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit);
 std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // the transactions' latches are not held
 struct DbTxnStats { // for transactions that have written to the log, since the start
@@ -269,7 +270,7 @@ private:
 };
 
 // Undoes all changes of its scope unless it is released. No latch may be held at its begin and end. When a page that
-// this needs is lost, the transaction can only abort.
+// the undo needs is lost, the transaction can only abort.
 class DbSavePoint
 {
 public:
@@ -284,7 +285,7 @@ private:
 
     const DbWork work;
     dbTxnDesc& txn;
-    const std::uint64_t undoBytes; // before the save point
+    const std::uint64_t undoBytes; // the transaction's undoBytes before the save point
     bool isOpen = true;
 };
 
@@ -323,7 +324,8 @@ private:
     const bool granted;
 };
 void dbReturnLogRoom(dbTxnDesc& txn); // releases all reserved space at the transaction's end
-// Waits until log space is freed, compared with the time when there was none. False: no space can be freed.
+// Waits until the log no longer keeps the records at `keptFrom`, so that it has free space. False: no space can be
+// freed.
 [[nodiscard]] bool dbReclaimLog(const dbTxnDesc& txn, logLsn keptFrom);
 inline constexpr std::size_t dbStructureBytes = 64 * 1024; // the most that a change of a tree's structure logs
 
@@ -332,17 +334,17 @@ bool dbInRecovery();
 // ---- Pages (dballoc.cpp) -------------------------------------------------------------------------------------------
 
 [[nodiscard]] int dbSpaceMapOpen();                            // at the start; 0, or -1 after a message
-[[nodiscard]] int dbAllocPage(dbTxnDesc& txn, PageAddr& page); // 0, or dbNoDbSpace; never with a page reserve
+[[nodiscard]] int dbAllocPage(dbTxnDesc& txn, PageAddr& page); // 0, or dbNoDbSpace, but not with a DbPageReserve
 void dbDeallocPage(dbTxnDesc& txn, bufPage& page);             // the page is cleared now, and free after the commit
-void dbCommitDeallocs(dbTxnDesc& txn, int savePoint); // for a released save point: the enclosing one takes them over
-void dbAbortDeallocs(dbTxnDesc& txn, int savePoint);  // for a save point that was undone
+void dbCommitDeallocs(dbTxnDesc& txn, int savePoint);          // gives a save point's freed pages to the enclosing one
+void dbAbortDeallocs(dbTxnDesc& txn, int savePoint); // forgets the freed pages of a save point that was undone
 void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCertain); // under the transaction's latch
 bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint); // lets other transactions use the pages; false: there were none
 void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup; called by dbLogChange
 // Latches a group's map page exclusively. A lost map is replaced; all pages of its group then count as taken.
 bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group);
-void dbLogMap(dbTxnDesc& txn, bufPage& map); // logs the whole map; the map in memory follows it
-void dbSetAuditNeeded(bool isNeeded);        // kept on the volumes: a map was replaced. Every start reports it
+void dbLogMap(dbTxnDesc& txn, bufPage& map); // logs the whole map, and counts its free pages anew
+void dbSetAuditNeeded(bool isNeeded);        // notes on the volumes that a map was replaced; every start reports it
 [[nodiscard]] bool dbIsAuditNeeded();
 
 struct DbSpace {
@@ -372,7 +374,7 @@ void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record);
 std::string dbDescribeBit(const DbLogRecord& record);
 std::string dbDescribeImage(const DbLogRecord& record);
 
-std::uint64_t dbFreePages(); // without groups that belong to temporary tables
+std::uint64_t dbFreePages(); // free pages outside the groups of temporary tables
 
 // Pages that are reserved for rollbacks (dbreserved.cpp).
 std::uint64_t dbReservedPages();      // a fast estimate, which is never too low
@@ -385,7 +387,7 @@ dbHasUnreservedPages(); // false: the database is full; rows may be deleted, but
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // call it before the deletion; the leaf is latched
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();
-void dbReturnReserved(dbTxnDesc& txn); // at the transaction's end
+void dbReturnReserved(dbTxnDesc& txn); // call it at the transaction's end
 // Joins a nearly empty leaf with a neighbour. When pages or log space are scarce, this waits until transactions have
 // ended and enough is free. The key leads to the leaf.
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
@@ -436,7 +438,7 @@ struct dbObjDesc { // a table or a bit vector
     const std::string name;
     const DbObjectType kind;
     const PageAddr home; // a table's root or a bit vector's first page; never moves
-    // Shared by all operations, except those that join nodes of a tree or change the whole object.
+    // Held shared by all operations, and exclusively by those that join nodes of a tree or change the whole object.
     pkCommonLatch latch;
 
     // Guarded by the directory's mutex.
@@ -444,9 +446,9 @@ struct dbObjDesc { // a table or a bit vector
     bool created = false, destroyed = false;
     int opens = 0;
 
-    // For tables only; not changed once they are known.
+    // The numbers of columns are for tables only, and are not changed once they are known.
     std::uint8_t keyColumns = 0, partitionColumns = 0;
-    std::atomic<std::uint8_t> columns{0}; // can increase
+    std::atomic<std::uint8_t> columns{0}; // number of columns; can increase
     std::unique_ptr<bool[]> descending;   // by key column; null: all ascend
     std::span<const bool> order() const { return {descending.get(), descending ? keyColumns : 0u}; }
     std::unique_ptr<DbTempPages> temporaryPages; // null: a persistent object
@@ -456,7 +458,7 @@ struct dbObjDesc { // a table or a bit vector
 };
 enum DbObjRc { objOk = 0, objNoDbSpace = 4, objNoLogSpace = 5, objExists = 10, objNotFound = 11, objInUse = 12 };
 [[nodiscard]] int dbLoadObjectDirectory(); // 0, or -1 after a message
-void dbReadCounts(dbObjDesc& table); // does nothing when they are known; before, the root may have been unreadable
+void dbReadCounts(dbObjDesc& table);       // reads the numbers of columns, if the root was unreadable at the start
 void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
 [[nodiscard]] DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home,
                                      std::shared_ptr<dbObjDesc>& object);
@@ -465,9 +467,9 @@ void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
 // dbCloseObject.
 std::shared_ptr<dbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
 void dbCloseObject(dbObjDesc& object);
-std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // even while it is created or destroyed
+std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // also an object that is being created or destroyed
 bool dbIsSettled(const dbObjDesc& object, Tsn tsn);               // false: another transaction creates or destroys it
-// For the end of a save point or, with 0, of the transaction: created and destroyed objects, and open ones.
+// At the end of a save point or, with 0, of the transaction: settle created and destroyed objects, and close open ones.
 void dbCommitObjects(dbTxnDesc& txn, int savePoint);
 void dbRollbackObjects(dbTxnDesc& txn, int savePoint);
 void dbKeepOpen(dbTxnDesc& txn, std::unique_ptr<DbOpen> object);
@@ -482,7 +484,7 @@ struct DbRestart { // restart record 2, 72 bytes
     std::uint32_t loadedDump = 0; // the date of a dump that is being loaded
 };
 [[nodiscard]] bool dbReadRestart(DbRestart& record); // false after a message: unknown version, or no record
-void dbWriteRestart(const DbRestart& record);        // is on all volumes when it returns
+void dbWriteRestart(const DbRestart& record);        // the record is on all volumes when this returns
 
 struct DbGlobals {
     pkMutex mutex{"&DBV->mutex", LockRank::database};

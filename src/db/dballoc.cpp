@@ -23,9 +23,9 @@ namespace
 {
 struct Space {
     pkMutex mutex{"database space", LockRank::dbSpace};
-    std::vector<std::uint16_t> free; // by group
+    std::vector<std::uint16_t> free; // free pages by group
     std::uint32_t firstFree = 0;     // no group before this one has free pages
-    std::uint64_t pages = 0;         // free ones
+    std::uint64_t pages = 0;         // number of free pages
     std::uint64_t leastPages = 0;
     std::uint64_t reserved = 0;                       // number of page reserves held by transactions
     std::map<std::uint32_t, std::uint64_t> temporary; // groups of temporary tables, with a bit for each used slot

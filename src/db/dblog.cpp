@@ -136,7 +136,8 @@ static std::uint64_t undoSize(std::uint16_t action, std::size_t size)
     return (size + 16) * (action == actExtDelete ? 4 : 1);
 }
 
-// Under the transaction's latch, so that its records form a chain, and a checkpoint sees all or nothing of a change.
+// Writes a record of the transaction under its latch, so that its records form a chain, and a checkpoint sees all or
+// nothing of a change.
 static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQUIRES(txn.latch)
 {
     static constexpr std::size_t mostPieces = 8;
@@ -175,7 +176,7 @@ void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPiece
     putLe32(header + 48, change.value);
     const Locked lock(txn.latch);
     page.changed(writeRecord(txn, header, body));
-    if (change.action == actDeallocPage && !change.undone) txn.deallocs.pop_back(); // a checkpoint sees one of the two
+    if (change.action == actDeallocPage && !change.undone) txn.deallocs.pop_back(); // the record replaces the entry
 }
 
 void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone)
@@ -209,7 +210,8 @@ void dbLogUndone(dbTxnDesc& txn, logLsn undoNext)
     writeEnd(txn, recCompensation, undoNext);
 }
 
-// Under the latch throughout, so that a checkpoint comes before all of these records, or lists the freed pages.
+// Holds the transaction's latch throughout, so that a checkpoint comes before all of these records, or lists the freed
+// pages.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext)
 {
     const Locked lock(txn.latch);
@@ -244,7 +246,7 @@ int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
 // Log space is granted in steps. What is written between two grants uses up log space and increases the size of the
 // rollback, so one more step is always reserved. A checkpoint may have to list every page of the buffer pool.
 static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
-static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // of a leaf that was filled since, to restore a row
+static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // to split a leaf that was filled since, for a restored row
 static pkMutex granting("granted log space");           // so that the log gets the sums in their order
 static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
 static std::atomic<int> delayMs{0};

@@ -52,8 +52,8 @@ private:
     void prefetch();
 
     std::map<Tsn, OpenTxn> txns;
-    std::unordered_map<PageAddr, logLsn> pages; // pages that may lack changes, with the first of these records
-    std::set<PageAddr> lost; // without a good copy on any volume; a later record may have the whole page
+    std::unordered_map<PageAddr, logLsn> pages; // pages that may lack changes, with the LSN of the first such change
+    std::set<PageAddr> lost;                    // pages without a good copy; a later record may have the whole page
 };
 } // namespace
 
@@ -91,7 +91,7 @@ void Recovery::noteChange(const DbLogRecord& record)
 {
     OpenTxn& opened = open(record.tsn, record.lsn);
     dbTxnDesc& txn = *opened.txn;
-    std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; }); // others were incomplete
+    std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; }); // from incomplete work
     if (record.type == recCompensation)
         txn.undoNextLsn = record.undoNextLsn;
     else if (record.flags & recUndo)

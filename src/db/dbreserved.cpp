@@ -1,7 +1,7 @@
 // Pages that rollbacks may need. Other transactions can fill the space of deleted rows; a rollback that restores these
-// rows must then split leaves. So free pages are reserved for the open transactions. When there are no others left, no
-// other transaction may take a page, fill a gap in a leaf or join leaves. Gaps of rows that are deleted in this state
-// remain.
+// rows must then split leaves. So free pages are reserved for the open transactions. When no more free pages are left,
+// no other transaction may take a page, fill a gap in a leaf or join leaves. Gaps of rows that are deleted in this
+// state remain.
 #include <map>
 
 #include "db/db.h"
@@ -57,7 +57,7 @@ void dbReturnReserved(dbTxnDesc& txn)
     if (txn.removed.rows.exchange(0) != 0) removingTxns--;
 }
 
-// Includes the rows that the sum already has in advance.
+// The pages reserved for a transaction, including those for rows that the sum counts in advance.
 static std::uint64_t owedTo(const dbTxnDesc& txn)
 {
     const std::uint64_t rows = txn.removed.rows;
@@ -83,8 +83,8 @@ std::uint64_t dbReservedPages()
     return most <= dbFreePages() / 2 ? most : dbCountReservedPages();
 }
 
-// Deleting rows can need some space, too, for instance for the rest of an aggregate. So many pages beyond the reserved
-// ones are kept for that when gaps are last filled. `lent` counts the pages taken from them since then.
+// Deleting rows can need some pages, too, for instance for the rest of an aggregate. So many pages beyond the reserved
+// ones are left to deleting transactions when the database is full. `lent` counts the pages taken from them.
 static constexpr std::uint64_t forRemoving = 128;
 static std::atomic<std::uint64_t> lent{0};
 
@@ -103,7 +103,7 @@ bool dbHasUnreservedPages()
     return has;
 }
 
-// Setting a version aside deletes one row and inserts two: the version itself and its entry for expiration.
+// Making a backup version inactive deletes one row and inserts two: the version itself and its entry for expiration.
 bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
 {
     if (2 * txn.removed.rows <= txn.insertedRows) return false;
@@ -153,7 +153,7 @@ struct Join {
 } // namespace
 
 static pkMutex joinsMutex("pages to be joined", LockRank::dbSpace);
-static std::map<PageAddr, Join> waiting GUARDED_BY(joinsMutex); // by address of the leaf
+static std::map<PageAddr, Join> waiting GUARDED_BY(joinsMutex); // joins by address of the leaf
 static std::size_t sinceReadAhead GUARDED_BY(joinsMutex) = 0;
 static std::atomic<bool> anyWaits{false};
 

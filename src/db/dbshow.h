@@ -65,7 +65,8 @@ enum LogPin { // fixed: results of the display
 // Shows what keeps the oldest part of the recovery log from being reused. With `cancels` a transaction that does so is
 // condemned: its waits end, and its end aborts it.
 LogPin dbShowLogPinned(outStreamDesc* out, bool cancels);
-// The same without output, for the log itself, up to `keptFrom`. True: a transaction was condemned.
+// For the log itself, without output: condemns a transaction that keeps the log from being truncated past `keptFrom`.
+// True: a transaction was condemned.
 bool dbCancelLogPinning(logLsn keptFrom = logKeptFrom());
 
 // ---- State of database backups (dbshowtxn.cpp) ---------------------------------------------------------------------

@@ -17,8 +17,8 @@ public:
     DbSnapshot(const DbSnapshot&) = delete;
     DbSnapshot& operator=(const DbSnapshot&) = delete;
 
-    // The page's content at the moment, if it has been written since. Call it after reading the page: false means that
-    // the page on the volume is still valid.
+    // Gets the page's content at the snapshot's moment, if the page has been written since. Call it after reading the
+    // page: false means that the page on the volume is still valid.
     bool fetch(std::uint32_t page, std::byte* buffer);
     bool isWhole(); // false after a message: some content could not be kept
 
@@ -30,5 +30,5 @@ private:
     static pkMutex mutex; // the holder can read and write pages
     File file;
     int error GUARDED_BY(mutex) = 0;
-    std::unordered_map<std::uint32_t, std::uint64_t> places GUARDED_BY(mutex); // in the file
+    std::unordered_map<std::uint32_t, std::uint64_t> places GUARDED_BY(mutex); // places of the pages in the file
 };

@@ -110,7 +110,7 @@ std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn))
 
 logLsn dbMinTxnLsn()
 {
-    logLsn oldest = logGetHeadLsn(); // first, since later transactions write behind it
+    logLsn oldest = logGetHeadLsn(); // read first: later transactions write behind it
     dbForEachTxn([&](const dbTxnDesc& txn) { oldest = std::min(oldest, txn.minLsn); });
     return oldest;
 }

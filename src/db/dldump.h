@@ -23,7 +23,7 @@ public:
     explicit DlPages(const char* command, DbSnapshot* moment = nullptr); // null: the database does not change meanwhile
     virtual ~DlPages() = default;
 
-    // False when a visit has returned false.
+    // The routines below return false when a visit has returned false.
     using Visit = std::function<bool(PageAddr, std::byte*)>;
     [[nodiscard]] bool visitEach(std::span<const PageAddr> pages, const Visit& visit);
     [[nodiscard]] bool visitGroup(PageAddr map, const Visit& visit); // visits every page in use of the map's group
@@ -54,7 +54,7 @@ public:
     DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {},
            DbSnapshot* moment = nullptr);
 
-    // Both return false when the output has failed.
+    // The write routines return false when the output has failed.
     [[nodiscard]] bool writePages(); // writes every page in use, whatever other pages are damaged
     [[nodiscard]] bool writeByKey(); // writes each table in key order, beginning with the object directory
 

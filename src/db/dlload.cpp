@@ -26,7 +26,7 @@ bool DlLoad::begin()
     return false;
 }
 
-// Empties the log between two transactions. If it became scarce, a transaction would be cancelled.
+// Empties the log between two transactions. If log space became scarce, a transaction would be cancelled.
 static void emptyLog()
 {
     const LogSpace log = logQuerySpace();

@@ -16,7 +16,7 @@ class DlLoad
 public:
     explicit DlLoad(const char* command) : command(command) {}
 
-    // Both return false after a message: the database or its log is full or fails.
+    // add() and end() return false after a message: the database or its log is full or fails.
     [[nodiscard]] bool add(const DlReader& record);
     [[nodiscard]] bool end();
 
@@ -36,7 +36,7 @@ private:
     const char* const command;
     std::optional<tmTxn> txn;
     dbTxnDesc* participant = nullptr;
-    std::vector<std::byte> key; // of the current row
+    std::vector<std::byte> key; // key of the current row
 };
 // The first table with rows, or the first bit vector, of the database; empty: there is none.
 std::string dlFindContent();

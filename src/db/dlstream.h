@@ -31,7 +31,7 @@ public:
     // isConsistent: the dump is complete and has no uncommitted changes.
     DlWriter(IcOutput& output, bool isConsistent) : output(output), isConsistent(isConsistent) {}
 
-    // False: the output has failed. The pages must be valid.
+    // The put routines return false when the output has failed. Pages that they get must be valid.
     [[nodiscard]] bool putHeader();
     [[nodiscard]] bool putRows(const TbNode& leaf);
     [[nodiscard]] bool putBits(const std::byte* page);
@@ -60,8 +60,8 @@ public:
 
     DlRecordType type = DlRecordType::header;
     bool isConsistent = false;
-    Date date;       // from the header and the trailer
-    DlCounts counts; // from the summary
+    Date date;       // date in the header and the trailer
+    DlCounts counts; // numbers in the summary
     std::string name;
     struct Rows { // rows of a table; they point into the record
         std::uint8_t columns, keyColumns, partitionColumns;

@@ -411,8 +411,8 @@ static void setRecord(LogMode mode, bool underWay)
     writeRecord(state.record);
 }
 
-// The header page is changed by a transaction, this record after its commit. After an interruption in between, the next
-// start settles the difference.
+// The header page is changed by a transaction, the restart record after the transaction's commit. After an interruption
+// in between, the next start settles the difference.
 IcRc icSetLogMode(LogMode mode)
 {
     if (!dbBeginMaintenance()) return icBusy;

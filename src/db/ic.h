@@ -17,7 +17,7 @@ struct dbTxnDesc;
 
 [[nodiscard]] int icFormat(); // the header page and the restart record of a new database; 0, or -1 after a diagnostic
 [[nodiscard]] int icInit();   // at the start, before any page is changed; 0, or -1 after a diagnostic
-void icStart();               // after tables can be read; errors are reported, and the next start tries again
+void icStart();               // call it when tables can be read; errors are reported, and the next start tries again
 Date icGetLastBackupDate();   // from the volume history; noDate: there is no backup
 std::uint32_t icGetChangedPages();     // since that backup
 std::uint32_t icGetIncrementalCount(); // incremental backups since the last full one
@@ -42,8 +42,8 @@ bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
 inline bool icIsBackupRunning() { return icGetRunningBackup().has_value(); }
-void icExpectBackup(bool isCalledFor); // set by code that will start a backup, until that has ended
-bool icIsBackupExpected();             // or is running
+void icExpectBackup(bool isCalledFor); // true: the caller will start a backup; false: that has ended
+bool icIsBackupExpected();             // also true while a backup runs
 logLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head when there is none
 
 // For the running backup.
@@ -51,7 +51,7 @@ inline constexpr logLsn icNoRecords = ~logLsn{0};
 void icKeepLog(IcBackupType type, logLsn tail); // keeps records from `tail` on, and prevents moves of records
 void icReleaseLog();
 class tmTxn;
-[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc; the header page has the log's new tail then
+[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc; the header page gets the log's new tail
 
 // The newest series of backups, listed in the recovery log, so that a restore to the latest state works without the
 // volume history.
@@ -103,7 +103,7 @@ std::string icDescribeHeader(const DbLogRecord& record);
 
 bool icIsRollForwardLog();             // from the volumes, before the database is open
 void icBeginRestoredLog(LogMode mode); // for a new log, with which no backup can be rolled forward
-// The next backups continue these numbers or the higher ones in the database, and the first one must be full.
+// The next backups continue the numbers in `newest`, or higher ones in the database, and the first one must be full.
 [[nodiscard]] IcRc icEndRestore(const IcHeader& newest);
 
 // The last backup that a restore has written to the volumes and that the next one of its series can follow.
@@ -115,7 +115,7 @@ void icNoteRestoredBackup(const IcRestoredBackup& backup);
 
 // Repeats the record's change, unless the page has it already. Records without a change are ignored.
 void IcRedoLogRecord(const DbLogRecord& record);
-// Repeats all changes of this server's own log from there on.
+// Repeats all changes of this server's own log from this LSN on.
 void IcOnlineMediaRedo(logLsn from);
 
 // Transactions that were open when a backup was taken. Their changes are undone with records from the backup, the

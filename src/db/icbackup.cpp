@@ -57,7 +57,7 @@ try {
     header = icReadHeader();
     const bool isIncremental = type == IcBackupType::incremental;
     if (isIncremental && (header.fullRequired || header.number >= mostIncrementals)) return icFullRequired;
-    icKeepLog(type, icNoRecords); // none yet, since the output may not be ready soon
+    icKeepLog(type, icNoRecords); // keeps no records yet, since the output may not be ready soon
     if (hasMovedRecords()) return icRecordsMoved;
     itsId.type = type;
     itsId.date = static_cast<std::uint32_t>(ServerSeconds());
@@ -229,7 +229,7 @@ namespace
 struct Batch {
     const CheckedBuffer buffer{HERE, lvmMaxBatch* lvmPageSize};
     std::vector<PageAddr> wanted;
-    std::vector<lvmPage> pages; // the same pages; unreadable ones have no buffer
+    std::vector<lvmPage> pages; // the wanted pages; unreadable ones have no buffer
     std::uint64_t readNs = 0;
 };
 
@@ -288,7 +288,8 @@ IcRc PageCopier::turn()
 }
 
 // Whether a page without content may be left out: it was freed after it was chosen, or its lost map was replaced by one
-// in which all pages are taken. Work that has just allocated the page fills it before it ends, so this waits for that.
+// in which all pages are taken. Work that has just allocated the page fills it before it ends, so this waits for that
+// work.
 static bool isUnused(PageAddr page)
 {
     if (!dbWasNeverWritten(page)) return false;

@@ -23,8 +23,8 @@ struct IcProgress {
     std::atomic<std::uint32_t> done{0}, total{0}; // pages
 };
 
-// For the thread of a backup. Its other changes in the database must not wait for log space, since only the backup's
-// end frees it.
+// While this object exists, the other database changes of a backup's thread do not wait for log space, since only the
+// backup's end frees it.
 class IcLogRelief
 {
 public:
@@ -41,7 +41,7 @@ class IcBackup
 {
 public:
     IcBackup(IcBackupType type, IcProgress& progress) : type(type), progress(progress) {}
-    ~IcBackup(); // on the thread that wrote the backup
+    ~IcBackup(); // must run on the thread that wrote the backup
     IcBackup(const IcBackup&) = delete;
     IcBackup& operator=(const IcBackup&) = delete;
 

@@ -9,8 +9,8 @@
 
 // ---- Repeating -----------------------------------------------------------------------------------------------------
 
-// Whether the record belongs to the space map of an extension. The log does not have the creation of such maps; the
-// restore has made an empty one, whose first logged change has the LSN that it must have.
+// Whether the record is the first change of a new space map. The log does not have the creation of maps that an
+// extension has added: the restore has made an empty map, which gets the LSN that the record expects.
 static bool isOfNewMap(const DbLogRecord& record, const bufPage& page)
 {
     return record.page % dbSmpPages == 0 && page.lsn() == 0;

@@ -13,7 +13,7 @@ class IcRestore
 public:
     explicit IcRestore(IcInput& input) : input(input), reader(input) {}
 
-    // These return false after a message.
+    // The read routines return false after a message.
     [[nodiscard]] bool readContent();
     [[nodiscard]] bool readPages(bool toDatabase);
     enum class Log {
@@ -25,7 +25,7 @@ public:
 
     PageAddr firstPage = 0, lastPage = dbNullPage; // only these pages are written to the database
     IcContent content;
-    logLsn endLsn = 0; // the moment of the database's state; known after the pages
+    logLsn endLsn = 0; // the LSN of the restored state; known after readPages()
 
 private:
     [[nodiscard]] bool isAt(IcRecordType type);

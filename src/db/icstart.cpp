@@ -88,8 +88,8 @@ try {
 
 // ---- The older form ------------------------------------------------------------------------------------------------
 //
-// Its columns: 0 date, 1 volume, 2 type, 3 sequence number, 4 device class; others are not converted. The table is not
-// declared, since new databases do not have it.
+// The older form of the volume history has the columns 0 date, 1 volume, 2 type, 3 sequence number, 4 device class;
+// others are not converted. The table is not declared, since new databases do not have it.
 
 static constexpr const char* oldTable = "Sequential.Volume.History";
 static constexpr int oldColumns = 9;

@@ -32,7 +32,7 @@ class IcInput // the source of a backup
 public:
     virtual ~IcInput() = default;
     [[nodiscard]] virtual bool read(std::span<std::byte> data) = 0; // fills the whole buffer; false after a message
-    // The same for callers that need no copy: passes the data on in pieces, from the input's own buffer if possible.
+    // Reads without a copy: passes the data on in pieces, from the input's own buffer if possible.
     using Use = std::function<void(std::span<const std::byte>)>;
     [[nodiscard]] virtual bool look(std::size_t size, const Use& use);
     virtual void noteSound() {}   // all data so far was valid
@@ -65,7 +65,7 @@ class IcRecordWriter
 {
 public:
     explicit IcRecordWriter(IcOutput& output) : output(output) { data.reserve(icLargestData); }
-    // Both return false when the output has failed.
+    // The put routines and flush() return false when the output has failed.
     [[nodiscard]] bool putPages(std::span<const PageAddr> addresses, std::span<const std::byte> pages);
     // Collects items of one type into one record. The end of a part has a record of its own.
     [[nodiscard]] bool putItem(IcRecordType type, logLsn lsn, std::span<const std::byte> item);

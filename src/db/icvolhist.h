@@ -29,8 +29,8 @@ struct VolHistRow {
     std::uint64_t time = 0; // seconds since 1970; a 32-bit number would be sorted as negative from 2038 on
     VolHistType type = VolHistType::dbDump;
     std::uint32_t series = 0, number = 0; // of a database backup; for a backup set the halves of its object number
-    std::uint32_t stream = 0;             // from 1
-    std::uint32_t sequence = 0;           // of the volume, from 1
+    std::uint32_t stream = 0;             // number of the stream, from 1
+    std::uint32_t sequence = 0;           // number of the volume, from 1
     std::uint16_t unique = 0;             // distinguishes entries whose other key columns are equal
 
     std::string volume, deviceClass;
@@ -72,8 +72,8 @@ class IcNewestBackups
 {
 public:
     void add(const VolHistRow& entry); // call it for all entries, in key order
-    // Whether the entry must be kept. isForced: no database backup is. deletesLatestPlan: even the newest recovery plan
-    // may be deleted.
+    // Whether the entry must be kept. isForced: database backups need not be kept. deletesLatestPlan: even the newest
+    // recovery plan may be deleted.
     bool hold(const VolHistRow& entry, bool isForced = false, bool deletesLatestPlan = false) const;
 
 private:
@@ -89,10 +89,11 @@ void icNoteHistoryChange(tmTxnDesc* txn); // for own changes of entries: writes 
 [[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false after a message
 [[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);                         // writes all files of the option
 std::string icHistoryLine(const VolHistRow& entry); // one entry in the format of these files
-// False after a message. For the option, the first complete file is read.
+// Read a volume history file, or the first complete one that the option names. False after a message.
 [[nodiscard]] bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries);
 [[nodiscard]] bool icReadHistoryFiles(std::vector<VolHistRow>& entries);
-// The volumes that must not be overwritten, by name, from the entries of such a file; also those of storage pools.
+// The volumes that must not be overwritten, by name, from the entries of a volume history file; also those of storage
+// pools.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
 void icStartHistoryFiles(); // call it after the database has started; the end must come before the database ends
 void icEndHistoryFiles();

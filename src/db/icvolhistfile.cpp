@@ -86,7 +86,7 @@ static bool isHistory(std::string_view start)
     return start.starts_with("***") || readLine(strTrim(start.substr(0, start.find('\n'))), entry);
 }
 
-// One at a time, so that the last one has the latest state.
+// Files are written by one thread at a time, so that the last write has the latest state.
 static pkMutex writing("volume history files");
 
 bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file)

@@ -13,7 +13,7 @@ inline constexpr PageAddr dbNullPage = 0xFFFFFFFF;
 
 inline constexpr PageAddr dbSmpPages = 1024;   // a space map page and the pages that it maps
 inline constexpr PageAddr dbIchpPage = 1;      // the header page of database backups
-inline constexpr PageAddr dbDirectoryRoot = 2; // of "$Object_Directory$"
+inline constexpr PageAddr dbDirectoryRoot = 2; // the root page of the table "$Object_Directory$"
 inline constexpr std::size_t dbMaxObjectName = 29;
 
 enum DbObjectType : std::uint8_t { objFree = 0, objSpaceMap = 1, objTable = 2, objBitVector = 3 }; // fixed: stored

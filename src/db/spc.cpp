@@ -66,7 +66,7 @@ enum class Held { no, byMaximum, byLimit }; // the reason why a trigger does not
 
 struct Triggers {
     pkMutex mutex{"&SPCV->mutex"};
-    SpcTrigger triggers[lvLog + 1] GUARDED_BY(mutex); // by volume
+    SpcTrigger triggers[lvLog + 1] GUARDED_BY(mutex); // triggers by logical volume
     bool grows GUARDED_BY(mutex) = false;
     bool changed GUARDED_BY(mutex) = false; // since the last check
     Held held[lvLog + 1] = {};              // the last reported reason; used by the checkpoint thread only

@@ -40,7 +40,7 @@ public:
     TableValue(std::string text) : content(std::move(text)) {}
     TableValue(const Date& date) : content(std::string(tbColValue(date).text())) {}
 
-    // These return 0 or an empty value when the column has another type.
+    // The getters below return 0 or an empty value when the column has another type.
     std::uint64_t number() const { return get().number(); }
     std::string_view text() const { return get().text(); }
     Date date() const { return get().date(); }
@@ -307,7 +307,7 @@ public:
         return handle->update(values(row, counts.keyColumns), changes);
     }
 
-    [[nodiscard]] int remove(tmTxnDesc* txn, const Row& row) const // by its key
+    [[nodiscard]] int remove(tmTxnDesc* txn, const Row& row) const // removes the row with the key in `row`
     {
         tbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
@@ -322,7 +322,8 @@ public:
         return first(*handle, row, key...);
     }
 
-    // The same for a table that is open, such as a temporary one with these columns. Some tables are only temporary.
+    // The routines below do the same for an open table, such as a temporary one with these columns. Some tables are
+    // only temporary.
     [[nodiscard]] TbRc createTemporary(std::unique_ptr<tbHandle>& table) const
     {
         return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, {}, table);

@@ -88,7 +88,7 @@ private:
 };
 
 [[nodiscard]] TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
-// The same, but with one handle for the whole transaction; not for scans.
+// Opens a table with one handle that the whole transaction shares; not for scans.
 [[nodiscard]] TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& table);
 
 // A handle for one scan. After the scan, the transaction's next scan of the table reuses it, so that long transactions
@@ -107,8 +107,8 @@ private:
     tbHandle* table = nullptr;
 };
 
-// Opens tables through this routine: a storage agent's tables are on its server. Null: tables of this server's own
-// database again.
+// tbSetRemote lets a routine open all tables: those of a storage agent are on its server. With null, tables of this
+// server's own database are opened again.
 enum class TbUse : std::uint8_t {
     own,
     shared,

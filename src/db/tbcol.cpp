@@ -60,8 +60,8 @@ static int setMarkers(std::span<std::byte> out, int columns, tbColType marker)
 int tbSetHighKey(std::span<std::byte> out, int columns) { return setMarkers(out, columns, tbColType::high); }
 int tbSetLowKey(std::span<std::byte> out, int columns) { return setMarkers(out, columns, tbColType::low); }
 
-// These encode one column and return its length, or 0 when it does not fit or cannot be encoded. Numbers require the
-// room of the largest number of their type.
+// The routines below encode one column and return its length, or 0 when it does not fit or cannot be encoded. Numbers
+// require the room of the largest number of their type.
 
 static std::size_t encodeSigned(unsigned type, std::int64_t value, std::size_t width, std::span<std::byte> out)
 {

@@ -53,7 +53,7 @@ public:
     constexpr tbColType type() const { return columnType; }
     constexpr bool isNull() const { return columnType == tbColType::null; }
 
-    // These return 0 or an empty value when the column has another type.
+    // The getters below return 0 or an empty value when the column has another type.
     constexpr std::uint64_t number() const { return columnType <= tbColType::u64 ? integer : 0; }
     constexpr double real() const { return columnType == tbColType::real ? floating : 0; }
     constexpr std::string_view text() const { return hasBytes() ? std::string_view(bytes, size) : std::string_view(); }

@@ -19,7 +19,7 @@ private:
     TbReorgEstimate& estimate;
     Bytes partition;
     bool hasPage = false; // an empty table has one page, too
-    std::size_t room = 0; // in the last page
+    std::size_t room = 0; // free bytes in the last page
 };
 } // namespace
 
@@ -97,7 +97,7 @@ bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate)
     });
     status.tables = static_cast<std::uint32_t>(names.size());
     for (const std::string& name : names) {
-        if (const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name)) { // otherwise it was dropped
+        if (const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name)) { // null: the table was dropped
             const bool isWhole = tbEstimateTable(*table, status, estimate);
             dbCloseObject(*table);
             if (!isWhole) return false;

@@ -1,4 +1,4 @@
-// For a search by columns that no key covers: the scan skips most unwanted rows within their leaf, without copying
+// Limits for a scan by columns that no key covers: most unwanted rows are skipped within their leaf, without copying
 // them.
 #pragma once
 

@@ -67,7 +67,7 @@ public:
     void remove(int index, int count = 1);
 
     struct Found {
-        int index; // the first record whose key is not below; -1: the key belongs to a partition before this one
+        int index; // the first record not below the searched key; -1: the key is in a partition before this one
         bool equal;
     };
     // Searches for a complete key; `columns` of it are compared.

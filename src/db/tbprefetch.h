@@ -4,12 +4,11 @@
 
 #include "db/tbtree.h"
 
-// Latches the node of that level on the way to the key, or the lowest one above it; an empty key leads to the first
-// node.
+// Latches the node at `level` on the way to the key, or the lowest one above it; an empty key leads to the first node.
 bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level);
 
 inline constexpr int tbPrefetchLeaves = 32;
-// Starts to read so many leaves after the one of the key, skipping `leavesOut`; with step -1 the leaves before it.
+// Starts to read the leaves after the key's leaf, except the first `leavesOut`; with step -1 the leaves before it.
 // Returns their number; 0 when the option is off.
 int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step);
 

@@ -286,8 +286,8 @@ tbColValue oneBelow(const tbColValue& value) // keeps the type, which is compare
     }
 }
 
-// The highest key before the next row's, if its last column is a number. Empty: there is none, or the new key is not
-// between them.
+// The highest key below that of the next row, if its last column is a number. Empty: there is no such key, or the new
+// key is above it.
 Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 {
     const auto shared = static_cast<std::size_t>(tbEncodedLen(next, table.keyColumns - 1));

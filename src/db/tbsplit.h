@@ -12,7 +12,7 @@
 enum class TbJoined { none, some, noRoom }; // noRoom: not now, since the log is nearly full
 [[nodiscard]] TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key);
 
-// Free all nodes below this one, for a table that is removed. The first routine works within the transaction and
+// Free all nodes below the given one, for a table that is removed. The first routine works within the transaction and
 // reserves log space; the second one, for the rollback of a table's creation, frees them permanently.
 [[nodiscard]] TbTreeRc tbDropNodes(dbTxnDesc& txn, PageAddr node);
 void tbFreeNodes(dbTxnDesc& txn, PageAddr node);

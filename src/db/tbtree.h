@@ -68,8 +68,8 @@ struct TbTreeFigures {
 [[nodiscard]] TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table);
 // Checks every object, and that exactly the pages of objects are taken. Returns the number of faults; each is reported.
 [[nodiscard]] int dbVerify(outStreamDesc* out);
-// The two sides of that comparison, by page: pages that belong to an object, and pages that the space maps call taken.
-// A page whose map is lost counts as taken.
+// What dbVerify compares, by page: pages that belong to an object, and pages that the space maps call taken. A page
+// whose map is lost counts as taken.
 std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults);
 std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults);
 void tbDisplayNode(outStreamDesc* out, PageAddr page, bool headerOnly);

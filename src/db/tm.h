@@ -31,8 +31,8 @@ std::string tmFormatTsn(Tsn tsn); // "0:17"
 enum TmRc {
     tmOk = 0,
     tmAborted = 2,  // a participant has voted against the commit, or the transaction was condemned
-    tmNoTxn = 3,    // none could be begun
-    tmProtocol = 4, // not in a state for this
+    tmNoTxn = 3,    // no transaction could be begun
+    tmProtocol = 4, // the transaction's state does not allow the call
 };
 
 // Begins a transaction. `serverIndex` joins a transaction of the server that belongs to another session.
@@ -63,12 +63,12 @@ private:
     tmTxnDesc* txn = nullptr;
 };
 
-// For work that another transaction waits for: transactions that the thread begins in this scope belong to the outer
-// one. If such a transaction waits for a lock of the outer one, that is a deadlock, which is resolved.
+// While this object exists, transactions that the thread begins belong to an outer transaction, which waits for their
+// work. If one of them waits for a lock of the outer transaction, that is a deadlock, which is resolved.
 class tmWithin
 {
 public:
-    explicit tmWithin(Tsn outer); // none: no effect
+    explicit tmWithin(Tsn outer); // without an outer transaction: no effect
     ~tmWithin();
     tmWithin(const tmWithin&) = delete;
     tmWithin& operator=(const tmWithin&) = delete;
@@ -110,8 +110,8 @@ tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn); // null: the comp
 // ---- One transaction -----------------------------------------------------------------------------------------------
 
 Tsn tmGetTsn(const tmTxnDesc* txn);
-std::uint64_t tmGetTmIndex(const tmTxnDesc* txn); // of the server's transaction; on a server its own number
-void tmCondemn(tmTxnDesc* txn);                   // its end will abort it
+std::uint64_t tmGetTmIndex(const tmTxnDesc* txn); // index of the server's transaction; on a server its own number
+void tmCondemn(tmTxnDesc* txn);                   // the transaction's end will abort it
 bool tmIsCondemned(const tmTxnDesc* txn);
 // For a participant whose changes cannot be undone now. The transaction keeps its locks, so that no other transaction
 // takes the changes for committed. It is given up when the database ends; the next start undoes it.
@@ -151,7 +151,7 @@ void tmLockAbort(Tsn tsn); // ends the transaction's wait for a lock
 struct LockType {
     std::uint32_t type;
     const char* name;
-    bool lasts = false; // held as long as the holder works: waits for it have no time limit
+    bool lasts = false; // the lock is held as long as its holder works, and waits for it have no time limit
 };
 void tmRegisterLockTypes(std::span<const LockType> types); // for each component's start; the first name counts
 const char* tmLockTypeName(std::uint32_t type);            // "unknown"

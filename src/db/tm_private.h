@@ -48,7 +48,7 @@ public:
     const ThreadContext owner; // the session and process that began it
     Tsn tsn;
     std::uint64_t tmidx = 0;
-    bool joined = false; // another session owns this transaction of the server: takes no locks there, does not end it
+    bool joined = false; // joins another session's transaction of the server: takes no locks there, and does not end it
     bool resurrected = false;
 
     std::array<TxnPart, tmPartCount> parts;
@@ -63,7 +63,7 @@ public:
     tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;            // the transaction that waits for this one's end
     std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex);         // the transactions for whose end this one waits
 
-    // For the search for deadlocks.
+    // The last search for deadlocks that has reached this transaction, and the wait by which it did.
     std::uint64_t reachedIn GUARDED_BY(tmMutex) = 0;
     LockWait* reachedBy GUARDED_BY(tmMutex) = nullptr;
 };
@@ -120,12 +120,12 @@ struct LockWait { // on the stack of the waiting thread
 
 void tmFailWait(LockWait& wait, LockRc result) REQUIRES(tmMutex);
 std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait) REQUIRES(tmMutex); // the transactions that it must wait for
-void tmReleaseTxnLocks(tmTxnDesc& txn) REQUIRES(tmMutex);                     // and ends its waits
+void tmReleaseTxnLocks(tmTxnDesc& txn) REQUIRES(tmMutex); // releases the transaction's locks and ends its waits
 LockMode tmSummaryMode(const tmLockDesc& lock) REQUIRES(tmMutex);
 
 // ---- Transactions that wait for each other -------------------------------------------------------------------------
 
-using Deadlock = std::vector<LockWait*>; // each waits for the transaction of the next, the last for that of the first
+using Deadlock = std::vector<LockWait*>; // a cycle of waits: each is for the transaction of the next wait
 Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex);      // the shortest one; empty: none
 Deadlock tmFindDeadlock() REQUIRES(tmMutex);                        // any
 void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // releases the mutex for a message

@@ -1,8 +1,8 @@
 // Deadlocks. A transaction that begins to wait for a lock searches for a cycle through itself, so a deadlock is
 // resolved as soon as it arises.
 //
-// A thread looks for cycles that close in another way. It sees no cycle through another server: that one ends when a
-// wait for a lock has lasted for RESOURCETIMEOUT.
+// A thread also searches periodically for cycles that close in another way. It does not see cycles through another
+// server: these end when a wait for a lock has lasted for RESOURCETIMEOUT.
 #include <algorithm>
 
 #include "db/tm_private.h"
@@ -77,7 +77,7 @@ void tmResolveDeadlock(const Deadlock& deadlock)
     outMsgf(TM_DEADLOCK_FOUND_INFO, tmLockTypeName(name.type), tmKeyText(name.key.substr(0, shownBytes)));
 }
 
-// Rests; false: the service ends.
+// Pauses the thread; false: the transaction manager ends.
 static bool rest(std::uint32_t milliseconds)
 {
     const std::uint64_t end = clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000};

@@ -43,7 +43,8 @@ static void coverMore() REQUIRES(tmMutex)
     TMV->restartNotLatched.broadcast();
 }
 
-// One thread writes the restart record for further numbers while others use the rest of the covered ones.
+// Returns the next transaction number. One thread writes the restart record that covers further numbers, while other
+// threads use the remaining covered ones.
 Tsn tmNextTsn()
 {
     if (TMV->coveredNumber - TMV->lastNumber < numbersAhead / 2 && !TMV->restartLatched) coverMore();

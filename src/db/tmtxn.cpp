@@ -145,7 +145,7 @@ TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant
 
 // ---- Steps of an end -----------------------------------------------------------------------------------------------
 
-// The first one to end a transaction wins.
+// True for the first thread that ends the transaction.
 static bool beginEnd(tmTxnDesc& txn)
 {
     const Locked lock(tmMutex);
@@ -158,8 +158,8 @@ static bool beginEnd(tmTxnDesc& txn)
     return false;
 }
 
-// A participant that fails has not agreed. Only of the database nobody can then say what it has written: its next
-// restart finds out.
+// Asks a participant for its vote. An exception counts as a vote to abort. If the database throws, the server ends,
+// since only a restart can find out what the database has written.
 static TmVote ask(tmTxnDesc& txn, int part)
 {
     tmParticipant* const participant = txn.parts[part].record;

@@ -20,7 +20,7 @@ struct Failure : PvrFailure {
     bool proves(const PvrFailure& now) const
     {
         if (volume.empty() || volume != now.volume) return false;
-        if (isProven && now.isOfCartridge) return true; // for other blocks no second drive is needed
+        if (isProven && now.isOfCartridge) return true; // at other blocks of a bad volume one failure is enough
         return isAgainstVolume && isSame(now) && (device != now.device || !(isAgainstDrive || now.hasOtherDrive));
     }
 };
@@ -55,7 +55,8 @@ void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork 
     for (Failure& one : all) {
         if (one.work > work) continue;
         if (one.device == device) one.isAgainstDrive = false;
-        if (one.volume == volume && (one.block == block || !one.block)) one.isAgainstVolume = false; // 0: its label
+        // Block 0 stands for the volume's label.
+        if (one.volume == volume && (one.block == block || !one.block)) one.isAgainstVolume = false;
     }
     std::erase_if(all, [](const Failure& one) {
         return !(one.isAgainstDrive || one.isAgainstVolume) || clockMonotonicNs() - one.sinceNs > hourNs;

@@ -1,26 +1,26 @@
 // Whether the drive or the volume is to blame for a request that has failed. A volume is bad when the same request
-// fails in a second drive, or, where there is no second one, again in the only drive after that has worked. A drive is
-// bad when it has failed with three volumes since it worked last. Until that is known, work goes on in another drive or
-// with another volume. Each process counts only its own failures, for an hour.
+// fails in a second drive, or, where there is only one drive, again in that drive after it has worked in between. A
+// drive is bad when it has failed with three volumes since it worked last. Until one of the two is known to be bad,
+// work goes on in another drive or with another volume. Each process counts only its own failures, for an hour.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-enum class PvrWork { read, write }; // a drive that writes also reads
+enum class PvrWork { read, write }; // a drive that can write can also read
 enum class PvrBlame { nobody, drive, volume };
 
 struct PvrFailure {
     std::string device{}, volume{}; // empty: not known
     PvrWork work{};
     std::uint32_t block = 0;    // the block that was to be read; 0: the label, or no particular block
-    bool isOfCartridge = false; // by the drive's sense data, or because it reads other blocks there
+    bool isOfCartridge = false; // the drive's sense data blame the cartridge, or the drive reads its other blocks
     bool hasOtherDrive = false; // another drive, free or in use, reads the same volumes
 };
 PvrBlame pvrBlame(const PvrFailure& failure);
 // The drive has read or written this block of the volume. Earlier failures of the drive in such work no longer count,
 // nor do those of the volume at this block and at its label.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
-// Whether a store should take another volume: this one has failed in a drive that has not worked since, and another
-// volume shows whether the drive works. With `once`, for storage agents, each failure counts only the first time.
+// Whether a store should take another volume: this one has failed in a drive that has not worked since. The other
+// volume then shows whether the drive works. With `once`, for storage agents, each failure counts only the first time.
 bool pvrIsDoubtful(const std::string& volume, bool once = false);

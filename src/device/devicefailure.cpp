@@ -106,7 +106,8 @@ bool pvrMayPass(const std::string& device, const std::string& volume, const char
 PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
                        const DeviceError& error, std::uint32_t block, bool readsOthers)
 {
-    if (error.systemError && tmIsUnwanted()) return pvrUnreachable; // the wait for the answer may have been given up
+    // A cancel may have ended the wait for the drive's answer.
+    if (error.systemError && tmIsUnwanted()) return pvrUnreachable;
     tellOperators(device, volume, operation, code, error);
     if (isOfMedium(code)) return pvrIoError;
     if (isOfRequest(code)) return pvrUnreachable;

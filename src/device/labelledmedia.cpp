@@ -12,7 +12,7 @@ bool pvrFitsLabel(const std::string& name)
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 
-// The medium is needed only when it is written.
+// Asks only the library: no medium is mounted before the volume is written.
 static PvrRc measure(const DevClass& devClass, const std::string& name, std::uint64_t& bytes)
 {
     bytes = 0;

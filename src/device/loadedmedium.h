@@ -31,7 +31,7 @@ protected:
     virtual PvrRc verify() REQUIRES(mutex) = 0; // after a reset: whether the same medium is still there
     virtual PvrRc fail(const char* operation, int code) REQUIRES(mutex) = 0; // reports a failure
 
-    [[nodiscard]] PvrRc openDrive() REQUIRES(mutex) // unless it is open
+    [[nodiscard]] PvrRc openDrive() REQUIRES(mutex) // unless the drive is open
     {
         if (drive) return pvrOk;
         const int error = Drive::open(device, drive);
@@ -80,13 +80,13 @@ protected:
     }
 
     std::uint32_t reads GUARDED_BY(mutex) = 0;        // the block that is being read; 0: none
-    std::uint64_t readsSinceNs GUARDED_BY(mutex) = 0; // without the time for positioning
-    std::unique_ptr<Drive> drive GUARDED_BY(mutex);   // null: it is not open
+    std::uint64_t readsSinceNs GUARDED_BY(mutex) = 0; // when the read began, after positioning
+    std::unique_ptr<Drive> drive GUARDED_BY(mutex);   // null: the drive is not open
     bool isUnforced GUARDED_BY(mutex) = false;
     unsigned itsLosses GUARDED_BY(mutex) = 0;
 
 private:
-    static constexpr int mostResets = 4; // before the drive is given up
+    static constexpr int mostResets = 4; // after so many resets in a row the request fails
 
-    int openError GUARDED_BY(mutex) = 0; // the last one reported
+    int openError GUARDED_BY(mutex) = 0; // the last error reported
 };

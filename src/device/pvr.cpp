@@ -38,10 +38,10 @@ struct Waiting {
     PvrRank rank;
     ThreadContext user;
     const void* keeper;
-    MediaNote* note;             // null: no display needs it
+    MediaNote* note;             // shows the wait in displays; can be null
     bool findsItsVolume = false; // the volume is already in a drive
 };
-using Reservations = std::vector<std::shared_ptr<void>>; // each must be released without the mutex
+using Reservations = std::vector<std::shared_ptr<void>>; // to be released without holding the mutex
 } // namespace
 
 static pkMutex mutex("&PVRV->mutex", LockRank::mountPoints);
@@ -55,7 +55,7 @@ static std::span<const PvrTypeRow* const> types()
         for (const PvrTypeRow& row : pvrTapeTypes()) made.push_back(&row);
         for (const PvrTypeRow& row : pvrOpticalTypes()) made.push_back(&row);
         made.push_back(&pvrFilerType());
-        made.push_back(&pvrRemovableFileType); // its drives are folders
+        made.push_back(&pvrRemovableFileType); // the drives of this type are folders
         return made;
     }();
     return rows;
@@ -107,7 +107,7 @@ static bool isUnwanted() REQUIRES(mutex)
     return tmIsUnwanted();
 }
 
-// Whether the libraries have enough drives. Several classes can share a library.
+// Whether the libraries have enough drives; with `areFree`, enough free ones. Several classes can share a library.
 static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
 {
     std::map<std::pair<std::string, DeviceType>, std::size_t> wanted;
@@ -146,7 +146,7 @@ bool pvrMayOpenBoth(std::uint32_t classId, std::uint32_t otherId)
     Needs needs;
     for (const std::uint32_t id : {classId, otherId}) {
         const DevClassPointer devClass = pvrFindDevClass(id);
-        if (!devClass || !pvrTypeOf(*devClass)) continue; // the class DISK
+        if (!devClass || !pvrTypeOf(*devClass)) continue; // the class DISK needs no mount point
         needs[id].devClass = devClass;
         needs[id].count++;
     }
@@ -187,7 +187,7 @@ static auto turnIn(MountPoints& points, PvrRank rank) REQUIRES(mutex)
                         [rank](const Waiting* one) { return one->rank > rank; });
 }
 
-// Whether the mount point, or its drive, is one of those needed.
+// Whether the mount point's class, or its kind of drive, is needed.
 static bool isNeededFor(const PvrMount& one, const Needs& needs)
 {
     return std::any_of(needs.begin(), needs.end(), [&one](const auto& need) {
@@ -268,7 +268,7 @@ template <typename Is> static bool endKept(Is is)
         const Locked lock(mutex);
         ended = giveUpKept(is);
     }
-    if (!ended.empty()) MmsDoLater([] {}); // their volumes may leave the drives now
+    if (!ended.empty()) MmsDoLater([] {}); // the volumes may leave their drives now
     return !ended.empty();
 }
 
@@ -286,9 +286,9 @@ bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass)
 
 bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
 
-// The time until which a returned mount point is kept for its user. A volume without a drive is opened quickly, so only
-// reading keeps it. A storage agent keeps nothing, since its server may need the volume next. 0: it is released at
-// once.
+// The time until which a returned mount point is kept for its user; 0: it is released at once. A volume without a drive
+// is opened quickly, so its mount point is kept only after reading. A storage agent keeps nothing, since its server may
+// need the volume next.
 static std::uint64_t keepUntilNs(const PvrMount& one)
 {
     static constexpr std::uint64_t secondNs = 1'000'000'000;
@@ -346,7 +346,7 @@ static bool hasRoom(const Waiting& me) REQUIRES(mutex)
     return hasDrives(me.needs, true);
 }
 
-// Mount points that other users only keep are released if there is no room otherwise.
+// Whether the user can have its mount points now. If there is no other room, releases some that are kept unused.
 static bool isTurnOf(const Waiting& me) REQUIRES(mutex)
 {
     for (const auto& [id, need] : me.needs)
@@ -395,7 +395,7 @@ static PvrRc waitForTurn(Waiting& me) REQUIRES(mutex)
         if (rc) break;
     }
     for (const auto& [id, need] : me.needs) std::erase(mountPoints[id].waiting, &me);
-    changed.broadcast(); // it may be the next one's turn
+    changed.broadcast(); // the next user's turn may have come
     return rc;
 }
 
@@ -427,8 +427,8 @@ static PvrRc reserve(const Need& need, PvrRank rank, bool waits, ByClass& reserv
     return rc == mmsNoFreeDrive ? pvrNoMountPoint : rc == mmsCancelled ? pvrCancelled : rc ? pvrUnreachable : pvrOk;
 }
 
-// Reserves mount points at the managers of shared libraries. None is held during a wait for another: the class that had
-// none free is asked first in the next round.
+// Reserves mount points at the managers of shared libraries. No reservation is held during a wait: the class that had
+// no free mount point is asked first in the next round.
 static PvrRc reserveElsewhere(const Needs& needs, PvrRank rank, bool waits, ByClass& reservations)
 {
     std::vector<const Need*> order;
@@ -521,7 +521,7 @@ void PvrMountPoint::lend(std::function<bool()> endUser)
 void PvrMountPoint::release()
 {
     if (!mount) return;
-    std::shared_ptr<void> reservation; // ends without the mutex
+    std::shared_ptr<void> reservation; // released after the mutex
     const Locked lock(mutex);
     mount->keptUntilNs = keepUntilNs(*mount);
     if (mount->keptUntilNs) {

@@ -1,11 +1,11 @@
-// Volumes of device classes, for code that has one open. Each occupies a mount point of its class, and their number is
-// limited:
+// Opens, reads and writes volumes of device classes. Each open volume occupies a mount point of its class, and a class
+// has a limited number of them:
 //
 //     PvrMountPoint mountPoint;
 //     if (PvrRc rc = mountPoint.acquire(devClass, PvrRank::store, true)) return rc;
 //     std::unique_ptr<PvrVolume> volume;
 //     if (PvrRc rc = pvrOpen(std::move(mountPoint), {name, id, PvrMode::write, capacity}, volume)) return rc;
-//     if (PvrRc rc = volume->write(block)) return rc;               // pvrEndOfVolume: it belongs on the next one
+//     if (PvrRc rc = volume->write(block)) return rc;  // pvrEndOfVolume: the block belongs on the next one
 //     return volume->flush();
 //
 // What differs between device types is in a table with a row for each.
@@ -37,54 +37,54 @@ enum PvrRc : int {
     pvrFailed = 4,
     pvrNoMountPoint = 14,
     pvrIoError = 30,
-    pvrUnreachable = 32, // for now; the volume itself is not at fault
+    pvrUnreachable = 32, // the volume cannot be used for now, but is not at fault
     pvrWrongBlock = 33,  // the block is not the one that was written there
     pvrInUse = 53,       // the volume holds data that may be needed
     pvrBlank = 77,       // nothing was ever written there
     pvrEndOfVolume = 95,
-    pvrEndOfSide = 96, // the other side is up now: the rest is to be written there
+    pvrEndOfSide = 96, // the medium was turned over: the rest belongs on this side
 };
 
 enum class PvrMode { read, write, writeEmpty }; // writeEmpty: all data on the volume may be overwritten
 
-// The importance of a user: the lower the number, the earlier it gets mount points, and it can end users with higher
+// The importance of a user of mount points: a user with a lower number is served earlier, and can end users with higher
 // numbers. Fixed: sent.
 enum class PvrRank : std::uint32_t { stream = 1, restore = 2, store = 8, process = 9 };
-// For a session or process that reads or writes volumes of pools.
+// The rank of a session or process that reads or writes volumes of pools.
 PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user = pkGetThreadContext());
 // Whether a user that waits for a mount point or a volume may end the session or process that has it.
 bool pvrMayEnd(PvrRank wants, PvrRank has);
-// Ends a session or process, unless it is ending already: then it gives back what it has. `volume`: the one that is
-// needed, if not a mount point.
+// Ends a session or process, so that it gives back its mount points and volumes. False: it cannot be ended. `volume`:
+// the volume that is needed; empty: a mount point is.
 bool pvrEnd(const ThreadContext& holder, const std::string& volume = {});
 
 struct PvrMount { // a mount point in use
     DevClassPointer devClass;
     PvrRank rank = PvrRank::stream;
-    std::string volume{}; // empty: none yet
+    std::string volume{}; // empty: no volume yet
     PvrMode mode = PvrMode::read;
     ThreadContext user{};
     std::int64_t since = 0;              // seconds since 1970
-    std::shared_ptr<void> reservation{}; // at the manager of the class's library, if it counts mount points, too
-    std::function<bool()> endUser{};     // ends the client that it is lent to; called without a mutex
+    std::shared_ptr<void> reservation{}; // at the manager of the class's library, if that is a shared one
+    std::function<bool()> endUser{};     // ends the client that has the mount point on loan; called without a mutex
     std::uint64_t number = 0;            // of a lent mount point
-    bool isAsked = false;                // its user was asked to end
-    const void* keeper = nullptr;        // the PvrKeep that keeps it after its return, until it is needed
-    std::uint64_t keptUntilNs = 0;       // from then on any user can take it
+    bool isAsked = false;                // the user was asked to end
+    const void* keeper = nullptr;        // the PvrKeep for which the returned mount point is kept, until it is needed
+    std::uint64_t keptUntilNs = 0;       // the time from which any user can take the kept mount point
 };
 std::vector<PvrMount> pvrListMounts();
 
-struct PvrWaiter { // for a mount point
+struct PvrWaiter { // a user that waits for a mount point
     std::string className{};
     ThreadContext user{};
     PvrRank rank{};
 };
 std::vector<PvrWaiter> pvrListWaiters(); // in the order in which they are served
 
-// Called before each wait for a mount point or a volume. pvrOk: wait; pvrNoMountPoint: the caller does not wait for
-// this; pvrCancelled.
+// Whether the calling thread may wait for a mount point or a volume. pvrOk: it may; pvrNoMountPoint: it must do
+// without; pvrCancelled.
 [[nodiscard]] PvrRc pvrMayWait(const Media& what);
-extern PvrRc (*const pvrAskClient)(const Media& what); // asks the client that the calling thread works for, if any
+extern PvrRc (*const pvrAskClient)(const Media& what); // asks the calling thread's client, if any, whether it will wait
 
 class PvrNoWait // while it exists, the calling thread never waits for mount points or volumes
 {
@@ -98,8 +98,8 @@ public:
 
 // While it exists, the calling thread keeps the drives that it gives back, so that work in many transactions does not
 // change tapes after each. They are released when the thread waits for something, when a more important user needs
-// them, and after some minutes without use when any user does; with `writesToTheEnd`, those that it has written to are
-// kept after that time, too.
+// them, and, after two minutes without use, when any user does. With `writesToTheEnd` that time never comes for drives
+// that the thread has written to.
 class PvrKeep
 {
 public:
@@ -134,7 +134,7 @@ public:
     const DevClassPointer& devClassPointer() const { return mount->devClass; }
     PvrRank rank() const { return mount->rank; }
     void tellVolume(const std::string& volume, PvrMode mode); // for the displays
-    void lend(std::function<bool()> endUser);                 // to a client, which the routine ends
+    void lend(std::function<bool()> endUser);                 // to a client, which the routine can end
 
     // For volumes that are used together: takes all mount points at once, and holds none while it waits. `wait`: shows
     // the wait, and for what volume, in displays.
@@ -146,24 +146,25 @@ private:
 
     PvrMount* mount = nullptr;
 };
-bool pvrMayOpenBoth(std::uint32_t classId, std::uint32_t otherId); // whether volumes of both can be open at once
+// Whether volumes of both classes can be open at once.
+bool pvrMayOpenBoth(std::uint32_t classId, std::uint32_t otherId);
 
 struct PvrRequest {
     std::string name{};
     std::uint32_t id = 0; // written into each block
     PvrMode mode = PvrMode::read;
-    std::uint64_t capacity = 0; // bytes, when it is written
-    bool discards = false;      // what is written is discarded, in a test
-    std::uint64_t written = 0;  // bytes that are there already, when it is written
+    std::uint64_t capacity = 0; // in bytes, for writing
+    bool discards = false;      // a test: written data are discarded
+    std::uint64_t written = 0;  // bytes that are on the volume already, for writing
     std::string device{};       // of the volume's drive; empty: the class has no library
-    MmsDrive* drive = nullptr;  // that drive, as long as the volume is open
+    MmsDrive* drive = nullptr;  // the volume's drive, as long as the volume is open
     std::string use = "BFS";    // the use of a new volume, with which its name ends; empty: not known
-    std::string pool{};         // for the displays
-    std::string attributes{};   // kept with the volume, if the caller keeps any
+    std::string pool{};         // shown in displays
+    std::string attributes{};   // stored with the volume, if the caller stores any
     int keptDays = 0;           // for so many days nobody may delete what is written now
     bool mustBeBlank = false;   // for writing: a medium with anything but its label gives pvrNoVolume
-    bool staysOpen = false;     // also while its user waits, since threads read ahead from it
-    bool isNamed = false;       // to be written: a user chose the name, so other programs can have made such a file
+    bool staysOpen = false;     // the volume stays open while its user waits, since threads read ahead from it
+    bool isNamed = false;       // for writing: a user chose the name, so the file can be another program's
 };
 
 class PvrVolume // an open volume, at its beginning at first; for one thread at a time
@@ -174,17 +175,17 @@ public:
     virtual std::string position() const = 0;
     [[nodiscard]] virtual PvrRc seek(std::string_view position) = 0;
     [[nodiscard]] virtual PvrRc skip(std::uint64_t blocks) = 0;
-    // Blocks of up to pvrBlockSize bytes with their header, for which the writer leaves room. A block must have exactly
-    // the size of the reader's buffer.
+    // Writes or reads a block of up to pvrBlockSize bytes. It begins with room for a header, which `write` fills. A
+    // reader's buffer must have exactly the size of the block.
     [[nodiscard]] virtual PvrRc write(std::span<std::byte> block) = 0;
     [[nodiscard]] virtual PvrRc read(std::span<std::byte> block) = 0;
     // For code that knows neither the sizes of the blocks nor the volume's id: all blocks must have the id of the first
     // one. pvrEndOfVolume: there are no more blocks.
     [[nodiscard]] virtual PvrRc readNext(std::span<std::byte> block, std::size_t& size) = 0;
     [[nodiscard]] virtual PvrRc flush() = 0;                // returns when written data survive a power failure
-    virtual bool flushesUnmounted() const { return false; } // also after another volume has got its mount point
-    // Reads the block that lies so many behind the next one, like readNext, and does not move. Any number of threads
-    // can call it at once.
+    virtual bool flushesUnmounted() const { return false; } // flush also works without the mount point
+    // Reads the block that lies so many blocks behind the next one, like readNext, but leaves the position as it is.
+    // Any number of threads can call it at once.
     [[nodiscard]] virtual PvrRc readAhead(std::uint64_t, std::span<std::byte>, std::size_t&) { return pvrFailed; }
     virtual bool canReadAhead() const { return false; }
     // For a volume that is to be written from its beginning: the bytes that fit on it (0: see its class), and the
@@ -197,11 +198,11 @@ public:
     virtual bool keepsParts() const { return false; }
     [[nodiscard]] virtual PvrRc endPart(std::string&) { return pvrOk; }
 
-    virtual void leaveToOthers() {} // the calling thread no longer uses it
+    virtual void leaveToOthers() {} // the calling thread no longer uses the volume
 
     std::string name{};                // from pvrOpen
     DevClassPointer devClass{};        // from pvrOpen
-    PvrMountPoint mountPoint;          // from pvrOpen; none: it was lost, which the next call reports
+    PvrMountPoint mountPoint;          // from pvrOpen; none: the mount point was lost, which the next call reports
     std::shared_ptr<MmsDrive> drive{}; // from pvrOpen; null: the class has no library
 };
 bool pvrUsesLibrary(const DevClass& devClass);
@@ -217,7 +218,7 @@ struct PvrSides { // of media with two sides, which people turn over
 struct PvrTypeRow { // a device type
     DeviceType type;
     const char* name;
-    std::string_view (*attributes)(); // describe how its volumes are written; stored with each
+    std::string_view (*attributes)(); // how volumes of the type are written; stored with each volume
     PvrRc (*open)(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
     // Makes a new volume, if the class has room for it. The seed makes names differ, and their ending (".BFS") tells
     // the volume's use. Until `begun` ends, a volume that is a file is removed after a crash. pvrEndOfVolume: there is
@@ -236,34 +237,35 @@ struct PvrTypeRow { // a device type
     // The position so many blocks further on, or back; null: only the device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
     bool isMadeByWriting = false; // a volume that does not exist yet can be defined
-    // Reads the label of the volume in a drive, in capitals. pvrNoVolume: there is none; pvrBlank; pvrWrongBlock: it
-    // has no label. Volumes of types with this routine stay in their drives after use.
+    // Reads the label of the volume in a drive, in capitals. pvrNoVolume: the drive is empty; pvrBlank; pvrWrongBlock:
+    // the volume has no label. Volumes of types with this routine stay in their drives after use.
     PvrRc (*readLabel)(const std::string& device, std::string& label) = nullptr;
     // The device's type, if it is a drive of this type or its family.
     DeviceType (*identify)(const std::string& device, const DeviceIdentity& found) = nullptr;
 
     // The following members are for media that the server labels.
     //
-    // Writes a label in place of all data on the medium, which the caller knows to be unneeded. pvrInUse: it is
+    // Writes a label in place of all data on the medium, which the caller knows to be unneeded. pvrInUse: the medium is
     // write-protected.
     PvrRc (*writeLabel)(const std::string& device, const std::string& label) = nullptr;
     // Whether the medium in the drive can be used as a new one: it holds only its label, or data of this server that
     // can be overwritten.
     bool (*isForScratch)(const std::string& device) = nullptr;
-    bool (*fits)(const DevClass& devClass, const std::string& device) = nullptr; // the medium in the drive
+    // Whether the class can use the medium in the drive.
+    bool (*fits)(const DevClass& devClass, const std::string& device) = nullptr;
     // Turns the rewritable medium in the drive into a write-once one with this label, if the drive can do that and
     // isForScratch holds.
     bool (*makeWorm)(const std::string& device, const std::string& label) = nullptr;
     // Closes the device, which reading the label has opened. `ejects`: completes the volume and unloads it first.
     void (*endUse)(const std::string& device, bool ejects) = nullptr;
-    const PvrSides* sides = nullptr; // null: no medium has two
+    const PvrSides* sides = nullptr; // null: the type's media have one side
     // Deletes a part of a volume that keeps parts: it is not needed any more, or was written in vain.
     PvrRc (*forget)(const DevClass& devClass, std::string_view position) = nullptr;
     // The number of blocks before a position, if a short block takes as much room as any other; null: it does not.
     std::uint64_t (*blocksBefore)(std::string_view position) = nullptr;
 };
-const PvrTypeRow* pvrTypeOf(const DevClass& devClass); // null: not built into this server
-// The type of the drive that answers there; none: it is no drive for volumes.
+const PvrTypeRow* pvrTypeOf(const DevClass& devClass); // null: this server has no such type
+// The type of the drive with this device name; `none`: it is no drive for volumes.
 DeviceType pvrFindDeviceType(const std::string& device, const DeviceIdentity& found);
 extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 
@@ -274,5 +276,5 @@ extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 [[nodiscard]] PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive,
                              const std::string& pool = {});
 
-// The number of objects that the other server must have of a SERVER volume that is written up to here.
+// The number of objects in which another server stores a SERVER volume that is written up to this position.
 std::uint64_t pvrServerObjects(std::string_view position);

@@ -9,7 +9,7 @@
 
 static constexpr std::string_view ending = ".begun";
 
-// Only the server itself uses such names.
+// Whether a file is a mark, by its name, which only the server chooses.
 static bool isMark(std::string_view name)
 {
     static constexpr std::size_t digits = 8;
@@ -25,11 +25,11 @@ PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
     if (!error) (void)mark.lock(); // the volume is usable without a mark
 }
 
-// Without a mark the volume is usable, too. But another server that starts could take a mark that is not locked yet for
-// an old one.
+// The volume is usable without a mark, so most errors of the mark are none of the volume. But another server that
+// starts can take a new mark, before it is locked, for an old one: then the caller tries another name.
 int PvrBegun::reserve(const std::string& volume)
 {
-    if (fileExists(volume)) return EEXIST; // an existing file must not be deleted with a mark
+    if (fileExists(volume)) return EEXIST; // a mark would have the next start delete the file
     const int error = mark.open(volume + std::string(ending), fileRead | fileWrite | fileCreate | fileExclusive);
     if (error) return error == EEXIST ? error : 0;
     if (!mark.lock()) return EBUSY;
@@ -41,7 +41,7 @@ PvrBegun::~PvrBegun()
     if (mark.isOpen()) (void)fileRemove(mark.path());
 }
 
-// The volume can belong to another server.
+// Removes a marked volume. A mark that is locked belongs to a server that runs.
 static void removeVolume(const std::string& mark, const std::function<bool(const std::string& volume)>& isNeeded)
 {
     File file;

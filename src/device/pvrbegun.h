@@ -1,6 +1,6 @@
-// Marks for files that may belong to no volume. A volume that is a file has a mark beside it while it is made, until
-// its owner has recorded it, and again while it is given up. After a crash the mark tells the next start to remove
-// both.
+// Marks for volumes that may have no owner. A volume that is a file has a mark, a second file, beside it from its
+// creation until its owner has recorded it, and again while it is deleted. If a server finds a mark at its start, it
+// removes both files.
 #pragma once
 
 #include <functional>
@@ -12,7 +12,7 @@ class PvrBegun // while it exists, the volume may have no owner
 {
 public:
     PvrBegun() = default;                                          // for no volume
-    PvrBegun(const DevClass& devClass, const std::string& volume); // for an existing volume
+    PvrBegun(const DevClass& devClass, const std::string& volume); // marks an existing volume
     ~PvrBegun();
     PvrBegun(PvrBegun&&) = default;
     PvrBegun& operator=(PvrBegun&&) = default;
@@ -22,5 +22,5 @@ private:
     File mark;
 };
 
-// Removes such volumes of all device classes. Those that are needed only lose their marks.
+// Removes the marked volumes of all device classes. Volumes that are needed only lose their marks.
 void pvrRemoveMarkedFiles(const std::function<bool(const std::string& volume)>& isNeeded);

@@ -4,7 +4,7 @@
 //    0  the mark; 4 version 5 (4); 8 volume id (4); 12 number of the block (4); 16 bytes of the frame (4)
 //   22  number of the first block (2), on tapes; 32 installation id of the server (4), on tapes and disks
 //
-// The rest of the 48 bytes is zeros. Older ones have zeros at 8, too.
+// The rest of the 48 bytes is zeros. Older headers have zeros at 8, too.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// The device classes in memory. A changed class replaces the old one, which does not change for its users.
+// The device classes in memory. A changed class replaces the old one, which its users keep as it was.
 #include "device/pvrclass.h"
 
 #include "platform/mutex.h"

@@ -1,5 +1,5 @@
-// Device classes: kinds of storage devices, and the rules for using them. A class that was taken from memory never
-// changes.
+// Device classes: kinds of storage devices, and the rules for using them. An object of a class never changes: when the
+// class does, a new object takes its place.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ enum class DeviceType : std::uint32_t {
     removableFile = 12,
     server = 17,
 
-    eightMm = 0, // tapes
+    eightMm = 0, // the following types are tapes
     fourMm = 6,
     qic = 7,
     k7x4 = 8,
@@ -28,7 +28,7 @@ enum class DeviceType : std::uint32_t {
     volsafe = 24,
     k7x6 = 25,
 
-    optical = 4, // disks; the following types are write-once
+    optical = 4, // the following types are optical disks, all but this first one write-once
     worm = 10,
     worm12 = 11,
     worm14 = 15,
@@ -47,7 +47,7 @@ struct DevClass {
     std::uint32_t mountLimit = pvrAllDrives; // volumes that are open at once
     std::uint32_t mountWaitMinutes = 60, mountRetentionMinutes = 60;
     std::uint64_t capacity = 0; // bytes of a volume: what it can hold, or what is expected to fit on it
-    bool hasOwnCapacity = true; // else the capacity depends on the format
+    bool hasOwnCapacity = true; // false: the capacity depends on the format
     std::string prefix = "KORB";
     std::string library{};
     std::vector<std::string> directories{}; // of a FILE class, absolute; new volumes go to each in turn
@@ -56,16 +56,16 @@ struct DevClass {
     std::string server{};                               // the server that keeps the volumes of a SERVER class
     std::string addresses{};                            // of the storage behind a CENTERA class
     std::uint32_t retryMinutes = 10, retrySeconds = 30; // how long, and how often, a connection is tried
-    std::uint32_t format = 0;                           // of tapes; 0: the drive's own
+    std::uint32_t format = 0;                           // the format of tapes; 0: the drive's own
     bool isWorm = false;                                // its media can be written only once
     DriveEncryption encryption = DriveEncryption::allow;
     std::uint32_t scalePercent = 100; // share of each tape that is used: a shorter tape is faster to search
 };
 using DevClassPointer = std::shared_ptr<const DevClass>;
 
-DevClassPointer pvrFindDevClass(std::uint32_t id); // null: there is none
+DevClassPointer pvrFindDevClass(std::uint32_t id); // null: there is no such class
 DevClassPointer pvrFindDevClass(std::string_view name);
-std::vector<DevClassPointer> pvrAllDevClasses(); // by their ids
+std::vector<DevClassPointer> pvrAllDevClasses(); // in the order of their ids
 
 // Called by the catalogue when a change of a class has committed. Users of the old class keep it as it was.
 void pvrPutDevClass(DevClass changed); // replaces the class with the same id

@@ -59,7 +59,7 @@ private:
 };
 } // namespace
 
-// Cuts a file that may have grown by the room of its holes.
+// Cuts the file to so many bytes: with its holes it can be longer than the volume's capacity.
 static int cutFile(File& file, std::uint64_t most, std::uint64_t& size)
 {
     if (const int error = file.size(size)) return error;
@@ -149,7 +149,7 @@ PvrRc FileVolume::skip(std::uint64_t blocks)
 
 static bool isDiskFull(int error) { return error == ENOSPC || error == EDQUOT || error == EFBIG; }
 
-// Cuts off an incomplete block, since the disk needs its room.
+// Cuts off the incomplete block on a full disk, to free its room.
 PvrRc FileVolume::cutAt(std::uint64_t offset)
 {
     outMsgf(PVR_FILESYS_OUT_OF_SPACE, place.deviceType, request.name);
@@ -328,7 +328,7 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
     return rc;
 }
 
-// Databases, disks and volumes of any server have their marks within so many bytes.
+// Databases, disks and volumes of any server can be recognised by their first bytes, at most so many.
 static constexpr std::size_t markedBytes = 1 << 20;
 
 // The size of an existing file. If its beginning holds anything but zeros, it belongs to another server or program:

@@ -1,4 +1,4 @@
-// Storage agents run on other machines, where a directory of the server can have another name.
+// Finds out which device classes a storage agent reaches, and what names their volumes have on its machine.
 #include "device/pvrlanfree.h"
 
 #include <atomic>
@@ -7,7 +7,7 @@ static std::atomic<PvrAgentPaths> findPath{nullptr};
 
 void pvrSetAgentPaths(PvrAgentPaths find) { findPath = find; }
 
-// A directory within another one is tried first.
+// Gives the volume the name that it has for the agent. A directory within another one is tried first.
 static bool rename(const PvrAgentPath& path, std::string& volume)
 {
     for (auto at = path.directories.rbegin(); at != path.directories.rend(); ++at) {

@@ -1,4 +1,4 @@
-// The device classes that a storage agent can use by itself: those with a library of which it reaches a drive.
+// The device classes that a storage agent can use by itself: those in whose library the agent reaches a drive.
 #pragma once
 
 #include <map>
@@ -7,14 +7,14 @@
 #include "device/pvrclass.h"
 
 struct PvrAgentPath {
-    // The agent's names for the directories of a FILE class, by their names here; none: the names are the same.
+    // The agent's names for the directories of a FILE class, by the server's names; empty: the names are the same.
     std::map<std::string, std::string> directories{};
 };
-// Set by the component that has the paths, from its start to its end (null). Without it there are no paths.
+// Whether the agent reaches the class's drives, and how. Set while the component that has the paths runs.
 using PvrAgentPaths = bool (*)(const std::string& agent, const DevClass& devClass, PvrAgentPath& path);
 void pvrSetAgentPaths(PvrAgentPaths find);
 
-// Replaces a volume's name by the one that it has for the agent. Also false if the volume's directory has none there.
+// Whether the agent reaches the class's drives, and the volume's directory. Gives the volume the agent's name for it.
 [[nodiscard]] bool pvrTestLanFreePath(const std::string& agent, const DevClass& devClass,
                                       std::string* volume = nullptr);
 // Whether the agent also reaches all volumes that the class will make, in any of its directories.

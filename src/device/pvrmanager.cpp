@@ -1,5 +1,5 @@
-// Mount points of library clients. One that is used without the mutex is marked as busy. The row of a drive names its
-// client before the client is told of the drive, and until only this server can use the drive.
+// The mount points of library clients. One that is used without the mutex is marked as busy. The row of a drive names
+// the client from before the client is told of the drive until only this server can use the drive.
 #include "device/pvrmanager.h"
 
 #include <algorithm>
@@ -26,12 +26,12 @@ struct Lent {
     std::string client{};
     DevClassPointer devClass{};
     LibShareToken token{};
-    PvrMountPoint mountPoint{}; // none: it is from an earlier run, or only its volume is left
+    PvrMountPoint mountPoint{}; // none: the volume is from an earlier run, or idle
     MmsDrive drive{};
     std::string volume{}; // in the drive
     std::string newFor{}; // the owner of a new volume, until it is certain that a pool has the volume
     bool writes = false;
-    bool endsWithVolume = false; // ends with the volume's use, since the client has no token for it
+    bool endsWithVolume = false; // the mount point ends with the volume's use: the client has no token for it
     bool isIdle = false;         // the client does not use the volume, but may still have the drive open
     bool isBusy = false;
     std::uint64_t seenNs =
@@ -54,7 +54,7 @@ static LentPointer add(const std::string& client, const DevClassPointer& devClas
     auto one = std::make_shared<Lent>();
     one->client = client;
     one->devClass = devClass;
-    one->token = {++last & INT32_MAX, LocalDate()}; // the time makes it unique across restarts
+    one->token = {++last & INT32_MAX, LocalDate()}; // the time makes the token unique across restarts
     all.push_back(one);
     return one;
 }
@@ -67,7 +67,7 @@ template <typename Is> static LentPointer find(Is is) REQUIRES(mutex)
 
 namespace
 {
-class Claim // for use by the calling thread alone
+class Claim // a mount point that only the calling thread uses
 {
 public:
     Claim() = default;
@@ -88,7 +88,7 @@ public:
     explicit operator bool() const { return one != nullptr; }
     Lent* operator->() const { return one.get(); }
     Lent& operator*() const { return *one; }
-    void remove() // takes it off the list; it is destroyed with this object
+    void remove() // takes the mount point off the list; it is destroyed with this object
     {
         const Locked lock(mutex);
         all.remove(one);
@@ -139,7 +139,7 @@ static bool fits(const DevClass& own, const LibShareClass& of)
            familyOf(static_cast<std::uint32_t>(own.type)) == familyOf(of.deviceType);
 }
 
-// Classes can have other names at the client. A class for any kind of tape takes all but write-once ones.
+// The client's class can have another name. A class for any kind of tape takes all but write-once ones.
 DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::string& client)
 {
     const DevClassPointer named = pvrFindDevClass(of.name);
@@ -180,8 +180,8 @@ struct NewVolume {
 
 static std::vector<NewVolume> unsure GUARDED_BY(mutex);
 
-// Asks the owners of new volumes whose mounts have ended whether they have recorded them: if not, nobody would ever use
-// these volumes. An owner that cannot be reached is asked again when a client has restarted.
+// Asks the owners of new volumes whose mounts have ended whether they have recorded them. Volumes that are not recorded
+// become scratch volumes again. An owner that cannot be reached is asked when a client has restarted.
 static void checkNewVolumes()
 {
     std::vector<NewVolume> volumes;
@@ -191,7 +191,7 @@ static void checkNewVolumes()
     }
     for (NewVolume& one : volumes) {
         ServerSession owner;
-        bool isUsed = false; // for its own volumes, this server finds that out by releasing them
+        bool isUsed = false; // for this server's own volumes, the release finds that out
         const bool isKnown = one.owner == admGetServerName() ||
                              (!smServOpenSession({.server = one.owner, .mode = OpenMode::librarySharing}, owner) &&
                               !smReportSharedVolumeUsed(*owner, one.name, isUsed));
@@ -214,8 +214,8 @@ static void takeDrive(Lent& one)
     one.volume.clear();
 }
 
-// Takes back a mount point. `isGiven`: the client knows that. Then a server itself takes care of its new volume; the
-// server of a storage agent may never hear of it.
+// Takes back a mount point. `isGiven`: the client knows that, and takes care of a new volume that belongs to itself.
+// Other owners of new volumes are asked about them: the server of a storage agent may not know its volume.
 static void recover(Claim& one, bool isGiven = false)
 {
     const NewVolume volume{one->newFor, one->devClass->library, one->volume};
@@ -230,8 +230,8 @@ static void recover(Claim& one, bool isGiven = false)
     MmsDoLater(checkNewVolumes);
 }
 
-// Takes back an idle volume. A client that does not answer loses the drive, too; if it still has it open, the drive
-// cannot be unloaded.
+// Takes back an idle volume and its drive, even if the client does not answer. If that client still has the drive open,
+// the drive cannot be unloaded.
 static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libShareOk); }
 
 // Takes back volumes from an earlier run that their clients do not use. True: a drive is free. A client that does not
@@ -370,7 +370,7 @@ static bool takeOver(Lent& one, const MmsMount& mount)
     const Locked lock(mutex);
     one.drive = std::move(idle->drive);
     one.volume = std::exchange(idle->volume, {});
-    if (idle->newFor != one.client) one.newFor = idle->newFor; // a server knows what it asks for, an agent's may not
+    if (idle->newFor != one.client) one.newFor = idle->newFor; // a client that asks for its own volume has recorded it
     return true;
 }
 
@@ -390,7 +390,7 @@ static int mount(Lent& one, const std::string& owner, const std::vector<std::str
     mount.owner = owner;
     mount.drives = drives;
     if (!isScratch && takeOver(one, mount)) return pvrMgrOk;
-    if (!isScratch) (void)MmsDismountIdleVolume(library, open.volume); // its last user's drive may still have it
+    if (!isScratch) (void)MmsDismountIdleVolume(library, open.volume); // an idle drive may still hold the volume
     MmsDrive drive;
     const MediaNote note({mount.writes ? MediaState::outputMountWait : MediaState::inputMountWait, {}, mount.volume});
     if (const MmsRc rc = MmsMountVolume(mount, drive)) return answerOf(rc);
@@ -448,7 +448,8 @@ static int open(Lent& one, const std::string& owner, const std::vector<std::stri
         outMountMsgf(MMS_SHARED_MOUNT_FAILED, isScratch ? "*SCRATCH*" : open.volume, one.client);
     else
         one.mountPoint.tellVolume(open.volume, open.writes ? PvrMode::write : PvrMode::read);
-    if (!rc && isScratch && open.use == MmsLastUseOf(".BFS")) one.newFor = owner; // others are recorded at their end
+    // Volumes for other uses than pools are recorded when they are complete.
+    if (!rc && isScratch && open.use == MmsLastUseOf(".BFS")) one.newFor = owner;
     one.writes = open.writes;
     one.seenNs = clockMonotonicNs();
     return rc;
@@ -516,7 +517,7 @@ int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::u
             const Locked lock(mutex);
             return Claim(idle);
         }();
-        if (own) recover(own, true); // else it was taken back for another volume
+        if (own) recover(own, true); // else the volume was taken back already, because its drive was needed
     };
     if (close.waits)
         dismount();
@@ -620,7 +621,7 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 
 // ---- Clients that are gone -----------------------------------------------------------------------------------------
 
-// Mount points that were given out a moment ago may still be on their way to the client, and are left for now.
+// Gives the client time to confirm mount points that it was given a moment ago: their tokens may still be on the way.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
 {
     static constexpr std::uint64_t onItsWayNs = 2 * secondNs;
@@ -703,7 +704,7 @@ std::vector<PvrLentVolume> pvrListLentVolumes()
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-// Any class of the library will do, since the drive's type decides which volumes it can take next.
+// A class of the drive's type, or else any class of its library: the drive itself decides which volumes it can take.
 static DevClassPointer classOf(const Drive& drive)
 {
     DevClassPointer any;

@@ -2,7 +2,7 @@
 // gets mount points, each named by a token, and has volumes opened on them. It reads and writes a volume itself, in the
 // drive that it is told. Closed volumes stay in their drives for a while, and are taken back when a drive is needed.
 //
-// A client can only name what it has itself. It keeps its drives when this server restarts.
+// A client can only use its own mount points and volumes. It keeps its drives when this server restarts.
 #pragma once
 
 #include <cstdint>
@@ -29,23 +29,23 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 [[nodiscard]] int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of,
                                           const LibShareWanted& wanted, std::vector<LibShareToken>& tokens);
 [[nodiscard]] int pvrMgrReleaseMountPoint(const std::string& client, const LibShareToken& token);
-// Confirms that a mount point is in use. After a restart of this server only the volume is known.
+// Confirms that a mount point is in use. After a restart of this server only the mount point's volume is known.
 [[nodiscard]] int pvrMgrConfirmMountPoint(const std::string& client, const LibShareToken& token,
                                           const std::string& volume);
 // The owner is the server that the volume belongs to, or will belong to.
 [[nodiscard]] int pvrMgrOpenVol(const std::string& client, const std::string& owner, const LibShareToken& token,
                                 LibShareOpen& open);
-// Takes back what was opened, if the client was not told. A scratch volume becomes one again; `scratchOf`: the owner
-// that it got.
+// Takes back a mount point and its volume, if the client could not be told of them. `scratchOf`: the owner of a new
+// volume, which becomes a scratch volume again; empty: the volume is not new.
 void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf);
-// Returns the token of the idle volume; UINT32_MAX: the volume leaves its drive.
+// Ends the use of a volume. The token is that of the idle volume; UINT32_MAX: the volume leaves its drive.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
 // For a client that has restarted: takes back all that it has in the library and has not confirmed since.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs);
-void pvrFreeAllSharedDrives(const std::string& client); // for a client that has restarted, and has none
+void pvrFreeAllSharedDrives(const std::string& client); // for a client that has restarted, and has no drives
 
-// The same for clients that request a volume at once, without a mount point.
+// The following routines are for clients that request a volume at once, without a mount point.
 struct PvrSharedMount {
     std::string library{};
     std::uint32_t deviceType = UINT32_MAX, format = 0; // UINT32_MAX: any

@@ -18,7 +18,7 @@
 
 // ---- In drives -----------------------------------------------------------------------------------------------------
 
-// Reports one mount for a user that opens the volume again in each transaction.
+// Reports a mount, but only the first one for a user that opens the volume again in each transaction.
 static void tellMounted(const PvrTypeRow& type, const std::string& volume, const MmsDrive* drive)
 {
     using User = std::pair<std::uint32_t, std::uint32_t>; // session and process
@@ -145,7 +145,7 @@ public:
         return medium->readAhead(blocks, block, size);
     }
     bool canReadAhead() const override { return request.staysOpen && medium->canReadAhead(); }
-    // Not if the next volume needs its drive.
+    // Not for a volume in a drive, which the next volume may need.
     bool flushesUnmounted() const override { return medium && !drive && medium->flushesUnmounted(); }
     std::uint64_t capacity() const override { return medium ? medium->capacity() : 0; }
     std::string attributes() const override { return medium ? medium->attributes() : ""; }
@@ -173,7 +173,7 @@ private:
         worksWell = !rc;
         return rc;
     }
-    // As the routine above. If the drive fails, the work continues in another drive where that is wanted.
+    // Like `use`, but if the drive fails, the work continues in another drive, where that is wanted.
     template <typename Work> PvrRc useAnyDrive(Work work)
     {
         const Use held(*this);
@@ -183,7 +183,7 @@ private:
     }
     bool changeDrive();
 
-    std::atomic<ThreadIndex> user = pkGetThreadIndex(); // lays the volume down before a wait
+    std::atomic<ThreadIndex> user = pkGetThreadIndex(); // the thread that lays the volume down before a wait
     PvrRequest request;
     std::unique_ptr<PvrVolume> medium{}; // null: the volume is laid down, or is lost
     std::string place{};                 // the position at which the volume was laid down
@@ -228,7 +228,7 @@ PvrRc PvrOpenVolume::open(PvrMountPoint on)
     return pvrOk;
 }
 
-// Keeps what is known of a new volume after its first block, for opening it again.
+// Notes in the request what is needed to open the volume again: after its first block it is no longer empty.
 PvrRc PvrOpenVolume::write(std::span<std::byte> block)
 {
     return useAnyDrive([&](PvrVolume& on) {
@@ -241,8 +241,8 @@ PvrRc PvrOpenVolume::write(std::span<std::byte> block)
     });
 }
 
-// Opens the volume in another drive. When it is to be written, the last block is read there, which shows whether data
-// were lost.
+// Opens the volume in another drive. If the volume is being written, its last block is read there, which shows whether
+// data were lost.
 bool PvrOpenVolume::changeDrive()
 {
     const DevClassPointer devClass = mountPoint ? mountPoint.devClassPointer() : nullptr;

@@ -1,6 +1,6 @@
-// No thread waits while it holds mount points. While a PvrWait exists, the volumes that the calling thread has open are
-// laid down, so that others can use their drives. Afterwards they are open again at the same place, which their readers
-// and writers do not notice.
+// Lets a thread wait without holding mount points. While a PvrWait exists, the volumes that the calling thread has open
+// are laid down: they are closed, and others can use their drives. Afterwards they are open again at the same place,
+// which their readers and writers do not notice.
 //
 // Some volumes cannot be laid down: those that threads read ahead from, and those that keep parts of objects. Work that
 // needs several volumes, one of them of this kind, takes all mount points at the beginning.
@@ -11,7 +11,7 @@
 #include "device/pvr.h"
 
 // True: the calling session or process itself has all drives that it can use there, so its wait would never end.
-// `failing`: the number of drives that are of no use to it.
+// `failing`: the number of drives that it cannot reach.
 bool pvrWouldDeadlock(const std::string& library, DeviceType type, std::size_t failing = 0);
 
 // Whether the volume that the calling session writes to stays in its drive until the session ends.
@@ -23,10 +23,10 @@ class PvrWait
 {
 public:
     explicit PvrWait(Media what);
-    ~PvrWait(); // waits for its mount points. A volume that is lost reports that at its next use
+    ~PvrWait(); // opens the volumes again; if that fails, their next use reports it
     PvrWait(const PvrWait&) = delete;
     PvrWait& operator=(const PvrWait&) = delete;
-    // Ends the wait, with one more mount point. pvrNoMountPoint: there are never so many; pvrCancelled.
+    // Ends the wait, with one more mount point. pvrNoMountPoint: the class never has that many; pvrCancelled.
     [[nodiscard]] PvrRc takeUp(const DevClassPointer& more, PvrRank rank, PvrMountPoint& mountPoint);
 
 private:

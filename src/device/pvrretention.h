@@ -9,5 +9,5 @@
 // Keeps the file until that day, or longer if that was set before: `held`. False after a message.
 [[nodiscard]] bool pvrSetArchiveRetention(const std::string& volume, const Date& until, Date& held);
 [[nodiscard]] bool pvrGetArchiveRetention(const std::string& volume, Date& held); // held: until this day
-[[nodiscard]] bool pvrCommitWORM(const std::string& volume);                      // nothing more can be written there
+[[nodiscard]] bool pvrCommitWORM(const std::string& volume);                      // makes the file read-only for good
 bool pvrIsCommittedWORM(const std::string& volume);

@@ -44,7 +44,8 @@ static PvrRc empty(const DevClass& devClass, const PvrRequest& request, PvrFileP
 static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
 {
     PvrFilePlace place{pathOf(request.device, request.name), typeName};
-    if (request.mode != PvrMode::read) place.server = dbGetInstallId(); // start modes read without a database
+    // Blocks can also be read without a database.
+    if (request.mode != PvrMode::read) place.server = dbGetInstallId();
     if (request.mode == PvrMode::writeEmpty && !request.discards) {
         if (const PvrRc rc = empty(devClass, request, place)) return rc;
     } else if (!request.discards && !fileExists(place.path)) {
@@ -54,7 +55,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOpenFile(request, place, volume);
 }
 
-// The medium is needed only when it is written.
+// The medium itself is needed only when it is written.
 static PvrRc measure(const DevClass& devClass, const std::string&, std::uint64_t& bytes)
 {
     bytes = devClass.capacity;

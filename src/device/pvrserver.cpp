@@ -170,7 +170,7 @@ static std::int64_t nextSecond()
     return last = clockSeconds();
 }
 
-// Makes a new name. The clock can have been set back, and data of a volume with that name may still be needed.
+// Makes a name that is new to the other server: after the clock was set back, the time can give an old name again.
 static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char* ending, std::string& name, PvrBegun&)
 {
     static constexpr std::int64_t nineDigits = 1'000'000'000;

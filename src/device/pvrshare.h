@@ -1,4 +1,4 @@
-// Requests from the manager of a shared library to this server or storage agent, which has some of its volumes.
+// Requests of the manager of a shared library to this server or storage agent, which uses volumes of that library.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +9,7 @@ struct LibShareClass;
 enum PvrShareRc : int { pvrShareOk = 0, pvrShareRefused = 21, pvrShareUnknown = 46 };
 
 // Gives back the drive of an idle volume. pvrShareRefused: the volume is in use, or another server than the manager
-// wants it; pvrShareUnknown: it is not here.
+// wants it; pvrShareUnknown: the volume is not in a drive here.
 [[nodiscard]] int pvrShareGetIdleVol(const std::string& volume, bool isForManager);
-// Ends the user of a mount point, which takes a while, because a more important user needs it.
+// Ends the user of a mount point that a more important user needs. That takes a while.
 [[nodiscard]] int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token);

@@ -24,7 +24,7 @@ static PvrRc readLabel(const std::string& path, std::string& label)
     return error ? pvrFailed : pvrOk;
 }
 
-// These volumes are not defined: the other server makes them.
+// Volumes in such a library cannot be defined: the other server makes them.
 static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; }
 
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)

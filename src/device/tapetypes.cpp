@@ -152,7 +152,7 @@ static constexpr TapeType types[] = {
      .canBeWorm = true,
      .isAlwaysWorm = true}};
 
-static constexpr std::size_t opticalCount = 4; // the last ones
+static constexpr std::size_t opticalCount = 4; // how many types at the end of the table are optical disks
 
 std::span<const TapeType> tapeTypes() { return std::span(types).first(std::size(types) - opticalCount); }
 std::span<const TapeType> opticalTypes() { return std::span(types).last(opticalCount); }

@@ -7,16 +7,16 @@
 
 #include "device/pvrclass.h"
 
-inline constexpr std::size_t mediaLongestName = 32; // of a volume, as its label has it
+inline constexpr std::size_t mediaLongestName = 32; // of a volume's name on its label
 
 struct TapeFormatRow {
     const char* name;
     std::uint32_t code;      // one bit; fixed: stored
-    std::uint32_t megabytes; // without compression; 0: the medium tells
+    std::uint32_t megabytes; // without compression; 0: it depends on the medium
     std::uint32_t factor;    // expected gain by the drive's compression; 1: it is off
     unsigned sides = 1;
 };
-struct TapeMediumSize { // of the types whose formats do not tell it
+struct TapeMediumSize { // for types whose formats do not tell the capacity
     int medium;         // type code
     std::uint32_t megabytes;
 };
@@ -28,8 +28,8 @@ struct TapeType {
     std::span<const TapeFormatRow> formats;
     bool canBeWorm = false, canEncrypt = false, canBeScaled = false;
     bool isAlwaysWorm = false;
-    bool countsLabels = false;   // blocks have the drive's numbers, which count labels, too
-    std::uint32_t megabytes = 0; // if neither the format nor the medium tells it
+    bool countsLabels = false;   // the drive numbers the blocks, and counts labels, too
+    std::uint32_t megabytes = 0; // used when neither the format nor the medium tells the capacity
     std::span<const TapeMediumSize> media{};
 };
 std::span<const TapeType> tapeTypes(), opticalTypes();

@@ -22,7 +22,7 @@ struct MachineName {
 };
 extern const Table<MachineName> machineNames;
 
-struct MachineLine { // of a text, in the order of the numbers
+struct MachineLine { // a line of a text; the numbers give the order
     std::uint32_t machine = 0, number = 0;
     std::string text{};
 };

@@ -1,5 +1,5 @@
-// The definitions of machines and recovery media count as right; rows that belong to missing ones are deleted. A wrong
-// value gets the one that a new definition would have.
+// Audits the tables for disaster recovery. Definitions of machines and recovery media count as right; rows that refer
+// to missing ones are deleted. A wrong value gets the default of a new definition.
 #include "drm/drmaudit.h"
 
 #include <map>
@@ -93,7 +93,7 @@ void RecoveryAudit::checkMachine(const Machine& machine)
         control.tell(DRM_AUD_NO_RECOVINST, machine.name);
 }
 
-// Corrects names that have no machine, or the id of another one.
+// Corrects names that have no machine, or the id of another machine.
 void RecoveryAudit::checkNames()
 {
     std::map<std::string, std::uint32_t> ids;

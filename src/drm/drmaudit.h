@@ -3,4 +3,4 @@
 
 #include "db/audit.h"
 
-[[nodiscard]] int drmAudit(AuditControl& control); // 0, or why it could not go on
+[[nodiscard]] int drmAudit(AuditControl& control); // 0, or why the audit could not go on

@@ -69,7 +69,7 @@ DrmPrRc drmPrRequirements(DrmPlan&, tmTxnDesc*, std::string& body)
 namespace
 {
 struct Place {
-    std::string location, pool, className; // no pool: of database backups
+    std::string location, pool, className; // no pool: volumes of database backups
     friend auto operator<=>(const Place&, const Place&) = default;
 };
 using Places = std::map<Place, std::set<std::string>>; // with the names of the volumes there

@@ -76,8 +76,8 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
 
 using State = DrmMediaState;
 
-// Whether nothing on the volume is needed. A volume outside stays pending until it is back, since it cannot be reused
-// there.
+// Whether nothing on the volume is needed. A volume that is away stays pending until it is back, since it cannot be
+// reused there.
 static bool isEmpty(const VolumeStatus& status, std::uint32_t reuseDelayDays)
 {
     if (status.state != VolumeState::pending) return status.state == VolumeState::empty;
@@ -280,7 +280,7 @@ State drmNextMediaState(State now, std::optional<State> to)
 {
     static constexpr struct {
         State from, to;
-    } ways[] = {{State::mountable, State::notMountable}, // the first one of each is the usual one
+    } ways[] = {{State::mountable, State::notMountable}, // the first way from a state is the usual one
                 {State::mountable, State::courier},
                 {State::mountable, State::vault},
                 {State::notMountable, State::courier},

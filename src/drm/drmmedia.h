@@ -20,7 +20,7 @@ enum class DrmMediaState : std::uint16_t { // fixed: stored and shown
     notMountable = 2,
     courier = 3,
     vault = 4,
-    vaultRetrieve = 5, // nothing on it is needed; this one is never stored
+    vaultRetrieve = 5, // nothing on the volume is needed; this state is never stored
     courierRetrieve = 6,
     onsiteRetrieve = 7, // the volume is back
     remote = 10,        // another server has the volume, which is never moved
@@ -35,12 +35,13 @@ struct DrmMedia {
     std::string library{}; // the library that has the volume now
     DrmMediaState state = DrmMediaState::none;
     Date since{};
-    VolHistRow entry{}; // of a database backup
+    VolHistRow entry{}; // the volume history's entry of a database backup
 };
 
 struct DrmMediaWanted {
     std::string volume = "*";
-    std::optional<std::string> copyPool{}; // a pattern; null: those of SET DRMCOPYSTGPOOL, and all that is away
+    // A pattern; null: the pools of SET DRMCOPYSTGPOOL, and all volumes that are away.
+    std::optional<std::string> copyPool{};
     std::optional<std::string> location{};
     Date from{}, until{}; // dates between which the present state of the volume began
     std::optional<DrmMediaState> state{};

@@ -1,6 +1,6 @@
 // The recovery plan: a text file that tells people how to bring this server back on an empty machine, with the scripts
 // and commands for it. It is a row of stanzas, each between a line "begin NAME" and a line "end NAME", so that each can
-// become a file of its own. What these tell is read once and kept here while the plan is made.
+// become a file of its own. The data for the stanzas are read once and kept here while the plan is made.
 #pragma once
 
 #include <set>
@@ -34,10 +34,10 @@ public:
     bool keepsFile = false;     // the plan is also kept as a file here
     bool isTested = false;      // the plan is read back into a file
 
-    // Give commands for the machine that will take this one's place. The components that read these commands write
+    // Write commands for the machine that will replace this one. The components that read such commands also write
     // them.
     std::string (*deviceConfig)() = nullptr;
-    std::string (*describeClass)(const DevClass& one) = nullptr; // its keywords; empty: it has no device type
+    std::string (*describeClass)(const DevClass& one) = nullptr; // the class's keywords; empty: it has no device type
 
     std::string text() override;
     bool setStanza(const std::string& name); // false: cancelled
@@ -63,8 +63,8 @@ struct DrmPrPool {
     std::int32_t id = 0;
     std::uint32_t classId = 0, maxScratch = 0; // 0: the class DISK
     bool isForRecovery = false;                // a copy pool from which others are restored
-    bool isRemote = false;                     // its volumes lie on another server, which is not lost
-    bool hasFiles = false;                     // its volumes are files
+    bool isRemote = false;                     // the pool's volumes lie on another server, which is not lost
+    bool hasFiles = false;                     // the pool's volumes are files
     std::vector<DrmPrVolume> onsite{}, offsite{}, remote{};
 };
 
@@ -81,7 +81,7 @@ struct DrmPlan {
     // The beginning of the names of the files that are made from stanzas, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
 };
-std::string drmPrJoin(const std::string& prefix, const std::string& name); // of a file
+std::string drmPrJoin(const std::string& prefix, const std::string& name); // the name of a file with this prefix
 std::string drmPrStamp(const Date& date); // the part of a plan's name that differs from those of other plans
 
 // Write the content of a stanza, between its first and last line. drmPrNothing: this plan lacks the stanza.
@@ -98,10 +98,10 @@ DrmStanzaWriter drmPrMachine, drmPrMachineInstructions, drmPrMachineCharacterist
 // Enters the pools of this type with their volumes in the plan.
 [[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type);
 
-std::string drmPrQuote(std::string_view text); // so that the shell takes it as one word, whatever it holds
+std::string drmPrQuote(std::string_view text); // quotes the text, so that the shell takes it as one word
 
 struct DrmPrLabel {
     Message<> head;
     std::vector<std::string> values;
 };
-std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels); // a line each, and one for each further value
+std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels); // a line for each label and each further value

@@ -1,4 +1,5 @@
-// A stanza begins with the line "begin NAME" and ends with "end NAME"; a word that tells its kind can follow the name.
+// Finds stanzas in a plan. Each begins with the line "begin NAME" and ends with "end NAME"; a word that tells the
+// stanza's kind can follow the name.
 #include "drm/drmplantext.h"
 
 #include <algorithm>

@@ -23,7 +23,7 @@ class DrmPlanText
 {
 public:
     using Show = std::function<void(std::string_view lines)>;
-    DrmPlanText(Show show, std::vector<const DrmStanzaName*> wanted); // none: all
+    DrmPlanText(Show show, std::vector<const DrmStanzaName*> wanted); // an empty `wanted`: all stanzas
     void setPlatform(std::string_view name);                          // of the plan's server; called before take()
     void take(std::string_view piece);
     std::vector<std::string> end(); // the titles of wanted stanzas that the plan does not have

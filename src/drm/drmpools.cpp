@@ -114,7 +114,8 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
         return drmPrTold;
     }
     type == PoolType::copy ? chooseCopies(plan) : choosePrimary(plan);
-    const bool isWhole = type != PoolType::copy || addPools(txn, PoolType::activeData, pools); // these are lost, too
+    // Active-data pools are lost, too.
+    const bool isWhole = type != PoolType::copy || addPools(txn, PoolType::activeData, pools);
     if (!isWhole || !addVolumes(txn, type, pools)) {
         plan.parms.tell(DRM_QUERY_VOL_FAILED);
         return drmPrTold;
@@ -130,7 +131,7 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// A "-" at its end would join the next line to the command.
+// A "-" at the end of a line would join the next line to the command, so a name that ends so is quoted.
 static std::string update(const DrmPrPool& pool, const DrmPrVolume& volume, const char* access)
 {
     return " upd vol " + admQuote(volume.name) + " acc=" + access +
@@ -144,8 +145,7 @@ static std::string inComment(std::string name)
     return name;
 }
 
-static std::string
-scsiLibraryOf(const std::string& className) // empty: it has none that can be asked where its tapes lie
+static std::string scsiLibraryOf(const std::string& className) // empty: its library cannot be asked where tapes lie
 {
     const DevClassPointer devClass = pvrFindDevClass(className);
     const LibraryPointer library = devClass ? MmsFindLibDesc(devClass->library) : nullptr;

@@ -1,5 +1,5 @@
-// PREPARE as a whole: the stanzas in their order, and the file. The file is written at once when all of the plan is
-// there, so that there is never a part of one.
+// PREPARE as a whole: the stanzas in their order, and the file. The file is written when the plan is complete, so that
+// no file has only a part of a plan.
 #include "drm/drmprepare.h"
 
 #include <algorithm>
@@ -78,9 +78,9 @@ struct StanzaRow {
     Message<> name;
     StanzaKind kind;
     Frame frame;
-    DrmStanzaWriter* write; // null: the table of contents, which needs the others
+    DrmStanzaWriter* write; // null: the table of contents, which needs the other stanzas
 };
-// The order of the plan.
+// The stanzas in the order of the plan.
 constexpr StanzaRow stanzas[] = {
     {DRM_PLAN_DESC_000, StanzaKind::text, gapBefore, drmPrDescription},
     {DRM_TABLE_CONT_000, StanzaKind::text, gaps, nullptr},
@@ -137,7 +137,7 @@ static std::string framed(const Stanza& stanza)
     return text + outGetMsgText(DRM_End_Stanza, name) + "\n\n" + drmSeparator() + "\n\n";
 }
 
-// Makes a file of each stanza, named as the scripts look for them. They hold passwords of servers.
+// Makes a file of each stanza, with the name that the scripts expect. The files hold passwords of servers.
 static std::string splitPlanCommand(const DrmPlan& plan, const std::string& file)
 {
     return "umask 077; awk -v p=" + drmPrQuote(plan.fileBase()) +

@@ -3,4 +3,4 @@
 
 class DrmPrParms;
 
-bool drmPrCreatePlanFile(DrmPrParms& parms); // the work of its process; tells how it ends
+bool drmPrCreatePlanFile(DrmPrParms& parms); // the work of the process; a message tells how it ends

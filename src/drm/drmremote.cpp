@@ -1,4 +1,5 @@
-// A plan is a stream on one volume, whose header is, in the code page of this machine:
+// Stores, finds and reads plans on other servers. A plan is a stream on one volume, with this header in the code page
+// of the machine:
 //
 //    0  RPFID1; 10 bytes of the text, in digits (32); 42 the platform that has written it
 //
@@ -131,7 +132,7 @@ DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, 
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// On its volume each block has a header, and the first one nothing but that of the plan.
+// Every block on the volume has a header. The first block has only the plan's header behind it.
 static std::uint64_t sizeOfText(std::uint64_t stored)
 {
     static constexpr std::uint64_t first = pvrBlockHeader + streamHeader + headerSize;
@@ -201,7 +202,7 @@ ImRc drmListPlansHere(tmTxnDesc* txn, const std::string& name, std::vector<DrmSt
     const auto node = nodeDirectory.find(name);
     std::uint32_t fs = 0;
     std::vector<VolumeObject> objects;
-    std::map<std::uint64_t, std::uint32_t> classes; // of the objects
+    std::map<std::uint64_t, std::uint32_t> classes; // management classes, by object
     if (!node || node->type != NodeType::server) return imOk;
     if (const ImRc rc = imGetFsId(txn, node->id, smVolumeFilespace, fs)) return rc == imNoFs ? imOk : rc;
     if (const ImRc rc = readObjects(txn, node->id, fs, objects, classes)) return rc;

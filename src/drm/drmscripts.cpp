@@ -45,7 +45,7 @@ DrmPrRc drmPrDevConfig(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-// Schedules rest until the second script has restored the storage pools.
+// No schedule runs until the second script has restored the storage pools.
 static constexpr const char* disableSchedulesOption = "DISABLESCHEDS YES";
 
 DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
@@ -61,7 +61,7 @@ DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
 
 // ---- Log and database ----------------------------------------------------------------------------------------------
 
-// The volumes with their megabytes, of which each keeps one for itself. A device has 0, since it is as large as it is.
+// The volumes with their megabytes, including the one that each keeps for itself. A device has 0: its size is given.
 static std::map<std::string, std::uint32_t> volumesOf(LvId logical)
 {
     std::map<std::string, std::uint32_t> volumes;
@@ -133,9 +133,9 @@ static std::string checkIdle()
                  outGetMsgText(DRM_SCR_DISASTER_MODE_016));
 }
 
-// Shell functions that run other stanzas as steps, and keep their output beside these. The restored database need not
-// know all volumes of the plan: some have come since its backup, and emptied ones have gone. That (2401, 2422) is no
-// failure, nor that disks are lost (1311).
+// Shell functions that run other stanzas as steps, and keep their output in files beside the plan's. The restored
+// database need not know all volumes of the plan: some have come since its backup, and emptied ones have gone. So
+// unknown volumes (2401, 2422) are no failure, nor are lost disks (1311).
 static constexpr const char* steps =
     "rc=0\n"
     "errors() { grep -o '^KVQ[0-9]*[ES]' \"$plan$1.LOG\" | grep -vE 'KVQ(1311|2422)E' | sort -u; }\n"
@@ -150,7 +150,7 @@ static std::string run(Message<> title, Message<> macro)
     return outGetMsgText(title) + "run " + outGetMsgText(macro) + "\n\n";
 }
 
-// Takes the option out of the options file, with the comment before it.
+// Takes DISABLESCHEDS out of the options file, with the comment before it.
 static std::string enableSchedulesCommand()
 {
     if (options.disableSchedules) return "";
@@ -199,7 +199,7 @@ static std::string makeDirectories()
     std::string text = outGetMsgText(DRM_SCR_DISASTER_MODE_019);
     for (const DevClassPointer& one : pvrAllDevClasses())
         for (const std::string& directory : one->directories) text += "mkdir -p " + drmPrQuote(directory) + "\n";
-    for (const auto& files : {options.volumeHistoryFiles.get(), options.deviceConfigFiles.get()}) // all get copies
+    for (const auto& files : {options.volumeHistoryFiles.get(), options.deviceConfigFiles.get()}) // copies go to all
         for (const std::string& file : files)
             text += "mkdir -p \"$(dirname " + drmPrQuote(psInInstance(file)) + ")\"\n";
     return text + "\n";
@@ -240,7 +240,7 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_SCR_NORMAL_MODE_001) + outGetMsgText(DRM_SCR_NORMAL_MODE_002) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
-           endIf("[ -e \"$home\"recovery.begun ]", // until the database is restored
+           endIf("[ -e \"$home\"recovery.begun ]", // this file exists until the database is restored
                  outGetMsgText(DRM_SCR_NORMAL_MODE_009, psGetInstancePath() + "recovery.begun")) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
            // Files of an earlier try are there already, so a failure does not count here: the restore of the pools

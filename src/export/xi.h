@@ -24,7 +24,7 @@ enum XiRc : int { // fixed: trailers and the activity summary have them
     xiOk = 0,
     xiSuspended = 3,
     xiShreddable = 13, // the data may not leave its pool
-    xiRefused = -2,    // after a message
+    xiRefused = -2,    // refused, with a message
     xiNoMemory = -3,
     xiProtocol = -5, // the other side has broken the protocol
     xiStreamFailed = -6,
@@ -47,7 +47,7 @@ enum class XiFileData : std::uint8_t {                                          
     allActive = 6
 };
 
-// The counters of an export or import. The first ones and all failures are also columns of the table of exports.
+// The counters of an export or import, which are also columns of the table of exports.
 enum XiCount {
     xiDomains,
     xiPolicySets,
@@ -84,7 +84,7 @@ public:
     std::string text() override;
     void cancel() override;
     bool canCancel() const override { return !isSuspending(); }
-    bool suspend(); // false: it is being cancelled already
+    bool suspend(); // false: the work is being cancelled already
     bool isSuspending() const { return suspending.load(std::memory_order_relaxed); }
     XiRc whyStop() const; // xiOk: go on
 
@@ -111,7 +111,7 @@ public:
     XiCipher cipher = XiCipher::aes;
     bool preview = false, replaceDefs = false, datesRelative = false, mergeFilespaces = false, proxyNodeAssoc = false;
     bool previewImport = false, allowShreddable = false, toc = false, noSpan = false;
-    AsSdVolumes volumes{};         // if no server is given
+    AsSdVolumes volumes{};         // when no server is used
     std::string usedVolumesFile{}; // for the names of the volumes written; empty: none
     std::string server{};          // the other server; empty: the export or import uses volumes
 
@@ -121,7 +121,7 @@ public:
     bool isRestarted = false;
     std::vector<XiRestartFs> restartFilespaces{};
 
-    std::atomic<ProcessNumber> process{0}; // its number
+    std::atomic<ProcessNumber> process{0}; // the number of the process
 
     // Results.
     std::array<std::atomic<std::uint32_t>, xiCountOf> counts{};
@@ -137,7 +137,7 @@ private:
     std::atomic<bool> suspending{false};
 };
 
-// While it exists, a cancel or a suspension calls its routine from another thread, to end waits of the work.
+// While the hook exists, a cancel or a suspension calls its routine from another thread, to end waits of the work.
 class XiCancelHook
 {
 public:
@@ -158,22 +158,22 @@ class XiOutput // where the records go
 {
 public:
     virtual ~XiOutput() = default;
-    [[nodiscard]] virtual XiRc open() = 0; // all of these report their errors
+    [[nodiscard]] virtual XiRc open() = 0; // reports its errors, like all functions below
     [[nodiscard]] virtual XiRc write(std::span<const std::byte> record) = 0;
-    // Returns when a server has told the name under which it keeps the filespace. xiRefused: it takes neither the
-    // filespace nor its files.
+    // Writes the record of a filespace. An export to a server that can be restarted also waits for the name under which
+    // the server keeps the filespace. xiRefused: the server takes neither the filespace nor its files.
     [[nodiscard]] virtual XiRc writeFilespace(std::span<const std::byte> record, const std::string& /*node*/,
                                               const Filespace& /*row*/)
     {
         return write(record);
     }
-    // Another server commits the records between these two together, or none of them: xiTxnFailed.
+    // Another server commits the records between beginTxn() and endTxn() together, or none of them: xiTxnFailed.
     [[nodiscard]] virtual XiRc beginTxn() { return xiOk; }
-    // `leftOut`: the ids of files that it has left out of a committed transaction.
+    // `leftOut`: the ids of files that the other server has left out of a committed transaction.
     [[nodiscard]] virtual XiRc endTxn(std::vector<std::uint64_t>& /*leftOut*/) { return xiOk; }
-    std::uint32_t mostFiles = 0; // in a transaction; 0: the usual limit, as for the next one
+    std::uint32_t mostFiles = 0; // in a transaction; 0: the usual limit, also for mostBytes
     std::uint64_t mostBytes = 0;
-    bool takesData = true; // false: only what describes the objects
+    bool takesData = true; // false: only gets the descriptions of objects, not their data
 
     // Ends the output. After a success all records have arrived; otherwise what was written is discarded.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
@@ -181,7 +181,7 @@ public:
 
 struct XiAnnounced { // the names of a filespace when its record was written; it may have others by now
     std::string node{}, filespace{};
-    std::size_t number = 0; // of its record, from 1 on
+    std::size_t number = 0; // the number of the filespace's record, from 1 on
 };
 
 struct XiExport {
@@ -198,7 +198,7 @@ struct XiExport {
 // Writes the definitions: domains and what is in them, administrators, nodes, filespaces, access rules.
 [[nodiscard]] XiRc XiExportDefinitions(XiExport& run);
 
-// Writes the objects of these nodes, each with its data. Called when FILEDATA is not NONE.
+// Writes the objects of the exported filespaces, each with its data. Called when FILEDATA is not NONE.
 [[nodiscard]] XiRc XiExportFileData(XiExport& run);
 // Signs on at parms.server. Null after a message.
 [[nodiscard]] std::unique_ptr<XiOutput> XiConnectTarget(XiParms& parms);
@@ -222,13 +222,13 @@ class XiInput // where the records come from
 {
 public:
     virtual ~XiInput() = default;
-    [[nodiscard]] virtual XiRc open() = 0;                          // both report their errors
-    [[nodiscard]] virtual XiRc read(std::span<std::byte> data) = 0; // fills it completely
+    [[nodiscard]] virtual XiRc open() = 0;                          // reports its errors, like read()
+    [[nodiscard]] virtual XiRc read(std::span<std::byte> data) = 0; // fills all of `data`
     // Whether all definitions can be read before the first one is imported, so that a stream without an end changes
     // nothing. Not possible when the sender waits for answers to its records.
     virtual bool sendsAhead() const { return false; }
     [[nodiscard]] virtual XiRc reply(std::span<const std::byte> /*record*/) { return xiOk; } // to the exporting server
-    [[nodiscard]] virtual XiRc accept(const XiAccepted& /*file*/) { return xiOk; }           // before its data is read
+    [[nodiscard]] virtual XiRc accept(const XiAccepted& /*file*/) { return xiOk; } // before the file's data is read
 };
 
 class XiRecords
@@ -245,7 +245,7 @@ public:
     // The next piece of the data behind an object's record, valid until the next call. Empty: the end.
     [[nodiscard]] virtual XiRc nextData(std::span<const std::byte>& piece);
 
-    [[nodiscard]] XiRc readDefinitions(); // reads all records before the first object, for next() to give
+    [[nodiscard]] XiRc readDefinitions(); // reads ahead all records before the first object; next() returns them
 
 protected:
     std::vector<std::byte> bytes; // of the last record
@@ -298,7 +298,7 @@ template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)
 inline constexpr unsigned xiInAll = xiIn(XiKind::admin, XiKind::node, XiKind::policy, XiKind::server);
 void xiRegisterRecords(std::span<const XiRecordRow> rows); // when the program starts; the rows stay where they are
 
-// Whether to import files of this node. False if it fits none of the patterns, or could not be registered.
+// Whether to import files of this node. False if the node fits none of the patterns, or could not be registered.
 [[nodiscard]] bool XiTakesNode(XiImport& import, const std::string& node);
 
 // Imports a stream to its end, reports the result and adds it to the activity summary.

@@ -1,4 +1,4 @@
-// Shared by the files for exports and imports.
+// What the files for exports and imports share: the first and last record of a stream, streams on volumes, and reports.
 #pragma once
 
 #include "export/xi.h"
@@ -25,7 +25,7 @@ extern const XiLayout<XiTrailer> xiTrailerLayout;
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] std::unique_ptr<XiOutput> xiNewVolumes(XiParms& parms); // of its device class
+[[nodiscard]] std::unique_ptr<XiOutput> xiNewVolumes(XiParms& parms); // writes to volumes of the device class
 [[nodiscard]] std::unique_ptr<XiInput> xiOpenVolumes(XiParms& parms);
 
 // ---- The end -------------------------------------------------------------------------------------------------------
@@ -34,4 +34,4 @@ void xiTellSummary(const XiParms& parms, XiRc rc);
 void xiTellTotals(const XiParms& parms, XiRc rc, const struct ExportSession& totals); // for an export with several runs
 void xiNoteActivity(const XiParms& parms, XiRc rc);
 [[nodiscard]] bool xiTellOutcome(const XiParms& parms,
-                                 XiRc rc); // for the process's end message; true: it has not failed
+                                 XiRc rc); // reports the end of the process; true: no failure

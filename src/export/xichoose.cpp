@@ -287,7 +287,7 @@ XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
     return is ? xiOk : answerOf(rc);
 }
 
-// Takes the other files and groups without which these cannot be restored.
+// Takes the files with these ids, and the other files and groups without which they cannot be restored.
 XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
 {
     for (; !pending.empty(); pending.pop_front()) {

@@ -18,14 +18,14 @@ public:
 
     // isChosen: an earlier run has chosen the files, and those not yet exported are taken from its list.
     [[nodiscard]] XiRc open(bool isChosen);
-    [[nodiscard]] XiRc add(const ExportObject& file); // no change if it is there already
+    [[nodiscard]] XiRc add(const ExportObject& file); // does nothing if the list has the file already
     [[nodiscard]] XiRc endOfChoice();
     std::uint32_t size() const { return count; }
 
     // The next file in the order of reading. False: there are no more, or `failure` tells the error.
     [[nodiscard]] bool next(ExportObject& file, XiRc& failure);
-    // Marks files as committed on the other server. Members of groups are not marked, and go again after a restart,
-    // since the importing server discards incomplete groups.
+    // Marks files as committed on the other server. Members of groups are not marked, and are sent again after a
+    // restart, since the importing server discards incomplete groups.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
 
     // Marks the files of these filespaces as not exported. Returns the filespaces that had any exported files.

@@ -67,12 +67,12 @@ extern const XiLayout<XiAssociation> xiAssociationLayout;
 
 // Enciphers the server's command in a schedule if it contains a password.
 [[nodiscard]] bool xiHideCommand(XiSchedule& schedule, XiCipher cipher);
-[[nodiscard]] bool xiShowCommand(XiSchedule& schedule); // deciphers it; both false: not possible
+[[nodiscard]] bool xiShowCommand(XiSchedule& schedule); // deciphers it again; both return false if that is not possible
 
 // The number of a unit, a day or an action in streams, and back; 0: there is none.
 enum class XiWords { units, days, actions };
 std::uint32_t xiCodeOf(XiWords words, std::uint32_t value);
-const char* xiWordOf(XiWords words, std::uint32_t code); // as commands take it; null
+const char* xiWordOf(XiWords words, std::uint32_t code); // as commands take the word; null: there is none
 
 // ---- Nodes and administrators --------------------------------------------------------------------------------------
 
@@ -91,7 +91,7 @@ extern const XiLayout<XiClientOption> xiClientOptionLayout;
 struct XiAdmin {
     std::string name{}, password{}, contact{};
     std::uint16_t isLocked = 0;
-    std::uint32_t passwordDays = 0; // 0: its server's
+    std::uint32_t passwordDays = 0; // 0: as set for the server
     std::uint32_t cipher = 0;
     std::uint16_t passwordSize = 0;
     std::string emails{};

@@ -1,4 +1,5 @@
-// Programs that export and import have administrative sessions of their own kind, and verbs besides the commands.
+// The sessions of programs that export and import: administrative sessions with verbs of their own besides the
+// commands.
 #pragma once
 
 #include <functional>
@@ -12,10 +13,10 @@ class Verb;
 class SmExchange // serves the session of such a program
 {
 public:
-    using Run = std::function<bool(const std::string& command)>; // sends the output to the program
+    using Run = std::function<bool(const std::string& command)>; // runs the command and sends its output to the program
     virtual ~SmExchange() = default;
-    virtual bool answer(const Verb& verb, const Run& run) = 0; // both false: the session has ended
+    virtual bool answer(const Verb& verb, const Run& run) = 0; // false, also from `run`: the session has ended
 };
-std::unique_ptr<SmExchange> smMakeExchange(SESSDESC& sess); // as long as the session
+std::unique_ptr<SmExchange> smMakeExchange(SESSDESC& sess); // to be kept as long as the session
 
 void smXiImportSession(SESSDESC& sess, SignOn&); // another server exports to this one

@@ -1,4 +1,4 @@
-// Shared by the files that export definitions.
+// Exports definitions: routines for their rows and records, and one for each kind of definition.
 #pragma once
 
 #include <set>
@@ -27,7 +27,8 @@ template <typename Row>
     return xiOk;
 }
 
-// Calls the work for all rows whose key begins like this. They are read first, since writing records can take long.
+// Calls `work` for all rows whose key begins with these columns. All rows are read first, since writing records can
+// take long.
 template <typename Row, typename Work, typename... Key>
 [[nodiscard]] XiRc xiForEach(const Table<Row>& table, Work work, const Key&... key)
 {

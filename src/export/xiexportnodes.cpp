@@ -156,7 +156,7 @@ static const XiRestartFs* findEarlier(const XiParms& parms, const std::string& n
     return nullptr;
 }
 
-// Writes the record of a filespace. If the other server refuses it, that is reported, and holds after a restart, too.
+// Writes the record of a filespace. A refusal by the other server is reported, and still applies after a restart.
 static XiRc putFilespace(XiExport& run, const std::string& node, const Filespace& row)
 {
     XiParms& parms = run.parms;

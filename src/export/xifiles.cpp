@@ -112,7 +112,7 @@ int ObjectWriter::take(std::span<const std::byte> piece)
     return start.size() < headerSize ? 0 : failure = begin(headerSize);
 }
 
-// `read` tells errors of the object, the result those of the export.
+// `read` gets errors of the object; errors of the export are returned.
 XiRc ObjectWriter::write(BfSession& storage, std::uint64_t id, BfRc& read)
 {
     read = bfRtrv(storage, id, {},
@@ -429,14 +429,15 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
 }
 
 // Exports a replaced version as an active one, which its successor deactivates on the other server. If the successor is
-// damaged, the version stays active there.
+// damaged, the version stays active there. Without merging this is only done for the latest replaced version, since
+// active versions also fill active-data pools.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     int rc = tbOk;
     BackupObject next = row;
     if (row.state == ImState::active) return imOk;
     if (const ImRc found = imGetActiveBackupRow(*txn, next)) return found == imNoActive ? imOk : found;
-    if (parms.mergeFilespaces) { // each replaced version, else only the latest: active ones also fill active-data pools
+    if (parms.mergeFilespaces) { // `next` becomes the version that has replaced this one
         const auto name = backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup);
         const auto behind =
             backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id + 1);
@@ -607,7 +608,7 @@ XiRc FileExport::findEmptiedFilespaces()
     std::vector<std::uint64_t> told;
     std::set<std::pair<std::uint32_t, std::uint32_t>> empty;
     if (!parms.isRestarted || !run.output) return xiOk;
-    for (std::size_t before = SIZE_MAX; before != told.size();) { // until there are no more
+    for (std::size_t before = SIZE_MAX; before != told.size();) { // until the server reports no more
         before = told.size();
         if (const XiRc rc = run.output->beginTxn()) return rc;
         if (const XiRc rc = run.output->endTxn(told)) return rc;

@@ -1,5 +1,5 @@
-// Definitions are imported by commands, with the rights of the administrator who imports: so all checks of these
-// commands apply, and the log shows what has changed. One definition that is refused does not affect others.
+// Imports definitions. This is done by commands, with the rights of the administrator who imports: so all checks of
+// these commands apply, and the log shows what has changed. One definition that is refused does not affect others.
 #pragma once
 
 #include <map>
@@ -9,13 +9,13 @@
 #include "export/xidefinitions.h"
 #include "output/outmsg.h"
 
-// Texts of a record as words of a command, which they cannot leave.
+// Quotes texts of a record as words of a command, so that they cannot add anything else to the command.
 std::string xiWords(std::initializer_list<std::string_view> words);
 
 struct XiDefinition { // a command and its words
     const char* define = "";
-    const char* update = ""; // for one that exists
-    std::string name{};      // the words of both before their keywords
+    const char* update = ""; // for an object that exists
+    std::string name{};      // the words of both commands before their keywords
     std::vector<std::string> words{}, onlyWhenNew{};
 
     XiDefinition& add(const char* keyword, std::string_view value); // quoted

@@ -66,7 +66,7 @@ static ImRc updateFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id
 
 static ImRc addFilespace(tmTxnDesc* txn, std::uint32_t node, const XiFilespace& record, const std::string& name)
 {
-    static constexpr std::uint16_t converted = 1; // its clients name filespaces by numbers with bytes of their own
+    static constexpr std::uint16_t converted = 1; // clients identify filespaces by numbers without some byte values
     Filespace fs;
     fs.node = node;
     fs.name = name;
@@ -120,7 +120,7 @@ XiRc XiFileImport::readFilespace()
     XiFilespace record;
     if (!xiFilespaceLayout.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
     if (const XiRc rc = import.isInTxn ? xiOk : commit()) return rc;
-    const bool isPlaced = !record.nameOnTarget.empty(); // by an earlier run of the export
+    const bool isPlaced = !record.nameOnTarget.empty(); // an earlier run of the export has defined it
     const std::optional<std::uint32_t> node = admGetNodeId(record.node);
     std::string name = isPlaced ? record.nameOnTarget : record.name;
     filespaceRecords++;
@@ -164,7 +164,7 @@ XiRc XiFileImport::addRule(const XiAccessRule& record, const Target& target)
     return xiOk;
 }
 
-// A rule for all filespaces is applied to all that this import has brought, and to no others.
+// Adds an access rule. A rule for all filespaces is only applied to the filespaces of this import.
 XiRc XiFileImport::readAccessRule()
 {
     XiAccessRule record;
@@ -235,7 +235,7 @@ void XiFileImport::warnOnce(Message<Text, Text, Text> message, const std::string
 }
 
 // Finds the policy for a file. If its class is unknown here, or has no pool for such files, the default class applies.
-// False: that has no pool either.
+// False: the default class has no pool either.
 bool XiFileImport::bind(const XiObjectRecord& record, CopyType type, XiBinding& binding)
 {
     const bool isBackup = type == CopyType::backup;

@@ -54,7 +54,7 @@ void XiFileImport::reportIncompleteFiles()
     }
 }
 
-// The filespace of the transaction's files was deleted meanwhile: all of them are left out.
+// Leaves out all files of the transaction, since their filespace was deleted meanwhile.
 XiRc XiFileImport::skipWholeTransaction()
 {
     reportDeletedFilespace();
@@ -261,7 +261,7 @@ XiRc XiFileImport::skip(const XiNewFile& file, int why)
     return xiOk;
 }
 
-// For a file that could not be compared with those on this server.
+// Leaves out a file that could not be compared with the files on this server.
 XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
 {
     if (why != imNoFs) return giveUp(xiInternal);
@@ -270,7 +270,7 @@ XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
     return skip(file, nodeNotFound);
 }
 
-// For a file that is here already, for example because a restarted export has sent it again.
+// Skips a file that is here already, for example because a restarted export has sent it again.
 XiRc XiFileImport::skipKnown(const XiNewFile& file)
 {
     TRACE(XI, "%s is here already.", file.shown.c_str());

@@ -27,10 +27,10 @@ struct XiBackupRecord : XiObjectRecord {
     std::uint8_t type = 0;
     std::string high{}, low{}, copyGroup{}, owner{};
     Date deactivated = foreverDate; // forever: active
-    std::uint8_t oldGroupType = 0;  // these three in streams below version 13, with one group for each object
+    std::uint8_t oldGroupType = 0; // this and the next two: only below stream version 13, where an object has one group
     std::uint64_t oldLeader = 0;
     std::uint32_t oldMembers = 0;
-    std::uint8_t hasClientHeader = 0; // the client gets this header in front of the data:
+    std::uint8_t hasClientHeader = 0; // 1: the client gets this header in front of the data:
     std::string clientHeader{}, platform{};
     std::uint8_t attribute = 0, mountWait = 0; // of the verb that stored the object
     std::uint32_t groupCount = 0;
@@ -57,7 +57,8 @@ struct XiTxnAnswer { // the result of a transaction on the importing server
     std::uint8_t vote = hasLasted;
     std::string leftOut{};                             // ids of files that were not stored, 8 bytes each
     static constexpr std::uint64_t wholeFilespace = 0; // as the first id: the whole filespace is gone
-    // With the number of a filespace's record: none of the files from earlier runs are there.
+    // An id with this bit is the number of a filespace's record: none of the files from earlier runs are there any
+    // more.
     static constexpr std::uint64_t isEmpty = std::uint64_t{1} << 63;
 };
 extern const XiLayout<XiTxnAnswer> xiTxnAnswers;

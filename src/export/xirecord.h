@@ -3,14 +3,14 @@
 //
 //     struct XiDomain { std::string name{}, description{}; std::uint16_t backupDays = 0, archiveDays = 0; };
 //     const XiLayout<XiDomain> domains{XiType::domain, 16,
-//         {{4, &XiDomain::name}, {8, &XiDomain::description}, {12, &XiDomain::backupDays}, {14,
-//         &XiDomain::archiveDays}}};
+//         {{4, &XiDomain::name}, {8, &XiDomain::description},
+//          {12, &XiDomain::backupDays}, {14, &XiDomain::archiveDays}}};
 //
 //     const std::vector<std::byte> record = domains.put(domain);
 //     if (!domains.get(record, version, domain)) ... // damaged: nothing outside of it is ever read
 //
-// A record has a header (length 2, type 1, magic 1), its fixed part, and an area for texts, each described in the fixed
-// part by its place there and its length. Numbers stand with their highest byte first.
+// A record has a header (length 2, type 1, magic 1), its fixed part, and an area for texts. The fixed part has the
+// place in that area and the length of each text. Numbers stand with their highest byte first.
 #pragma once
 
 #include <cstdint>
@@ -76,7 +76,7 @@ public:
     void put(std::size_t offset, std::string_view text);         // names and descriptions: in EBCDIC or Unicode
     void putBytes(std::size_t offset, std::string_view content); // as they are
 
-    std::vector<std::byte> finish(); // empty: it has become too long
+    std::vector<std::byte> finish(); // empty: the record is too long
 
 private:
     std::vector<std::byte> bytes;
@@ -111,7 +111,7 @@ template <typename Row> struct XiField {
     bool isBytes = false; // copied without conversion
 };
 
-struct XiOlder { // in streams below this version the fixed part is shorter by so many bytes
+struct XiOlder { // in streams below version `below` the fixed part is `less` bytes shorter
     int below;
     std::uint16_t less;
 };
@@ -125,7 +125,7 @@ public:
     {
     }
 
-    std::vector<std::byte> put(const Row& row, int version = xiVersion) const // empty: it is too long
+    std::vector<std::byte> put(const Row& row, int version = xiVersion) const // empty: too long
     {
         const std::size_t size = fixedSizeOf(version);
         XiRecordBuilder record(type, size);

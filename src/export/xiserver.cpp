@@ -175,7 +175,7 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
     return xiTxnFailed;
 }
 
-// Tells the other server whether a failed export is cancelled or can go on; a suspended one has said so in its last
+// Tells the other server whether a failed export is cancelled or can go on. A suspended export has done so in its last
 // record.
 XiRc TargetServer::close(XiRc result)
 {

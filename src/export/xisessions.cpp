@@ -187,8 +187,8 @@ XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
     return rc ? xiTxnFailed : xiOk;
 }
 
-// Suspends an export that can go on, and deletes any other. One that the other server has not authorised at its first
-// run cannot go on.
+// Suspends an export that can go on, and deletes any other. An export that the other server has not authorised at its
+// first run cannot go on.
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;

@@ -45,12 +45,12 @@ struct ExportFilespace { // a filespace that the export has reached
     std::string nameOnTarget{}; // see xiNoteName
     std::uint64_t place = 0;    // see xiPlaceOf; 0: an earlier release has not noted it
 };
-// Identifies a filespace by its own and its node's number: its names can have passed to another one.
+// Identifies a filespace by its own and its node's number, since its name may belong to another filespace by now.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
-// The name on the target as a row keeps it, which has no room for two long names. A tag, with which no name begins,
-// stands for the filespace's own name; then follow the number of bytes left out at its end (one byte) and the text in
-// their place. Empty: the target has refused the filespace.
+// Shortens the name on the importing server, since a row has no room for two long names. A tag, with which no name
+// begins, stands for the filespace's own name; then follow the number of bytes left out at the end of that name (one
+// byte) and the text in their place. Empty: the importing server has refused the filespace.
 std::string xiNoteName(const std::string& name, const std::string& onTarget);
 std::string xiNotedName(const ExportFilespace& row);
 
@@ -62,10 +62,10 @@ struct ExportObject { // a file chosen for the export, in the order of reading
     std::uint16_t copyType = 0; // 1 backup, 2 archive, 4 space-managed
     std::uint64_t size = 0;
     bool isGrouped = false;
-    bool wasActive = false; // for a backup: when it was chosen, or at the last date
+    bool wasActive = false; // for a backup: active when it was chosen, or at the last date
 };
 extern const Table<ExportObject> exportObjects;
-struct ExportObjectId { // the same file, by its id
+struct ExportObjectId { // a chosen file, found by its id
     std::string identifier{};
     std::uint64_t id = 0;
     std::uint32_t volume = 0, position = 0;
@@ -76,7 +76,7 @@ extern const Table<ExportObjectId> exportObjectIds;
 // Locks the rows of an export until the transaction ends. Such transactions are short. False: the lock was not granted.
 [[nodiscard]] bool XiLockExport(tmTxnDesc* txn, const std::string& identifier);
 
-// Both have a transaction of their own. TbRc.
+// Each of these has a transaction of its own. TbRc.
 [[nodiscard]] int xiUpdateExportSession(const std::string& identifier,
                                         const std::function<void(ExportSession&)>& change); // gets the present row
 [[nodiscard]] int xiDeleteExport(const std::string& identifier);                            // with all its rows
@@ -93,9 +93,9 @@ enum class XiWhichObjects { all, finished }; // finished: exported, and not need
 [[nodiscard]] XiRc xiNotePhase(const XiParms& parms, XiPhase phase);
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
-[[nodiscard]] bool XiSuspendExport(const std::string& identifier); // false: it does not run, or is being cancelled
+[[nodiscard]] bool XiSuspendExport(const std::string& identifier); // false: it is not running, or is being cancelled
 
-// Start step: suspends exports that a halt has interrupted, and deletes the rest of others.
+// Start step: suspends exports that a halt has interrupted, and deletes what is left of other exports.
 int xiInit();
 
 // Restarts a suspended export that the transaction has locked, and ends the transaction. RC_OK, or another code after a

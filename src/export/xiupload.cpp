@@ -11,7 +11,7 @@ bool XiUploadInput::begin()
     return !SmBeginDataRecv(sess);
 }
 
-// Sent before the data, so that none is sent in vain.
+// Answers the program before it sends the data, so that no data is sent in vain.
 bool XiUploadInput::answer(const XiAccepted& file, int reason)
 {
     namespace V = vb::XIInsertResp;
@@ -158,7 +158,7 @@ int XiUpload::bring(const Verb& verb)
     return bring(xiSpaceMgRecords, migratedOf(verb), &XiFileImport::readSpaceManaged);
 }
 
-// After an object without a destination others are still checked, so that the program learns which have none.
+// After an object without a destination further objects are still checked, so that the program learns which have none.
 bool XiUpload::take(const Verb& verb, int& reason)
 {
     const bool onlyDeactivates = verb.code() == VB_XIBackup && verb[vb::XIBackup::deactivateOnly];

@@ -15,7 +15,7 @@ public:
     XiRc accept(const XiAccepted& file) override { return answer(file, 0) ? xiOk : xiSessionLost; }
 
     void put(std::vector<std::byte> record) { bytes = std::move(record); }
-    [[nodiscard]] bool begin(); // both false: the session has ended
+    [[nodiscard]] bool begin(); // false, also from end(): the session has ended
     [[nodiscard]] bool end(int& reason);
 
 private:
@@ -25,7 +25,8 @@ private:
     std::vector<std::byte> buffer;
 };
 
-// The objects up to the end of a transaction are committed together or not at all. Reasons are those of client nodes.
+// Imports objects of a program. Those of one transaction are committed together or not at all. Reasons are those of
+// client nodes.
 class XiUpload
 {
 public:
@@ -34,7 +35,8 @@ public:
     XiUpload(const XiUpload&) = delete;
     XiUpload& operator=(const XiUpload&) = delete;
 
-    // Takes an object with its data, which is skipped if there is a reason. False: the session has ended.
+    // Takes an object with its data. `reason`: the transaction's first failure; the data of later objects is skipped.
+    // False: the session has ended.
     [[nodiscard]] bool take(const Verb& verb, int& reason);
     [[nodiscard]] int endTxn(int reason); // 0: all objects are stored
     bool isInTxn() const { return import.isInTxn; }

@@ -15,18 +15,18 @@ class tmTxnDesc;
 enum ImRc : int { // fixed: storage agents and clients get these numbers
     imOk = 0,
     imEnd = 1,         // no more rows
-    imNoRetention = 2, // the policy has no copy group for it
+    imNoRetention = 2, // the policy has no copy group for the object
     imNodeExists = 3,  // the node already has its counters
     imNoNode = 4,      // the node has no counters
     imHasFilespaces = 5,
     imExists = 6,
-    imNoFs = 7, // undefined or being deleted
+    imNoFs = 7, // the filespace is undefined or being deleted
     imNotFound = 8,
     imRestoreRuns = 9, // another restore of the same path
     imFileExists = 9,  // the external id is in use
     imNoActive = 11,   // the file has no active version
     imRuleExists = 12,
-    imNotAuthorized = 13, // by any access rule
+    imNotAuthorized = 13, // no access rule permits the access
     imNoMemory = 14,
     imNoLogSpace = 15,
     imNoDbSpace = 16,
@@ -46,18 +46,18 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imIsGrouped = 33, // the object can only be deleted with its group
     imNameTooLong = 34,
     imNoName = 35,        // the name is empty
-    imStoreConflict = 36, // as imLockConflict, for a store
-    imStillActive = 37,   // in the place from which it was imported
+    imStoreConflict = 36, // imLockConflict while a backup or archive is being stored
+    imStillActive = 37,   // the imported version is the active one on the other server
     imHeldAlready = 39,
-    imRetained = 40,  // by its retention or a hold
+    imRetained = 40,  // the object must be kept: by its retention or a hold
     imNoBackups = 41, // the server only accepts archives
     imNameTaken = 43,
-    imMappingExists = 44, // for the same path
+    imMappingExists = 44, // another virtual filespace has the same path
     imHasFs = 45,         // the filespace has backups
     imNoMapping = 46,
     imIsLeader = 22,    // the object leads the group
-    imNoBase = 27,      // for a difference
-    imNotEligible = 28, // as a member of this group
+    imNoBase = 27,      // there is no base for the difference
+    imNotEligible = 28, // the object cannot be a member of this group
 };
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
@@ -77,9 +77,10 @@ void imShowGlobalVars(outStreamDesc* out);
 
 // Creates the node's counters, in the transaction that registers the node. imNodeExists, imLockConflict, ...
 [[nodiscard]] ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node);
-// Deletes the node's counters. Refused while it has data: imHasSets, imHasFilespaces. imNoNode: there were no counters.
+// Deletes the node's counters. Refused while the node has data: imHasSets, imHasFilespaces. imNoNode: there were no
+// counters.
 [[nodiscard]] ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node);
-// Also keeps all sessions from storing objects until the transaction ends.
+// Whether any node has stored objects. No session can store any until the transaction ends.
 [[nodiscard]] ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored);
 
 // ---- Objects by their id -------------------------------------------------------------------------------------------
@@ -87,7 +88,7 @@ void imShowGlobalVars(outStreamDesc* out);
 struct StoredNames {
     std::string high{}, low{};
 };
-// All of these answer imNotFound if there is no such object, or if it is of another kind.
+// The functions below answer imNotFound if there is no such object, or if it is of another kind.
 [[nodiscard]] ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object);
 [[nodiscard]] ImRc ImGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object = nullptr);
 [[nodiscard]] ImRc ImGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row,
@@ -120,7 +121,7 @@ bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has delete
 // ---- Display of objects --------------------------------------------------------------------------------------------
 
 std::string imDataTypeName(std::uint8_t setData); // of an object set
-// Both names in one. One that is too long loses the middle of its path, and has the prefix before it. Without a
-// transaction the names are taken as they are.
+// An object's high-level and low-level name as one text of at most `longest` bytes. If it is longer, the middle of the
+// path is left out, and `prefix` stands before it. Without a transaction, references to long names are not replaced.
 [[nodiscard]] ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
                                   std::size_t longest, std::string_view prefix, std::string& shown);

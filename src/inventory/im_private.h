@@ -1,4 +1,4 @@
-// Shared by the files of the inventory: the state of the process, and of each transaction.
+// What the files of the inventory share: the state of the process and of each transaction, and routines for rows.
 #pragma once
 
 #include <array>
@@ -69,15 +69,15 @@ struct ImVars {
     std::uint64_t lastId GUARDED_BY(mutex) = 0, highId GUARDED_BY(mutex) = 0;
     bool retentionIsVerified GUARDED_BY(mutex) = false;
     ObjectRange range GUARDED_BY(mutex);              // see imGetObjectRange
-    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // once per running deletion
+    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // filespaces, once per running deletion
 
-    bool expirationRuns GUARDED_BY(mutex) = false;         // including repairs that claim it
+    bool expirationRuns GUARDED_BY(mutex) = false;         // an expiration or a repair has claimed the expiring objects
     std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: starting, or cannot be cancelled
     bool expirationThreadLives GUARDED_BY(mutex) = false;  // the periodic expiration
     bool isHalting GUARDED_BY(mutex) = false;
     pkCondition expirationChanges; // signalled when a field above or the interval changes
 
-    // Cache of defined filespaces: a key has a fixed place, which it shares with others.
+    // Cache of filespaces known to be defined. Each key has one fixed slot, which other keys share.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};
 
     // Counts changes of a filespace's archived files, so that cached directory trees become invalid. Filespaces may
@@ -107,11 +107,12 @@ struct ImExpirationClaim { // releases the claim at the end of a scope
 // Whether the backup has an entry for expiration: it must be inactive and not kept by a peer or attribute group.
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
-// The backup will be deleted by the next expiration, whatever its retention. imNotFound.
+// Marks a backup, so that the next expiration deletes it, whatever its retention. imNotFound.
 [[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
 // Changes a backup's roles in groups, and adds or deletes its entry for expiration accordingly.
 [[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
-// Both end a relationship, of which one row may be missing. Only imLeaveGroup also changes the roles of both backups.
+// End a membership in a group, even if one of its two rows is missing. Only imLeaveGroup also changes the roles of both
+// backups.
 [[nodiscard]] ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row);
 [[nodiscard]] ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row);
 
@@ -137,18 +138,18 @@ public:
     std::uint32_t archiveNode = 0; // the node for which isConverted is valid
     bool isConverted = false;
 
-    // Written before the commit:
-    bool recordsDeletions = true; // the date of deletions, in their filespaces
+    // What prepare() writes before the commit:
+    bool recordsDeletions = true; // deletions change their filespaces' deletion date
     std::set<FsKey> deletedFrom{}, longNamesIn{}, clientKeysIn{};
     std::function<bool(ImTxn&)> restoreStep{}; // saves a restore's progress; false: must not commit
 
     std::vector<ImAuthInfo> definedRules{}, deletedRules{}; // reported after the commit
 
-    bool addsFs = false; // its view of filespaces must not be cached
+    bool addsFs = false; // the transaction adds filespaces: what it sees of them must not be cached
 };
 // The inventory's part of a transaction. Null, for imNoMemory: the transaction is already ending.
 ImTxn* ImParticipate(tmTxnDesc* txn);
-ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // its deletions are not recorded as changes
+ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the filespace's deletion date
 
 // Sets isConverted: whether the node's archives are sorted by descriptions.
 [[nodiscard]] ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node);
@@ -163,7 +164,8 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // its deletions are not recor
 [[nodiscard]] ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
                                  ArchiveObject& archive);
 
-// Also finds a filespace that is being deleted. The caller has locked the node's names.
+// Finds a filespace's id by its name, even while the filespace is being deleted. The caller has locked the node's
+// names.
 [[nodiscard]] ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 
 // Deletes the row of an access rule with its long pattern, without a message.
@@ -185,7 +187,7 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // imported 
     return std::tie(a.inserted, a.id) < std::tie(b.inserted, b.id);
 }
 
-// Adds the versions of a name, including marked ones. Copy group 0: any.
+// Adds the versions of a name to `versions`, including those marked for expiration. Copy group 0: any.
 [[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
@@ -199,14 +201,14 @@ ImObject imPartnerOf(ImObject type); // image and image difference are versions 
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 
-// These change a version and its entry for expiration, and update `row`. `hasActive`: the file still exists, since a
-// newer version has replaced this one.
+// The functions below change a version and its entry for expiration, and update `row`. `hasActive`: the file still
+// exists, since a newer version has replaced this one.
 [[nodiscard]] ImRc Deactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
 [[nodiscard]] ImRc ResetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
 [[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
 [[nodiscard]] ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
 
-// Each version counts as a use of its long name.
+// Changes the names of one version. Long names in the name tree count it as a use.
 [[nodiscard]] ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
 
 // Makes a version, moving the texts out of `backup`; imInsertVersion inserts its rows, whether it is active or not.
@@ -222,7 +224,8 @@ ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
 // again. A session uses the policy that was active at its sign-on, but the limit comes from the policy that is active
 // now, if it still has the class.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
-// Marks the oldest inactive versions above the limit. `rebindTo`: their new management class, unless 0.
+// Marks the oldest inactive versions above the limit for expiration. `rebindTo`: the new management class of all
+// inactive versions, unless 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);
 

@@ -15,7 +15,7 @@ static constexpr std::uint32_t rulesAsFs = 0; // not a filespace: for the lock o
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// With complete patterns, also for filespaces that are being deleted.
+// Reads access rules with their complete patterns, also rules for filespaces that are being deleted.
 template <typename... Key> static ImRc read(tmTxnDesc* txn, std::vector<AccessRule>& rules, const Key&... key)
 {
     int rc;
@@ -76,7 +76,7 @@ static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
     return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextRule), DIAG_TB_UPDATE, nodeCounters);
 }
 
-// Locks the counters as for a new filespace, since they are in the same row.
+// Locks the node's counters, which also number filespaces, and then its rules.
 static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
 {
     if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;
@@ -162,7 +162,7 @@ static bool allows(const AccessRule& rule, const ImAccess& access)
            MatchPattern(access.accessOwner, rule.accessOwner);
 }
 
-// Reads the rule again, since it may have been deleted, and its number used for another one.
+// Reads a rule again, since it may have been deleted, and its number given to another rule.
 static ImRc readAgain(tmTxnDesc* txn, AccessRule& rule)
 {
     const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);

@@ -15,16 +15,16 @@
 [[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
                                     std::uint32_t number); // imNotAuthorized: no such rule
 
-// Changes the rules for exactly this node to its new name; without a new name they are deleted.
+// Changes the access rules for readers of exactly this node to its new name. Without a new name the rules are deleted.
 [[nodiscard]] ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName = {});
 
 struct ImRuleQuery {
     std::uint32_t node = 0;
     std::optional<std::string> owner{}; // null: any
-    std::uint32_t fs = 0;               // 0: any, like the next one
+    std::uint32_t fs = 0;               // 0: any
     ImCopy copy = ImCopy::any;
 };
-// Without rules for filespaces that are being deleted.
+// Finds the matching rules, except those for filespaces that are being deleted.
 [[nodiscard]] ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules);
 
 struct ImAccess { // the object to be read

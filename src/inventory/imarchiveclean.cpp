@@ -1,5 +1,6 @@
-// The archives are read backwards in one long transaction and changed in many short ones, so that other sessions can
-// use the node in between. The newest archive of a directory is found first and compared with the older ones.
+// Cleans up a node's archives. They are read backwards in one long transaction and changed in many short ones, so that
+// other sessions can use the node in between. The newest archive of a directory is found first and compared with the
+// older ones.
 #include "inventory/imarchiveclean.h"
 
 #include <array>
@@ -110,7 +111,7 @@ private:
     procStatus& status;
     tmSteps steps{HERE};
     ArchiveObject last;                                                  // the last directory
-    std::map<std::pair<std::string, std::string>, std::uint64_t> newest; // of its archives, by owner and description
+    std::map<std::pair<std::string, std::string>, std::uint64_t> newest; // archives of `last`, by owner and description
     std::uint32_t lastFs = 0;
 };
 } // namespace
@@ -150,7 +151,7 @@ ImRc Cleanup::resetDescription(const ArchiveObject& archive)
     return update(archive, after, &ArchiveObject::description);
 }
 
-// If the archives have been sorted by descriptions again, the entries are updated, too.
+// Updates an archive, and its entry if the archives have been sorted by descriptions again.
 template <typename Field>
 ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field)
 {
@@ -161,7 +162,8 @@ ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Fi
     return asked || !isSorted ? asked : imMoveDescribed(steps.txn(), before, after, LocalDate());
 }
 
-// Whether this is the archive to be kept: there is no newer equal one, or that was deleted meanwhile.
+// Whether this archive of a directory is the one to be kept: no newer equal one exists, or the newer one was deleted
+// meanwhile.
 bool Cleanup::isNewest(const ArchiveObject& directory)
 {
     const bool anyDescription = work.action == ImCleanup::resetDescriptions;

@@ -8,7 +8,7 @@
 
 enum class ImCleanup {
     showStatistics,
-    removeDuplicates, // with the same owner and description
+    removeDuplicates, // deletes older equal archives of a directory
     resetDescriptions,
     deleteDirectories,
 };
@@ -17,10 +17,10 @@ struct ImCleanupWork {
     std::string nodeName{}, text{}; // for messages
     ImCleanup action = ImCleanup::showStatistics;
 };
-// Begins the process and writes a message to the stream; with `waits` also its result. Archives that must be kept are
-// skipped.
+// Begins a background process and writes a message about that to `out`; with `waits` also the result. Archives that
+// must be kept are skipped.
 [[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits);
 
-// Whether a file below the directory needs it: a file of the same owner, and with the same description unless
-// `anyDescription`.
+// Whether an archived directory still has files: below it, with the same owner and, unless `anyDescription`, the same
+// description.
 [[nodiscard]] ImRc imIsArchDirReferenced(tmTxnDesc* txn, const ArchiveObject& directory, bool anyDescription, bool& is);

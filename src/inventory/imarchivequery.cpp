@@ -1,5 +1,5 @@
-// Archives are read in portions. The filespace is locked while a portion is read, so that no uncommitted archive is
-// seen, but not while its archives are delivered.
+// Queries on archives, which are read in portions. The filespace is locked while a portion is read, so that no
+// uncommitted archive is seen, but not while its archives are delivered.
 #include "inventory/imarchivequery.h"
 
 #include <algorithm>
@@ -94,7 +94,7 @@ namespace
 {
 struct Names { // bounds of the names that can match; empty: all names
     std::vector<std::string> from{}, to{};
-    bool hasReferences = true; // false: the references are read separately
+    bool hasReferences = true; // false: references to long names are read separately
 };
 } // namespace
 
@@ -231,8 +231,8 @@ static ImRc findDescriptions(tmTxnDesc* txn, const ImArchiveWanted& wanted, std:
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }
 
-// A complete description leads to its archives, if the node's archives are sorted by descriptions. Object sets always
-// are.
+// Whether the wanted archives are found by their description: it must be complete, and the archives sorted by
+// descriptions, as object sets always are.
 static ImRc isFoundByDescription(tmTxnDesc* txn, const ImArchiveWanted& wanted, bool& is)
 {
     ImTxn* const part = ImParticipate(txn);

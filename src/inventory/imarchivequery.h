@@ -27,7 +27,7 @@ struct ImArchiveWanted {
 
 struct ImFoundArchive : ArchiveObject { // with full names
     Date expires = foreverDate;
-    bool hasBegun = false; // the retention
+    bool hasBegun = false; // the retention has begun
     bool isHeld() const { return hold.value_or(0) != 0; }
 };
 

@@ -4,14 +4,14 @@
 #include "db/audit.h"
 #include "process/process.h"
 
-// The audit of the inventory in the database, with the server not running otherwise. The audit of stored files must run
-// first, since objects without data are deleted here. 0, or the reason why it stopped.
+// Audits the inventory in the database, while the server does nothing else. The audit of stored files must run first,
+// since objects without data are deleted here. 0, or the reason why it stopped.
 [[nodiscard]] int imAudit(AuditControl& control);
 
 // Checks in a background process whether a node's archives have correct entries under their descriptions.
 [[nodiscard]] ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& process);
 
-// Answers the audit of stored files which objects exist.
+// Tells the audit of stored files which objects exist.
 class AuditOwners;
 class AuditTables;
 std::unique_ptr<AuditOwners> imAuditOwners(AuditTables& tables);

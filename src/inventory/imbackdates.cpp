@@ -1,5 +1,5 @@
-// A scan reads all inactive versions of a file one after the other. A file is only locked, and read again, if one of
-// its dates is wrong.
+// Checks when versions were deactivated. A scan reads all inactive versions of a file one after the other. The file is
+// only locked, and read again, if one of the dates is wrong.
 #include "inventory/imbackdates.h"
 
 #include "inventory/im_private.h"
@@ -22,8 +22,8 @@ static bool hasSuccessor(const Versions& newestFirst, std::size_t which)
                        [&date](const BackupObject& newer) { return newer.inserted == date; });
 }
 
-// The versions with wrong dates, with the correct ones, newest first. Versions marked for expiration and all older ones
-// are left out.
+// The versions with wrong deactivation dates, newest first, with the correct dates filled in. Versions marked for
+// expiration and all older ones are left out.
 static Versions findWrong(Versions versions)
 {
     Versions wrong;

@@ -1,5 +1,5 @@
-// Checks when inactive versions were deactivated: when the next version was stored, or earlier, when the file was
-// deleted. The retention begins at that date, so a wrong one makes versions expire too late or too early.
+// Checks the deactivation dates of inactive versions. A version is deactivated when the next one is stored, or earlier,
+// when the file is deleted. Its retention begins at that date, so a wrong date makes it expire too late or too early.
 #pragma once
 
 #include "inventory/im.h"

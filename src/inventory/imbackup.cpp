@@ -247,9 +247,9 @@ static void putBehind(BackupObject& active, BackupObject& row)
         active.inserted = row.inserted;
 }
 
-// Replaces the active version. If another session stored that one during this transaction, and its data is newer, the
-// new version is inserted as inactive; a group leader is refused instead, since its active members would expire with
-// it. All versions get the management class of the latest one.
+// Replaces the active version. If another session has stored the active version during this transaction, and its data
+// is newer, the new version is inserted as inactive. A group leader is refused instead, since its active members would
+// expire with it. All versions get the management class of the latest one.
 static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
 {
     BackupObject active;
@@ -340,7 +340,7 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
         if (const ImRc rc = recordImage(txn, backup.object)) return rc;
     if (const ImRc rc = joinGroups(txn, backup)) return rc;
 
-    const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone(); // those since it began
+    const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone(); // changes during the backup
     BackupObject row = imNewVersion(backup, mayLackChanges ? requester.begun : requester.date);
     std::uint32_t rebindTo = 0;
     if (const ImRc rc = replaceActive(txn, requester, row, rebindTo)) return rc;

@@ -19,7 +19,7 @@
 struct Chain {
     std::vector<BackupObject> versions{};
     BackupObject* active = nullptr;
-    BackupObject *previous = nullptr, *same = nullptr, *next = nullptr; // by the date of storing
+    BackupObject *previous = nullptr, *same = nullptr, *next = nullptr; // existing versions, by the date of storing
 
     const BackupObject* newest() const
     {
@@ -87,8 +87,8 @@ static std::uint32_t leaderBit(ImGroup type) { return memberBit(type) << 16; }
 
 static std::uint32_t rolesOf(const BackupObject& row) { return imGetGroupMap(row) & ~imWasGrouped; }
 
-// Adds a role to the backup's map. The row names the group that is needed to restore the backup, preferably that of its
-// base.
+// Adds a member's role to the backup's roles. The row names the leader of the group that is needed to restore the
+// backup, preferably its base.
 static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t leader)
 {
     const std::uint32_t map = rolesOf(row);
@@ -147,7 +147,7 @@ static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64
     return rc ? rc == imNotFound : imHasExpired(leader);
 }
 
-// An expired base can be used as well, since it is kept for its differences.
+// Marks a backup as the base of differences. An expired one can be used as well, since it is kept for its differences.
 static ImRc markBase(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject base;
@@ -166,7 +166,7 @@ static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, c
 static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup& group)
 {
     BackupObject row;
-    std::vector<ImGroupRole> others; // missing in its map while it was hidden
+    std::vector<ImGroupRole> others; // groups that the row of the hidden backup does not show yet
     if (const ImRc rc = ImGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc; // deleted since
     if (group.type != ImGroup::peer && rolesOf(row) & memberBit(group.type)) return imOk;  // joined by another import
     if (const ImRc rc = ImGetAllGroupMemberships(txn, {row.node, row.fs, row.id}, others)) return rc;
@@ -208,10 +208,10 @@ static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupO
 static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, const CopyGroup& group, Chain& chain)
 {
     if (change.deactivated.isForever()) return imStillActive;
-    if (!chain.active || chain.active != chain.same) return imOk; // replaced since
+    if (!chain.active || chain.active != chain.same) return imOk; // it is no longer the active version
     BackupObject& row = *chain.active;
     row.managementClass = change.backup.managementClass;
-    const Date gone = change.deactivated.isNone() ? LocalDate() : change.deactivated; // ends now, so limits apply
+    const Date gone = change.deactivated.isNone() ? LocalDate() : change.deactivated; // none: expired before the export
     if (const ImRc rc = Deactivate(txn, row, gone, false)) return rc;
     return ProcessInactiveVersions(txn, row, imVersionLimit(group, true), row.managementClass);
 }
@@ -225,7 +225,7 @@ static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
     return rc == imNotFound ? imOk : rc;
 }
 
-// For images, some columns are also part of the information with which they were stored.
+// Sets the columns of images and tables of contents that are also part of the client's information.
 static void takeAttributes(BackupObject& row)
 {
     std::string attributes;
@@ -260,7 +260,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     setGroups(change.groups, row);
     if (const ImRc rc = takePlace(txn, chain, row)) return rc;
     if (change.deactivated.isNone() && row.state == ImState::inactive)
-        row.deactivated = noDate; // expired there: kept until the next expiration, as a possible base
+        row.deactivated = noDate; // had expired before the export: kept until the next expiration, as a possible base
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;

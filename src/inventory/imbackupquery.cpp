@@ -190,7 +190,7 @@ ImRc ImBackupQuery::begin()
 ImRc ImBackupQuery::next()
 {
     if (!locked)
-        if (const ImRc rc = begin()) return rc == imEnd && current ? imLockConflict : rc; // it would be incomplete
+        if (const ImRc rc = begin()) return rc == imEnd && current ? imLockConflict : rc; // result would be incomplete
     for (;;) {
         if (!isInPass) {
             if (passes.empty()) return imEnd;

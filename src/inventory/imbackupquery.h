@@ -81,7 +81,7 @@ private:
     [[nodiscard]] ImRc nextVersion();
     [[nodiscard]] ImRc nextOfTime();
     [[nodiscard]] ImRc chooseOfTime();
-    [[nodiscard]] ImRc dropIfActiveWas();             // removes `chosen`
+    [[nodiscard]] ImRc dropIfActiveWas();             // an active version of that time replaces `chosen`
     [[nodiscard]] ImRc test(const BackupObject& row); // imNotFound: does not match
     bool hasWantedNames(const BackupObject& row) const;
     bool maySee(const BackupObject& row) const;
@@ -90,8 +90,8 @@ private:
     const ImReader reader;
     const ImBackupsWanted wanted;
     const bool hasTime;
-    std::optional<ImFsLocked> locked; // from the beginning
-    std::vector<AccessRule> rules;    // by which the reader sees objects of others
+    std::optional<ImFsLocked> locked; // from the first row to the end, or to a pause
+    std::vector<AccessRule> rules;    // let the reader see other owners' objects
     std::optional<AccessRule> granted;
 
     std::deque<Pass> passes; // the current one and the following ones
@@ -103,8 +103,8 @@ private:
     const BackupObject* current = nullptr;
 };
 
-// To be called after a pause, with the lock. imLockConflict: the filespace was deleted, so the result would be
-// incomplete.
+// To be called when a query has locked the filespace again after a pause. imLockConflict: the filespace was deleted, so
+// the result would be incomplete.
 [[nodiscard]] ImRc imGoOnIn(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
 // ---- Other attributes of a backup ----------------------------------------------------------------------------------

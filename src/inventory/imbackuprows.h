@@ -9,7 +9,7 @@
 class ImBackupRows
 {
 public:
-    // `fields`: the columns that are needed; others have their default values.
+    // `fields`: the columns that are needed; the other columns have their default values.
     explicit ImBackupRows(bool backwards = false, std::uint64_t fields = tbAllColumns)
         : backwards(backwards), fields(fields)
     {
@@ -41,7 +41,7 @@ private:
     std::optional<TableScan<BackupObject>> rows;
     std::optional<TableScan<BackupObject>::Iterator> at;
     const BackupObject* shortRow = nullptr; // null: no more rows in the table
-    std::optional<bool> hasLongNames;       // for the filespace
+    std::optional<bool> hasLongNames;       // whether the filespace has any; null: not read yet
     std::optional<ImBkNameQuery> names;     // null: no more long names
     BackupObject longRow;
     BackupObject whole; // a row with its complete information

@@ -1,4 +1,5 @@
-// For each type, inactive versions are read before active ones: only these show which files were deleted.
+// Finds changes of backups between two dates. For each type, inactive versions are read before active ones, since only
+// inactive versions show which files were deleted.
 #include "inventory/imbackupscan.h"
 
 #include <algorithm>

@@ -20,7 +20,7 @@ public:
     [[nodiscard]] ImRc next();
     bool isRemoved() const { return !found.id; } // only the names and the type are valid
     const BackupObject& row() const { return found; }
-    bool pause(); // false: keeps its lock until the end
+    bool pause(); // false: the scan keeps its lock until the end
 
 private:
     [[nodiscard]] ImRc begin();

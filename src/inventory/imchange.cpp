@@ -28,11 +28,11 @@ bool ImChanges::findInsert(std::uint64_t id, std::uint32_t& fs) const
 struct ChangePlace {           // the filespace to be locked
     ImCopy kind = ImCopy::any; // any: no lock
     std::uint32_t node = 0, fs = 0;
-    std::uint64_t id = 0; // an object in the filespace, if that is not known itself
+    std::uint64_t id = 0; // an object in the filespace, if `fs` is 0
     LockMode mode = LockMode::exclusiveIntentExclusive;
 };
 
-template <typename Change> static ChangePlace placeOf(const Change& change) // for a name of backups
+template <typename Change> static ChangePlace placeOf(const Change& change) // for backups given by name
 {
     return {ImCopy::backup, change.object.node, change.object.fs};
 }
@@ -42,7 +42,7 @@ static ChangePlace placeOf(const ImBackupDelete& change) { return {.kind = ImCop
 static ChangePlace placeOf(const ImGroupAssign& change)
 {
     ChangePlace place{.kind = ImCopy::backup, .id = change.leader};
-    if (!change.members.empty()) place.mode = LockMode::exclusive; // else it only reads
+    if (!change.members.empty()) place.mode = LockMode::exclusive; // without members it only reads
     return place;
 }
 static ChangePlace placeOf(const ImArchiveInsert& file) { return {ImCopy::archive, file.object.node, file.object.fs}; }

@@ -27,7 +27,7 @@ struct ImObjectDesc { // an object as named by its client; each version has an i
 
 struct ImMembership { // of a new backup
     std::optional<ImGroup> type{};
-    std::uint64_t leader = 0;     // the object itself or 0: it leads the group
+    std::uint64_t leader = 0;     // the backup's own id or 0: it leads the group
     std::uint64_t peerLeader = 0; // for a difference that also belongs to a peer group
 };
 
@@ -56,11 +56,11 @@ struct ImImportedGroup { // a group to which an imported backup belongs
 };
 struct ImBackupImport {                         // a version from another server, inserted among the existing ones
     ImBackupInsert backup{};                    // `group` is not used
-    Date inserted{}, deactivated = foreverDate; // forever: active there
+    Date inserted{}, deactivated = foreverDate; // forever: active on that server
     std::string name{};                         // the import's name, under which members wait for leaders
     std::vector<ImImportedGroup> groups{};
     bool isMerged = true;                                // existing versions are skipped, and version limits apply
-    bool onlyDeactivates = false;                        // the version exists here, and was active until now
+    bool onlyDeactivates = false;                        // the version exists here, and becomes inactive
     std::vector<std::uint64_t>* withoutActive = nullptr; // collects the ids for imLimitGone
 };
 struct ImBackupRebind { // all versions of a name
@@ -78,7 +78,7 @@ struct ImBackupMerge { // the new name may have versions
 struct ImBackupDelete { // a single version
     std::uint64_t id = 0;
 };
-struct ImBackupDeactivate { // the file was deleted; type any: as a file or directory
+struct ImBackupDeactivate { // the client has deleted the file; type any: the name may be a directory's
     ImObjectDesc object{};
 };
 struct ImBackupUpdate { // for the active version; fields without a value are not changed
@@ -120,7 +120,7 @@ struct ImArchiveRename {
 struct ImArchiveDelete {
     std::uint64_t id = 0;
 };
-struct ImArchiveBeginRetention { // the event has occurred
+struct ImArchiveBeginRetention { // when the event has occurred
     std::uint64_t id = 0;
 };
 
@@ -162,7 +162,7 @@ struct ImRequester { // may only change its own objects: imWrongOwner
     std::uint32_t node = 0;
     std::string owner{};    // empty: the node itself, which may change all its objects
     PolicyPointer policy{}; // for the node's domain
-    Date date{};            // of storing and deactivating; none: the time of the end, see imlock.h
+    Date date{};            // of storing and deactivating; none: set by apply(), see imlock.h
     Date begun{};           // when the client began the transaction
 };
 
@@ -188,8 +188,8 @@ private:
 
 // ---- Single changes ------------------------------------------------------------------------------------------------
 
-// The filespaces are locked. Long names have been replaced by references to the name tree, except those of imports and
-// the new names of renamed objects, which are added there for each version.
+// The caller has locked the filespaces and replaced long names by references to the name tree, except in imports and
+// for the new names of renamed objects: these are added to the tree for each version.
 [[nodiscard]] ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup);
 [[nodiscard]] ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change);
 [[nodiscard]] ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change);

@@ -39,7 +39,7 @@ private:
 };
 } // namespace
 
-// After each change descriptions and entries are consistent.
+// Makes a change that leaves descriptions and entries consistent, and commits after a number of changes.
 template <typename Change> ImRc Conversion::make(Change change)
 {
     if (status.isCancelled() || tmIsUnwanted()) return imCancelled;
@@ -152,7 +152,7 @@ static ImRc orderAndTell(tmTxnDesc* holder, std::uint32_t node, ImArchiveOrder o
     outStreamDesc* const out = procListener();
     ImTxn* const part = ImParticipate(holder);
     if (!part) return imNoMemory;
-    part->archiveNode = 0; // must be determined again
+    part->archiveNode = 0; // isConverted must be determined again
     Conversion conversion(holder, node, status);
     const std::string name = admNodeNameForId(node);
     const ImRc rc = conversion.run(order);

@@ -1,5 +1,5 @@
-// Changes the order of a node's archives. Takes time in proportion to their number, with the node locked. When it is
-// cancelled, completed steps remain.
+// Changes the order of a node's archives. That takes time in proportion to their number, with the node locked. Steps
+// completed before a cancellation remain.
 #pragma once
 
 #include "inventory/im.h"
@@ -15,4 +15,4 @@ enum class ImArchiveOrder { byNames, byDescriptions, byDescriptionsAndNames };
 // calling thread, and also ends with the session.
 [[nodiscard]] ImRc imStartArchiveConversion(std::uint32_t node);
 
-std::string imCauseOf(ImRc rc); // for messages about this work
+std::string imCauseOf(ImRc rc); // the text of a failure, for messages

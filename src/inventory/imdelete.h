@@ -16,13 +16,13 @@ struct ImDeletion {
     std::uint64_t id = 0;
     bool isForced = false; // ignores missing rows and deletes what is left
     bool ignoresRetention = false;
-    std::string setName{};               // for object sets, which may be in use
+    std::string setName{};               // for object sets: imSetInUse while the set is in use
     std::optional<Date> deactivated{};   // for backups: only if deactivated at this date; else imRetained
-    const procStatus* process = nullptr; // cancels between steps; imCancelled
+    const procStatus* process = nullptr; // when cancelled, ends the deletion between two steps: imCancelled
     bool givesBack = false;              // for backups, and their members: see imReactivatePrevious
 };
-// Both count the deleted objects, including dependent ones. After a failure the changes must not be committed.
-// imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
+// Deletes an object. Like imDeleteWithDependents, it counts the deleted objects, including dependent ones, and its
+// changes must not be committed after a failure. imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
 [[nodiscard]] ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted);
 // Also deletes the members of a backup's groups, and the groups to which it belongs. Commits as often as necessary and
 // leaves the last changes to the caller. After an interruption the rest of the groups is hidden from clients and
@@ -33,28 +33,29 @@ struct ImDeletion {
 [[nodiscard]] ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup,
                                          std::unordered_set<std::uint64_t>& others, bool& does);
 
-// Deletes only the data. Forced: imNotFound if there is none; otherwise that is an error.
+// Deletes only the object's data. If there is none: imNotFound when forced, otherwise an error, which is reported.
 [[nodiscard]] ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced);
 // Informs active-data pools that a backup has a new state, or that an active one is being deleted. The base of an
 // active difference counts as active.
 [[nodiscard]] ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState state);
 [[nodiscard]] ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state);
 
-// Converts answers between the services. Unknown ones become internal errors.
+// Convert result codes between the inventory and the storage of bitfiles. Unknown codes become internal errors.
 [[nodiscard]] ImRc imRcOf(BfRc rc);
 [[nodiscard]] BfRc imBfRcOf(ImRc rc);
 
 // ---- The rows of one object ----------------------------------------------------------------------------------------
 
-// The caller has locked the object. `hasData`: the caller must delete its data. imNotFound: there was no row.
+// The functions below delete the rows of one object, which the caller has locked. `hasData`: the caller must delete its
+// data. imNotFound: there was no row.
 struct ImRowDeletion {
     bool isForced = false;
-    bool isOfGroup = false; // its group is being deleted
+    bool isOfGroup = false; // the object's group is being deleted
     std::optional<Date> deactivated{};
     bool givesBack = false; // see imReactivatePrevious
 };
 [[nodiscard]] ImRc ImDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData);
 // After the active version was deleted, the newest inactive one becomes active again.
 [[nodiscard]] ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject deleted);
-[[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // also sets
+[[nodiscard]] ImRc ImDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData); // sets, too
 [[nodiscard]] ImRc ImDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData);

@@ -1,4 +1,4 @@
-// A description counts its entries, and is deleted with the last one.
+// Archives' entries under their descriptions. A description counts its entries, and is deleted with the last one.
 #include "inventory/imdescription.h"
 
 #include "inventory/im_private.h"
@@ -135,7 +135,7 @@ static ImRc imClearArchConversion(tmTxnDesc* txn, std::uint32_t node)
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node))
         if (each.objects.value_or(0) > each.sets.value_or(0)) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
-    part->archiveNode = 0; // must be determined again
+    part->archiveNode = 0; // isConverted must be determined again
     rc = archiveDescriptions.remove(txn, {0 - node});
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, archiveDescriptions);
 }

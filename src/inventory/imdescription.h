@@ -15,7 +15,8 @@ inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry
 // Deletes an archive's entry. Without its last archive a node is no longer sorted. Forced: missing rows are ignored.
 [[nodiscard]] ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive, bool isForced);
 
-// For changed archives: the first one is for new names, the second one for a new description or owner.
+// Change an archive's entry: imRenameDescribed when its names have changed, imMoveDescribed when its description or
+// owner has.
 [[nodiscard]] ImRc imRenameDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after);
 [[nodiscard]] ImRc imMoveDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after,
                                    const Date& date);

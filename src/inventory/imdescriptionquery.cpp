@@ -1,4 +1,4 @@
-// A description is returned if the reader may see at least one archive with it.
+// Queries on descriptions. A description is returned if the reader may see at least one archive with it.
 #include "inventory/imdescriptionquery.h"
 
 #include <algorithm>

@@ -165,9 +165,9 @@ public:
         FsKey fs{};
         Place place{}; // everything before it is done
     };
-    bool next(Turn& turn); // false: there are no more
+    bool next(Turn& turn); // false: no filespace is left
     void leave(const Turn& turn);
-    bool keepsPosition(const Turn& turn); // all earlier filespaces are done
+    bool keepsPosition(const Turn& turn); // whether all earlier filespaces are done
     bool mustEnd();
     void note(const ImForeignFs& fs);
 
@@ -233,7 +233,7 @@ private:
     ExpirationRun::Turn turn{};
     Place place{};
     std::uint32_t largest = largestBatch, limit = largestBatch;
-    std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last entries begun and reported
+    std::optional<ExpiringObject> entered{}, reported{}, told{}; // last entries that began a group or were reported
     ImGroupRetention retention{run.now};                         // for the group of `entered`
     bool hasGroups = true;                                       // the locked filespace has groups of backups
 };
@@ -251,8 +251,8 @@ void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
             names.managementClass, row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
 }
 
-// Begins with a new group of entries. Filespaces of other servers are left for the end, since these decide about their
-// objects.
+// Begins with a new group of entries. Filespaces of other servers are left for the end, since those servers decide
+// about their objects.
 std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsBeingDeleted(row.node, row.fs)) return Behind::filespace;
@@ -321,7 +321,8 @@ ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
     }
 }
 
-// Most filespaces have no groups. In these, the objects' groups need not be looked up while the filespace is locked.
+// Finds out whether the filespace has groups. Most have none: then the objects' groups need not be looked up while the
+// filespace is locked.
 ImRc ExpirationThread::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
 {
     GroupMember byLeader;
@@ -559,7 +560,7 @@ void ExpirationRun::note(const ImForeignFs& fs)
     foreign.push_back(fs);
 }
 
-// A filespace that is interrupted is not left, so that no position behind it is stored.
+// The work of one thread. An interrupted filespace stays in `open`, so that no position behind it is stored.
 int ExpirationRun::work()
 {
     ExpirationThread thread(*this);
@@ -643,7 +644,7 @@ void imReleaseExpiration()
     IMV->expirationChanges.broadcast();
 }
 
-static void showProcess() // so that it can be cancelled
+static void showProcess() // so that the expiration can be cancelled
 {
     const Locked lock(IMV->mutex);
     IMV->expirationProcess = pkGetThreadContext().process;
@@ -681,8 +682,8 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
     }
     const Date started = LocalDate(); // the date of the whole run, even if the clock is changed
     imPurgeExpiredRestores();
-    imCleanUpImports();                               // until then no backup expires where they have left something
-    if (options.selfTuneBufPoolSize) bufResetStats(); // the pool goes by what this run needs
+    imCleanUpImports();                               // otherwise no backup expires where imports have left rows
+    if (options.selfTuneBufPoolSize) bufResetStats(); // the pool is sized by the needs of this run
     ImRc rc = ExpirationRun(wanted, status, started).run();
     ImHistoryCounts history;
     const ImRc ofHistory = ExpireVolumeHistory(started, status, out, history);

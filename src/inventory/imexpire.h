@@ -11,13 +11,14 @@ struct ImExpiration {     // the parameters of a run
     bool isQuiet = false; // no messages about single filespaces and objects
     bool skipsDirectories = false;
     std::optional<std::uint32_t> minutes{};    // time limit; the next run continues
-    bool removesForeign = false;               // even then: expired objects of other servers
+    bool removesForeign = false;               // expired objects of other servers go even after the time limit
     std::uint32_t firstNode = 0, lastNode = 0; // 0: all nodes
     std::string administrator{};               // who has started the expiration; empty: the server
 };
 enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
 
-// Writes a message to the stream if another run is active, which is procFailed; with `waits` also the result.
+// Begins an expiration. If another one is running: procFailed, after a message to the stream. With `waits` the stream
+// also gets the result.
 [[nodiscard]] ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out = nullptr,
                                        bool waits = false);
 ImExpirationRc imCancelExpiration();

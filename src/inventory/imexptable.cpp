@@ -1,5 +1,5 @@
-// Compares the entries with their objects without locks. If an entry seems wrong, it is checked again with the
-// filespace locked, and corrected in its own transaction.
+// Compares the entries for expiration with their objects, without locks. If an entry seems wrong, it is checked again
+// with the filespace locked, and corrected in its own transaction.
 #include "inventory/imexptable.h"
 
 #include <array>
@@ -76,8 +76,8 @@ Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
     return right && imIsSameGroup(*right, entry) && right->since == entry.since ? Fault::none : Fault::row;
 }
 
-// Also finds entries that claim an active version although the file was deleted: its last version would expire too
-// early.
+// Finds what is wrong with an entry. This can also be that it claims an active version although the file was deleted:
+// its last version would expire too early.
 ImRc findFault(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object, Fault& fault)
 {
     fault = faultOf(entry, object);
@@ -394,7 +394,7 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const BackupObject& row)
     return isCorrected ? insertEntry(txn, *neededBy(row)) : imOk;
 }
 
-// Also records the date in the archive, since a deletion finds the entry by it.
+// Adds an archive's missing entry, and records its date in the archive, since a deletion finds the entry by the date.
 ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
 {
     const bool isCorrected = control.found(IM_AUDIT_EXPIRING_ARCHIVE, IM_AUDIT_EXPIRING_ARCHIVE_FIX,

@@ -6,8 +6,8 @@
 
 #include "inventory/imexpire.h"
 
-// Corrects all entries of these nodes, and deletes the rest of lost objects. Counts as an expiration, and reports to
-// the server's log.
+// Corrects all entries of these nodes in a thread, and deletes what is left of objects that are lost. No expiration can
+// run meanwhile. The results are written to the server's log.
 ImExpirationRc imVerifyExpirationTable(std::uint32_t firstNode, std::uint32_t lastNode);
 
 enum class ImEventDates { unused, used, restored }; // whether the retention of archives can begin with an event
@@ -17,5 +17,5 @@ struct ImExpirationRepair {
     ImEventDates events = ImEventDates::used; // restored: archives get the date of their entry
     std::vector<std::uint32_t> nodes{};       // empty: all
 };
-// Begins a background process, which checks the entries first, and then objects without one.
+// Begins a background process, which checks the entries first, and then whether objects lack an entry.
 [[nodiscard]] ProcRc imRepairExpiration(const ImExpirationRepair& wanted, ProcessNumber& process);

@@ -211,7 +211,7 @@ bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     if (place == key) return true;
     Filespace fs;
     if (imFetchFsRow(txn, node, id, fs)) return false;
-    if (!addsFilespaces(txn)) place = key; // not cached if it may be undone
+    if (!addsFilespaces(txn)) place = key; // not cached if the definition may be undone
     return true;
 }
 
@@ -238,7 +238,7 @@ ImRc ImIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
     policy = {};
     if (id == imObjectSetFs) return imOk;
     Filespace fs{node, id};
-    const int rc = filespaces.fetch(txn, fs); // also if it is being deleted
+    const int rc = filespaces.fetch(txn, fs); // also if the filespace is being deleted
     if (rc == tbNotFound) return imNoFs;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
     policy.isLocal = fs.localPolicy.value_or(1) == 1;

@@ -12,19 +12,20 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000; // name code for Unicode
 // ---- Definition ----------------------------------------------------------------------------------------------------
 
 // Defines a filespace and assigns its id. If the name exists already, `fs` gets the id of that filespace. imNoName,
-// imNameTooLong, imLockConflict: the existing one is being deleted, ...
+// imNameTooLong, imLockConflict: a filespace of this name is being deleted, ...
 [[nodiscard]] ImRc imAddFs(tmTxnDesc* txn, Filespace& fs);
 [[nodiscard]] ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
-// Both change the filespace's row and that of its name. The caller has locked the filespace or its node. imExists.
+// Insert and delete a filespace's row together with the row of its name. The caller has locked the filespace or its
+// node. imExists.
 [[nodiscard]] ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs);
 [[nodiscard]] ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
-// Also renames the node's virtual filespace of that name. imNameTaken, imUnicodeDiffers: only one of the names is in
-// Unicode; imNoName, imNameTooLong: also for the virtual filespace.
+// Renames a filespace, and the node's virtual filespace of that name. imNameTaken, imUnicodeDiffers: only one of the
+// names is in Unicode; imNoName, imNameTooLong: also for the virtual filespace.
 [[nodiscard]] ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName);
 
-// Between these calls the filespace counts as being deleted; with several deletions until the last one has ended.
-// imLockConflict, ...
+// Between ImRegisterFsDeletion and ImUnregisterFsDeletion the filespace counts as being deleted; with several deletions
+// until the last one has ended. imLockConflict, ...
 [[nodiscard]] ImRc ImRegisterFsDeletion(std::uint32_t node, std::uint32_t id);
 void ImUnregisterFsDeletion(std::uint32_t node, std::uint32_t id);
 bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
@@ -33,8 +34,9 @@ bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
 
 [[nodiscard]] ImRc imGetFsId(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 [[nodiscard]] ImRc imFsExists(std::uint32_t node, const std::string& name, bool& exists);
-[[nodiscard]] ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty);              // or undefined
-[[nodiscard]] ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name); // sets, too
+[[nodiscard]] ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty); // true if undefined
+// Also names the filespace of object sets.
+[[nodiscard]] ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name);
 // If the filespace cannot be locked, it counts as defined.
 [[nodiscard]] bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imGetFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char& delimiter);
@@ -44,7 +46,7 @@ bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
 
 struct ImFsPolicy {
     bool isLocal = true;         // this server's policy applies to its objects
-    std::uint32_t graceDays = 0; // otherwise another server decides about them
+    std::uint32_t graceDays = 0; // if not: how long volumes deleted by the other server stay
 };
 [[nodiscard]] ImRc ImIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, ImFsPolicy& policy);
 
@@ -81,7 +83,8 @@ using ImPattern = std::optional<std::string>; // encoded; null: matches all name
 [[nodiscard]] ImRc imForEachFs(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
                                const std::function<bool(const Filespace&)>& work);
 
-// Whether any of the node's filespaces has this property. imNodeHasUnicodeFs: true also if they cannot be read.
+// Whether any of the node's filespaces has names in Unicode, or long ones. imNodeHasUnicodeFs: also true if the
+// filespaces cannot be read.
 [[nodiscard]] bool imNodeHasUnicodeFs(tmTxnDesc* txn, std::uint32_t node);
 [[nodiscard]] ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has);
 

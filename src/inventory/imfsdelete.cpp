@@ -105,7 +105,7 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
         return imInternal;
     }
     if (!rc) rc = removeRules(txn, deletion, id, isUsed);
-    if (!rc && !isUsed && deletion.owner.empty()) rc = imRemoveFs(txn, deletion.node, id); // else it is still in use
+    if (!rc && !isUsed && deletion.owner.empty()) rc = imRemoveFs(txn, deletion.node, id); // else the filespace is used
     return rc ? rc : imCommit(HERE, txn);
 }
 
@@ -286,7 +286,7 @@ int imResumeFsDeletions()
     std::vector<ImFsDeletion> deletions;
     if (readInterrupted(deletions)) return -1;
     for (const ImFsDeletion& deletion : deletions) {
-        hide(deletion.node, deletion.ids); // all of them, before the first deletion begins
+        hide(deletion.node, deletion.ids); // all filespaces, before the first deletion begins
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](procStatus& status) {
             const bool isDone = deleteAll(deletion, status);

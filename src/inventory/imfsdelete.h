@@ -16,7 +16,7 @@ struct ImFsDeletion {
     bool files = true, images = true; // kinds of backups
     int percent = 100;                // of the objects; the filespace is only deleted at 100
 };
-// Begins the process and writes a message to the stream; with `waits` also its result.
+// Begins a background process and writes a message about that to `out`; with `waits` also the result.
 [[nodiscard]] ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);
 // Continues interrupted deletions. Called at the start, before the filespaces can be used. 0, or -1 after a message.
 [[nodiscard]] int imResumeFsDeletions();

@@ -53,7 +53,7 @@ private:
     procStatus& status;
     std::int32_t seed;
     tmSteps steps{HERE};
-    const std::uint64_t before = status.items; // from other filespaces
+    const std::uint64_t before = status.items; // objects deleted in other filespaces
     std::uint64_t deleted = 0;
     bool hasLastBackup = true;
     std::unordered_set<std::uint64_t> others; // kept, since their groups have objects of other owners
@@ -93,8 +93,8 @@ ImRc FsObjects::remove(const BackupObject& row)
     return imOk;
 }
 
-// For archives and space-managed files, whose data may be missing. A missing row by id is restored, so that everything
-// is deleted.
+// Deletes an archive or space-managed file, whose data may be missing. A missing row by id is restored, so that
+// everything is deleted.
 ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tmTxnDesc*, std::uint64_t, bool, bool&))
 {
     tmTxn& txn = steps.txn();

@@ -38,7 +38,7 @@ ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map)
     return rc == tbExists || rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expiringObjects);
 }
 
-// The backup may have been deleted.
+// Takes a role from a backup, which may have been deleted.
 static ImRc clearRole(tmTxnDesc* txn, std::uint64_t id, std::uint32_t role)
 {
     BackupObject row;

@@ -55,7 +55,7 @@ ImRc GroupChange::readMember(std::uint64_t id, BackupObject& row) const
     return imWrongOwner;
 }
 
-// From now on the member expires with its group.
+// Adds a member to the group. From now on it expires with the group.
 ImRc GroupChange::add(BackupObject& member) const
 {
     const std::uint32_t map = imGetGroupMap(member) | imPeerMember;
@@ -76,7 +76,7 @@ ImRc GroupChange::assign()
     for (const std::uint64_t id : change.members) {
         BackupObject member;
         if (const ImRc rc = readMember(id, member)) return rc;
-        if (std::find(above.begin(), above.end(), id) != above.end()) return imNotEligible; // it would contain itself
+        if (std::find(above.begin(), above.end(), id) != above.end()) return imNotEligible; // no group contains itself
         if (const ImRc rc = add(member)) return rc;
     }
     return imOk;

@@ -71,10 +71,10 @@ private:
     const ImGroupMember root;
     const bool isForced, givesBack;
     std::uint32_t &deleted, &room;
-    std::vector<std::uint64_t> open{root.id}; // each a member of the one before; emptied, then deleted
+    std::vector<std::uint64_t> open{root.id}; // leaders to be emptied, each a member of the one before it
 };
 
-// Differences are only deleted with the root.
+// Finds the next member to be deleted. A base's differences are only deleted if the base is the root.
 ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
 {
     int rc = tbNotFound;
@@ -98,9 +98,9 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
     return imOk;
 }
 
-// A member stays when another peer group has it, to which it belongs from now on, or when it is active and its leader
-// was stored alone since. Otherwise it goes, even if it is active: clients that store a group anew do not say which
-// members it has lost.
+// Whether a member is kept. This is so if it is also in another peer group, whose leader it then names, or if it is
+// active and the next version of its leader was stored alone. Otherwise even an active member is deleted, since clients
+// that store a group again do not say which members it has lost.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     int rc;
@@ -115,7 +115,7 @@ ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
     BackupObject member;
     if (const ImRc found = ImGetBackupRow(txn, row.member, member)) return unlessNotFound(found);
     if (!other) {
-        if (member.state == ImState::active && !givesBack) // else its older version comes back
+        if (member.state == ImState::active && !givesBack) // with `givesBack` an older version becomes active
             if (const ImRc failed = wasLeftByLeader(row, is)) return failed;
         member.groupMap = imGetGroupMap(member) & ~imPeerMember;
         return is ? imChangeActiveData(txn, member, member.state) : imOk;

@@ -15,7 +15,7 @@ struct ImBackupGroups { // for most backups all fields are empty
     };
     bool isDelta = false;                              // a difference: restored together with its base
     bool isLeader = false;                             // of any group
-    std::optional<ImGroup> type{};                     // the most significant one
+    std::optional<ImGroup> type{};                     // the type of the most significant group
     std::uint64_t base = 0;                            // the leader of that group, if it is not the backup itself
     std::string baseInfo{};                            // for a difference: the client's information about the base
     bool hasContents = false, baseHasContents = false; // there is a table of contents
@@ -28,7 +28,7 @@ struct ImMembersWanted {
     std::uint64_t leader = 0;             // 0: finds the leaders of all groups instead of members
     std::optional<ImBackupTypes> types{}; // null: any
     ImPattern high{};
-    std::optional<ImState> state{}; // only for leaders
+    std::optional<ImState> state{}; // only used to find leaders
 };
 
 // Used like ImBackupQuery.
@@ -43,7 +43,7 @@ public:
 private:
     [[nodiscard]] ImRc begin();
     [[nodiscard]] ImRc findNext();
-    [[nodiscard]] ImRc isBeingDeleted(bool& is) const; // the group's filespace
+    [[nodiscard]] ImRc isBeingDeleted(bool& is) const; // whether the group's filespace is
     [[nodiscard]] ImRc read(std::uint64_t id);
     [[nodiscard]] ImRc test();
 

@@ -1,5 +1,5 @@
 // Groups of objects that are kept and deleted together. Groups of backups have tables of their own; groups with
-// archives or object sets use others.
+// archives or object sets are in other tables.
 #pragma once
 
 #include <cstdint>
@@ -36,9 +36,9 @@ struct ImGroupRole {
 inline bool imHasExpired(const BackupObject& backup) { return backup.deactivated && backup.deactivated->isNone(); }
 std::uint32_t imGetGroupMap(const BackupObject& backup);  // bits of ImGroupMap
 std::uint32_t imMemberRole(ImGroup type);                 // the leader's role is this one, 16 bits higher
-std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the most significant one; null: in no group
+std::optional<ImGroup> imGroupMapType(std::uint32_t map); // of the most significant group; null: in no group
 [[nodiscard]] ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object,
-                                            std::vector<ImGroupRole>& groups); // including those that it leads
+                                            std::vector<ImGroupRole>& groups); // including groups that it leads
 [[nodiscard]] bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type);
 // Finds the topmost leaders of the peer groups to which an object belongs, directly or through other groups. `above`:
 // all leaders above it.
@@ -49,17 +49,16 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the most significan
 // imNotFound: the group is being deleted.
 [[nodiscard]] ImRc ImSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType,
                                      std::uint64_t leader, ImGroup type);
-// Removes a backup from the groups of this leader, or from all. Its own retention applies again. imNotFound: it is in
-// none.
+// Removes a backup from the groups of this leader, or from all groups. Then the backup's own retention applies again.
+// imNotFound: it was in no such group.
 [[nodiscard]] ImRc ImDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader = 0);
 
 // Called when a member is lost: a peer group without it is useless, so the groups above the member are marked for the
 // next expiration.
 [[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
-// Deletes the members of all groups that it leads, but for those that are needed without it, and counts them. The
-// leader itself is left to the caller. `room` is for how many changes the transaction has room. When there is none
-// left, the leader has expired, so that nobody sees what is left of its group, and this is called again in the next
-// one.
+// Deletes the members of all groups that the leader has, except members that are still needed, and counts them. The
+// caller deletes the leader. `room`: how many more changes fit into the transaction. At 0 the leader is only marked as
+// expired, which hides it from clients, and the caller must call again in the next transaction.
 [[nodiscard]] ImRc ImDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
                                       std::uint32_t& deleted, std::uint32_t& room, bool givesBack = false);
 
@@ -69,15 +68,16 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the most significan
 // the last one that is not a difference itself. imNoBase.
 [[nodiscard]] ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token,
                                      std::uint64_t& base);
-// The same for an image. If `base` is not 0, only that version is accepted. Also gives its token.
+// As imGetBaseObjectid, for an image, and also gives the base's token. If `base` is not 0, only that version is
+// accepted.
 [[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token);
 // For a backup without a base, `base` is the backup itself and `delta` 0.
 [[nodiscard]] ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta);
 // Notes that a backup is the base of differences.
 [[nodiscard]] ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken);
 
-// Links an object with the one that has its attributes, such as a table of contents. ImSetGroupMembers records the
-// relationship itself. imNotEligible: they are in different filespaces.
+// Marks a backup as the leader of an object with its attributes, such as a table of contents. ImSetGroupMembers records
+// the relationship itself. imNotEligible: the backup is in another filespace.
 [[nodiscard]] ImRc ImLinkObjAttrPair(tmTxnDesc* txn, const ImGroupMember& object);
 [[nodiscard]] ImRc imGetObjAttr(tmTxnDesc* txn, const ImGroupMember& object, ImObject type, std::uint64_t& attribute);
 struct ImAttributePair {

@@ -1,4 +1,5 @@
-// Imports filespaces for clients that identify filespaces by numbers, in which some byte values are reserved.
+// What imports need of the inventory: new filespaces, the search for objects that exist already, and groups. Some byte
+// values are reserved in the ids of filespaces.
 #pragma once
 
 #include <cstdint>
@@ -61,7 +62,7 @@ public:
     const std::string& name() const { return import; }
     // Reserves a filespace for this import until the object is destroyed, and must be called before the filespace is
     // read. Other imports wait, no backup expires, and remains of interrupted imports have been deleted.
-    // imLockConflict: another import has held it for COMMTIMEOUT, perhaps in a deadlock; imCancelled.
+    // imLockConflict: another import has held the filespace for COMMTIMEOUT, perhaps in a deadlock; imCancelled.
     [[nodiscard]] ImRc fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver);
     // Finds the groups of an imported backup. `isNew`: it is being stored in this transaction. An existing backup gets
     // members that have waited for it after the transaction, and joins peer groups at the end.
@@ -74,7 +75,7 @@ public:
 
 private:
     struct Group {
-        std::uint64_t leader = 0; // its id here; 0: not imported yet
+        std::uint64_t leader = 0; // the leader's id on this server; 0: not imported yet
         std::uint32_t members = 0, arrived = 0;
         bool isNoted = false;
         std::vector<std::uint64_t> waiting{}; // members that have not been added yet, also by other imports

@@ -15,9 +15,9 @@
 
 static pkMutex mutex{"imports"};
 static pkCondition changed;
-static std::set<std::string> running GUARDED_BY(mutex);       // by name, until they give up what is incomplete
-static std::map<FsKey, std::string> filled GUARDED_BY(mutex); // by which import: no other one writes there
-static std::set<FsKey> unclean GUARDED_BY(mutex); // where the last clean-up has found rows of imports that run no more
+static std::set<std::string> running GUARDED_BY(mutex);       // names of imports that have not ended
+static std::map<FsKey, std::string> filled GUARDED_BY(mutex); // the only import that may store there
+static std::set<FsKey> unclean GUARDED_BY(mutex);             // filespaces with rows of ended imports
 static bool isCleaning GUARDED_BY(mutex);
 
 static std::string newImport()
@@ -100,7 +100,8 @@ static ImRc joinLate(const std::string& import, const ImImportedGroup& group)
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
-// If this fails, for example because the recovery log is full, it is tried again at the end.
+// Adds the members that have waited for the group's leader. If that fails, for example because the recovery log is
+// full, end() tries again.
 void ImImportGroups::joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, Group& group)
 {
     if (!group.leader || group.waiting.empty()) return;
@@ -156,7 +157,7 @@ template <typename Row> static ImRc forget(const Table<Row>& table, const Row& r
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
-// The rows of imports that run no more.
+// Finds the rows of imports that have ended.
 template <typename Row> static bool findLeft(const Table<Row>& table, std::vector<Row>& rows)
 {
     const tmTxn txn(HERE);
@@ -188,8 +189,8 @@ static ImRc giveUp(const UnresolvedObject& row, std::uint32_t& deleted)
 
 namespace
 {
-// One clean-up at a time: two would fail at the same group, and mark what the other one has just deleted. An import
-// that ends counts as running until its own turn, so that no other clean-up reports its rows as left.
+// A turn to clean up. Only one clean-up runs at a time, since two would fail at the same group. An import that ends
+// counts as running until its own turn, so that no other clean-up finds its rows.
 class Turn
 {
 public:
@@ -211,7 +212,8 @@ public:
 };
 } // namespace
 
-// In a turn. False: something is left, or the tables could not be read, and all marks stay.
+// Marks the filespaces with rows of ended imports; the caller has a turn. False: there are such rows, or the tables
+// could not be read, and all marks stay.
 static bool markLeft()
 {
     std::vector<UnresolvedLeader> leaders;
@@ -239,7 +241,7 @@ static void giveUpLeft()
         tellIfFailed(rc ? rc : forget(unresolvedLeaders, row));
     }
     (void)findLeft(unresolvedObjects, objects);
-    std::set<std::uint64_t> differences; // none is shown while it lacks its base, whatever peers it waits for, too
+    std::set<std::uint64_t> differences; // lack their base, so they stay hidden, whatever else they wait for
     for (const UnresolvedObject& row : objects)
         if (isDifference(row)) differences.insert(row.id);
     for (const UnresolvedObject& row : objects) {
@@ -279,7 +281,8 @@ ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::funct
     return imAborted;
 }
 
-// Adds existing members to a group that is kept; the members of other groups would be deleted with them.
+// Adds existing backups to an imported group. The group must be one that is kept, since members are deleted with their
+// group.
 static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 {
     tmTxn txn(HERE);
@@ -300,8 +303,8 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
     return rc ? rc : txn.end() == tmOk ? imOk : imAborted;
 }
 
-// Whether a noted group is kept although members are missing: clients may have changed it during the export. An
-// inactive group may be the rest of an expired one and is not kept.
+// Whether a group is kept although members are missing: clients may have changed it during the export. An inactive
+// group may be the rest of an expired one and is not kept.
 static bool isWhole(std::uint64_t leader)
 {
     const tmTxn txn(HERE);

@@ -9,7 +9,7 @@ enum Cipher : char { byDes = 1, byAes = 2 }; // fixed: stored in front of the ke
 
 static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
 
-static std::string keyText(std::uint32_t node) // fixed, too
+static std::string keyText(std::uint32_t node) // fixed, like the ciphers: stored keys depend on it
 {
     std::array<char, 17> text;
     const int size = std::snprintf(text.data(), text.size(), "%08x%08x", node, ~node);

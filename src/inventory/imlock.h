@@ -8,10 +8,10 @@
 #include "db/tm.h"
 #include "inventory/im.h"
 
-// All of these answer imLockConflict if the lock is refused or, without `waits`, not available at once.
+// The functions below answer imLockConflict if the lock is refused or, without `waits`, not available at once.
 [[nodiscard]] ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode, bool waits = true);
 [[nodiscard]] ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode,
-                              bool waits = true); // without the levels above
+                              bool waits = true); // without locks on the levels above
 [[nodiscard]] ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode,
                                    bool waits = true);
 void ImUnlockInventory(tmTxnDesc* txn);
@@ -26,21 +26,20 @@ void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 [[nodiscard]] ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access);
 void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 
-// Not part of the order above.
+// These two locks are not part of the order above.
 [[nodiscard]] ImRc ImLockGlobalAttributes(tmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits = true);
 
 // A session that stores objects takes their date after it has locked the filespace, and keeps the lock until the
 // transaction ends. So dates ascend in the order in which objects become visible, and new objects can be found by date:
 //
-//     const Date since = LatestDate();                  // noted by a backup set, an export, ...
-//     if (const ImRc rc = imAwaitOlderTxns(txn, node, fs))  // everything with an earlier date can be seen now. What
-//     cannot
-//     ...                                               // be seen yet will have this date or a later one
+//     const Date since = LatestDate(); // noted by a backup set, an export, ...
+//     if (const ImRc rc = imAwaitOlderTxns(txn, node, fs)) return rc;
+//     // objects with an earlier date can be seen now; objects that appear later have this date or a later one
 [[nodiscard]] ImRc imAwaitOlderTxns(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
-// A lock for a scope, for transactions that need not keep it. Reading with intent does not wait for sessions that store
-// objects, only for those that define, rename or delete the node or filespace itself.
+// A lock for a scope, for transactions that need not keep it. With intentShared it does not wait for sessions that
+// store objects, only for those that define, rename or delete the node or filespace itself.
 class ImNodeLocked
 {
 public:

@@ -10,7 +10,7 @@
 #include "inventory/im.h"
 
 inline bool imIsLongName(std::string_view high) { return high.size() > imLongestHighName; }
-// Clients must not use such names.
+// Clients must not use names that begin like a reference.
 inline bool imIsLongNameReference(std::string_view high) { return high.starts_with(imLongNameMark); }
 
 struct ImNameTree { // of one filespace
@@ -21,7 +21,8 @@ struct ImNameTree { // of one filespace
 [[nodiscard]] ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree);
 [[nodiscard]] ImRc HasLongNames(const ImNameTree& tree, bool& has);
 
-// Both replace a long name with its reference, and do not change other names. ImInsertLongName also counts a use.
+// These two functions replace a long name with its reference, and leave short names unchanged. ImInsertLongName also
+// counts a use.
 [[nodiscard]] ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                     std::string& low);
 [[nodiscard]] ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
@@ -41,7 +42,7 @@ void imMakeReference(std::uint64_t id, std::string& high, std::string& low); // 
 
 // The tree's parts of a high-level name, without the part for the low-level name.
 std::vector<std::string> imPartsOfName(std::string_view high);
-// The names whose last part is this one.
+// The names whose last part has this id.
 [[nodiscard]] ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
 
 // Converts a part of an older release, which had a part for each directory, and the names ending in it to the present

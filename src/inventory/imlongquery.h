@@ -11,7 +11,7 @@
 class ImNameQuery
 {
 public:
-    // `parts` must be a separate handle. The caller has locked the filespace for reading.
+    // `parts`: a handle that nothing else uses during the query. The caller has locked the filespace for reading.
     ImNameQuery(tbHandle& parts, std::uint32_t node, std::uint32_t fs, bool backwards)
         : parts(parts), node(node), fs(fs), backwards(backwards)
     {

@@ -25,6 +25,6 @@ bool imLooksLikeLongObject(std::string_view text);
                                             std::string& reference); // imNotFound
 // Replaces a reference with its text, and does not change other texts. A missing text is an error.
 [[nodiscard]] ImRc ImFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
-// The same, but a missing text is not reported: imNotFound.
+// As ImFetchLongObject, but a missing text is not reported: imNotFound.
 [[nodiscard]] ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
 [[nodiscard]] ImRc DeleteLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference);

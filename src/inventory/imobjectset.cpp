@@ -191,7 +191,7 @@ static void avoidDuplicateNames(ImSetNames& names)
         return one.second != one.first && std::count_if(names.begin(), names.end(), isSame) > 1;
     };
     for (auto one = names.begin(); (one = std::find_if(names.begin(), names.end(), clashesWithOther)) != names.end();)
-        one->second = one->first; // the old name may be another filespace's present name, which then gives way, too
+        one->second = one->first; // another filespace that has this name now gets its old name, too
 }
 
 ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)

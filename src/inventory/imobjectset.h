@@ -33,7 +33,7 @@ struct ImObjectSet {
     bool hasContents = false; // the set has a table of contents
     std::vector<ImSetOfNode> nodes{};
 };
-// imNameTooLong: the total size of the texts; ...
+// imNameTooLong: the texts are too long together; ...
 [[nodiscard]] ImRc imInsertObjectSet(tmTxnDesc* txn, const ImObjectSet& set);
 
 // The first object set with this name and kind of data. imNotFound.
@@ -49,13 +49,13 @@ using ImSetNames = std::map<std::string, std::string>;
 
 [[nodiscard]] ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days); // changes the retention
 
-struct ImSetKey { // of the volumes in the volume history
+struct ImSetKey { // finds a set's volumes in the volume history
     std::uint32_t time = 0;
     std::uint64_t object = 0;
 };
 ImSetKey imVolumesKey(const ArchiveObject& set);
 
-struct ImSetVolumes { // in their order
+struct ImSetVolumes { // a set's volumes, in their order
     std::string deviceClass{};
     std::vector<std::string> names{};
 };
@@ -66,6 +66,6 @@ struct ImSetStream { // ids of a set and of a node's part, as written on the vol
     std::uint64_t set = 0, part = 0;
     std::string place{}; // where the part begins, in the form used by its reader; empty: unknown
 };
-bool imLacksFiles(const ArchiveObject& set); // missing files: it cannot be the base of a differential set
+bool imLacksFiles(const ArchiveObject& set); // files are missing, so no differential set can be based on it
 ImSetStream imStreamOf(const ArchiveObject& set);
 std::string imStreamPlace(const ImSetStream& stream); // for ImSetOfNode

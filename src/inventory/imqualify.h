@@ -21,8 +21,8 @@ inline bool imIsSameGroup(const ExpiringObject& a, const ExpiringObject& b)
            a.managementClass == b.managementClass;
 }
 
-// Whether archived directories still have files. Archives often have the same tree, so a tree is read once for all of
-// them and all its directories, until files are archived there or changed.
+// Whether archived directories still have files. Many archives have the same tree of directories, so it is read only
+// once for all of them, and again only after files in it were archived or changed.
 class ImArchivedTrees
 {
 public:
@@ -31,7 +31,7 @@ public:
 
 private:
     struct Tree {
-        std::uint32_t node = 0, fs = 0, changes = 0; // the counter when the tree was read
+        std::uint32_t node = 0, fs = 0, changes = 0; // `changes`: the counter when the tree was read
         std::string path{}, tag{};
         std::unordered_set<std::string> archives{}; // owners and descriptions
     };
@@ -66,8 +66,8 @@ private:
 
     ImArchivedTrees trees{};
     const Date now;
-    // Objects with a date before these limits have expired; none: none has.
-    Date extra{}, only{};        // of backups: with a newer version; the last version of a deleted file
+    // Objects with a date before these limits have expired; noDate: no object has.
+    Date extra{}, only{};        // of backups: with newer versions; the last one of a deleted file
     Date days{};                 // of archives
     std::optional<Date> least{}; // minimum, by the date of archiving
 };

@@ -7,11 +7,11 @@
 #include "inventory/im.h"
 #include "process/process.h"
 
-// Both commit at once. imNotFound: the object no longer exists.
+// Each of these calls commits at once. imNotFound: the object no longer exists.
 [[nodiscard]] ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked);
 [[nodiscard]] ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled);
 
-// `has` becomes false when AUDIT RECLAIM is not required, or is unfinished and has found nothing.
+// `has`: the list has entries, or AUDIT RECLAIM was required and has finished.
 [[nodiscard]] ImRc imHasReclaimAnalysis(tmTxnDesc* txn, bool& has);
 
 enum class ImReclaimType { all, archive, backup, activeBackup, allActive, inactiveBackup, spaceManaged };

@@ -30,7 +30,7 @@ struct ImPolicyNames {
 };
 ImPolicyNames imResolveMsgNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::uint32_t managementClass);
 
-// The number of a file's versions: all, and those stored since this one. imNotFound.
+// The number of a file's versions: all, and those stored since the version with this id. imNotFound.
 struct ImVersionCounts {
     std::uint32_t notOlder = 0, all = 0;
 };

@@ -28,8 +28,8 @@ static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names per 
 
 struct RestorePoint {
     Phase phase = Phase::at;
-    std::uint64_t id = 0;            // 0: at the beginning
-    ImState state = ImState::active; // at the time when it was found
+    std::uint64_t id = 0;            // the last object found; 0: none yet
+    ImState state = ImState::active; // the object's state when it was found
     bool isSecond = false;           // only with a point in time: the second search
 };
 
@@ -43,15 +43,15 @@ static RestorePoint pointOf(const RestoreSession& row)
 
 struct ImRestoreBatch {
     struct Entry : ImRestoreObject {
-        std::optional<RestoreObject> listed{}; // its row in the list
+        std::optional<RestoreObject> listed{}; // the object's row in the list
     };
     std::vector<Entry> objects{};
-    RestorePoint begin{};                   // where the search finds it again
-    bool isListed = false;                  // objects that are not sent yet are listed
-    bool isLeft = false;                    // by a finished session
-    std::size_t taken = 0;                  // by the present session
-    std::size_t sent = 0;                   // in committed transactions
-    bool isCommitting = false;              // the result is not known yet
+    RestorePoint begin{};                   // from where the search finds the batch again
+    bool isListed = false;                  // its unsent objects have rows in the list
+    bool isLeft = false;                    // its session has ended before sending all
+    std::size_t taken = 0;                  // number of objects taken by the session
+    std::size_t sent = 0;                   // number of objects in committed transactions
+    bool isCommitting = false;              // whether the transaction succeeds is not known yet
     const ImRestoreShare* holder = nullptr; // null: waits for a session
 };
 using Batch = std::shared_ptr<ImRestoreBatch>;
@@ -65,7 +65,7 @@ public:
     {
     }
 
-    // Gives the session the next batch; null: it must wait for others. imEnd, imCancelled.
+    // Gives the session the next batch; null: the session must wait for others. imEnd, imCancelled.
     ImRc take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded, Batch& batch);
     // Records all objects taken by the session as sent.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
@@ -107,7 +107,7 @@ private:
     RestorePoint pointWithout(const ImRestoreShare* holder) const REQUIRES(mutex);
     ImRc writePoint(tmTxnDesc* txn, const RestorePoint& next);
 
-    // The following members belong to the holder of the latch, who changes `point` only with the mutex.
+    // Only the holder of the latch uses the following members, and changes `point` only with the mutex.
     XLatch searching GUARDED_BY(mutex);
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
@@ -181,7 +181,7 @@ ImRc ImRestore::findPlace(tmTxnDesc* txn)
     ImRc rc = ImGetBackupRow(txn, point.id, last);
     if (!rc) rc = ImFetchLongName(txn, last.node, last.fs, last.high, last.low);
     if (rc && rc != imNotFound) return rc;
-    if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low}; // it may be inactive now
+    if (!rc) place = ImBackupPlace{point.state, last.type, last.high, last.low}; // the version may be inactive now
     hasPlace = true;
     return imOk;
 }
@@ -459,7 +459,7 @@ ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batc
 ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded,
                      Batch& batch)
 {
-    static constexpr std::uint64_t lead = 8; // the search is so far ahead that few volumes are read twice
+    static constexpr std::uint64_t lead = 8; // objects listed per object read, so that few volumes are read twice
     const Locked lock(mutex);
     for (;;) {
         if (isGivenUp || hasSessionEnded()) return imCancelled;
@@ -593,7 +593,7 @@ void ImRestoreShare::recordIn(tmTxnDesc* txn)
 {
     ImTxn* const part = ImParticipate(txn);
     if (!part) return;
-    part->restoreStep = [this](ImTxn& at) { // without space the commit is allowed; more is sent again later
+    part->restoreStep = [this](ImTxn& at) { // a full database does not prevent the commit; then more is sent again
         const ImRc rc = restore->record(at.txn, *this, batches);
         return !rc || isFull(rc);
     };
@@ -621,7 +621,8 @@ void ImRestoreShare::forget()
 
 static ImRc endTransaction(SourceLine place, tmTxn& txn, ImRc rc) { return rc ? rc : imCommit(place, txn); }
 
-// Called at the end of a session; the last one ends the restore. A session that joins has locked the rows, too.
+// Called when a session ends; the last session ends the restore. The lock on all rows keeps other sessions from joining
+// meanwhile.
 static void leave(const std::shared_ptr<ImRestore>& restore)
 {
     tmTxn txn(HERE);
@@ -661,8 +662,8 @@ static std::set<Date> runningStamps()
     return stamps;
 }
 
-// Begins, joins or continues a restore. A client that does not name one wants all objects; older clients cannot name
-// one.
+// Begins, joins or continues a restore. If the same selection is being restored already, a client that could have named
+// that restore is refused, while an older client joins it.
 static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
 {
     RestoreSession row = request.restore;
@@ -675,7 +676,7 @@ static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_p
         const bool isEnding = restore && isGivenUp(*restore);
         if (restore && !isEnding)
             return request.isShared || !options.additionalRestoreSessions ? imRestoreRuns : imExists;
-        rc = imLeaveRestore(txn, row); // ended, but its row does not say so
+        rc = imLeaveRestore(txn, row); // the restore has ended, but its row does not say so
         row = request.restore;
         if (isEnding) row.stamp = {};
         if (!rc) rc = imEnterRestore(txn, row, runningStamps());
@@ -716,7 +717,7 @@ ImRc imCancelRestore(const RestoreSession& row)
         const Locked lock(restore->mutex);
         restore->isGivenUp = true;
         restore->changed.broadcast();
-        if (restore->sessions) return imOk; // else its last session is ending
+        if (restore->sessions) return imOk; // otherwise its last session is just ending
     }
     tmTxn txn(HERE);
     ImRc rc = txn ? LockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
@@ -741,5 +742,5 @@ ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp, std::optiona
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     }
     if (found) return imCancelRestore(*found);
-    return isOthers || number ? imNotFound : imOk; // a missing one has ended
+    return isOthers || number ? imNotFound : imOk; // a missing restore has ended
 }

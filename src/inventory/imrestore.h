@@ -29,7 +29,7 @@ struct ImRestoreClient { // a session's node and user; empty: all users
     }
 };
 
-// Both cancel a restore for good. A running restore ends soon after the call. imNotFound: no such number, or another
+// Cancel a restore for good. If it is running, it ends soon after the call. imNotFound: no such number, or another
 // client's restore.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
@@ -54,7 +54,7 @@ struct ImRestoreObject {
     bool isBase = false;
 };
 
-class ImRestoreShare // a session's part in a restore; unsent objects are left to others at its end
+class ImRestoreShare // a session's part in a restore; at its end other sessions send the rest
 {
 public:
     ImRestoreShare(std::shared_ptr<class ImRestore> restore, std::function<bool()> hasSessionEnded);

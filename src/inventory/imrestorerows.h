@@ -17,6 +17,6 @@ enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 }; // fixed: 
 // same path is running, and `row` is its row.
 [[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
 [[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken); // for a restore without a row
-bool imRunsRestore(const Date& stamp);                                                 // whatever its row says
-[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);                 // marks it as interrupted
-[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row);       // without its list
+bool imRunsRestore(const Date& stamp);                                 // in this process, whatever its row says
+[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row); // marks it as interrupted
+[[nodiscard]] ImRc DelRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // deletes the row, but not the list

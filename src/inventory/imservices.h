@@ -5,4 +5,4 @@
 #include "command/admnode.h"
 
 BfInventory& imServices();
-[[nodiscard]] AdmAnswer imAddNode(tmTxnDesc* txn, std::uint32_t node); // in the same transaction
+[[nodiscard]] AdmAnswer imAddNode(tmTxnDesc* txn, std::uint32_t node); // in the transaction that registers the node

@@ -21,7 +21,7 @@ private:
 
     struct Rows;
     const std::unique_ptr<Rows> rows;
-    std::vector<SpaceManagedObject> piece; // the filespace may be changed while it is delivered
+    std::vector<SpaceManagedObject> piece; // a portion of the files; the filespace may change while it is delivered
     std::size_t given = 0;
     bool isAtEnd = false;
 };

@@ -98,11 +98,11 @@ struct ArchiveObject {              // archives, and object sets, which use some
     std::uint32_t managementClass = 0;
     std::optional<std::uint8_t> attribute{}; // of sets: 1 with a table of contents
     std::optional<std::uint32_t> setDays{};  // retention of sets; 32767: forever
-    std::optional<std::uint8_t> setData{};   // null as 1: files, 2: images, 3: application data
+    std::optional<std::uint8_t> setData{};   // 1 or null: files, 2: images, 3: application data
     std::optional<std::uint8_t> hold{};      // 1: on hold, 0: released
     std::optional<std::uint32_t> setTime{};  // seconds since 1970
     std::optional<std::string> clientKey{};
-    TableValue retention{};                   // its begin; of sets: the container's id
+    TableValue retention{};                   // when the retention began; of sets: the container's id
     std::optional<std::uint32_t> setStream{}; // the set's place in the stream on its volumes
     std::optional<std::string> setStreamPlace{};
 };
@@ -145,9 +145,9 @@ struct Filespace {
     std::optional<std::uint16_t> nameCode{};        // see imUnicodeFs
     std::uint64_t capacity = 0, occupancy = 0;      // bytes
     std::optional<Date> backupStart{}, backupEnd{}; // of the last full incremental backup
-    std::optional<std::uint16_t> localPolicy{};     // null as 1
+    std::optional<std::uint16_t> localPolicy{};     // 1 or null: this server's policy applies
     std::optional<Date> imageDate{};
-    std::optional<std::uint16_t> renamePrompt{}; // null as 1
+    std::optional<std::uint16_t> renamePrompt{}; // null counts as 1
     std::optional<Date> deletionDate{};          // when objects were last deleted
     std::optional<Date> savedImageDate{};        // during an image backup
     std::optional<std::uint8_t> encrypted{};     // 1: has objects with managed client keys
@@ -170,7 +170,7 @@ struct VirtualFilespace {                                       // a name for a 
     std::uint32_t node = 0;                                     // the key, with the name
     std::string name{};
     std::string fsName{}, path{};
-    std::optional<ImPath> pathType{}; // null as text
+    std::optional<ImPath> pathType{}; // null: text
 };
 extern const Table<VirtualFilespace> virtualFilespaces;
 
@@ -204,7 +204,7 @@ struct NamePart {                   // a part of a long name, found by its paren
 };
 extern const Table<NamePart> nameParts;
 
-struct NamePartById {               // the same part, found by its id
+struct NamePartById {               // a part of a long name, found by its id
     std::uint32_t node = 0, fs = 0; // the key, up to the id
     std::uint64_t id = 0;
     std::uint64_t parent = 0;
@@ -240,7 +240,7 @@ struct GroupMember {                // a relationship, found by the leader
 };
 extern const Table<GroupMember> groupMembers;
 
-struct GroupLeader { // the same relationship, found by the member
+struct GroupLeader { // a relationship, found by the member
     std::uint32_t node = 0, fs = 0;
     std::uint64_t member = 0;
     ImGroup type = ImGroup::delta;
@@ -295,7 +295,7 @@ struct DescribedArchive {
 };
 extern const Table<DescribedArchive> describedArchives;
 
-struct DescribedObject { // the same in the older table, with names
+struct DescribedObject { // a DescribedArchive in the older table, with names
     std::uint32_t node = 0, description = 0, fs = 0;
     ImObject type = ImObject::any;
     std::string high{}, low{};
@@ -304,7 +304,7 @@ struct DescribedObject { // the same in the older table, with names
 };
 extern const Table<DescribedObject> describedObjects;
 
-struct ArchiveCleanup { // one row
+struct ArchiveCleanup { // a single row with the number of the next cleanup
     std::uint32_t key1 = 0, key2 = 0;
     std::uint32_t nextJob = 0;
 };

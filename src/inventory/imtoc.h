@@ -41,7 +41,8 @@ struct ImTocTables { // deleted with this object
 [[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // replaces an older one
 [[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);
 
-// Information that is too long for a row requires a transaction that uses these tables: see imShowTables.
+// `shown`: a transaction in which queries use these tables (see imShowTables). Information that is too long for a row
+// can only be stored with it.
 
 // Adds all backups in a filespace, which gets the id `shownFs` in the tables. An undefined filespace has none.
 [[nodiscard]] ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,

@@ -66,7 +66,8 @@ ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node)
     return imOk;
 }
 
-// An archive of a node sorted by descriptions changes these, too, which requires a lock on the whole node.
+// Whether a change must lock the whole node: an archive's change also affects descriptions if the node is sorted by
+// them.
 static bool locksNode(const ImTxn& part, ImCopy kind, std::uint32_t node)
 {
     return kind == ImCopy::archive && part.archiveNode == node && part.isConverted;

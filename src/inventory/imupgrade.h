@@ -4,8 +4,8 @@
 
 #include "inventory/im.h"
 
-// Converts groups of backups and the retention of object sets. Must succeed before the inventory is used, since objects
-// that others need could be deleted otherwise.
+// Converts groups of backups and the retention of object sets. Must succeed before the inventory is used: otherwise
+// objects could be deleted that other objects need.
 [[nodiscard]] ImRc imUpgrade();
 
 // Deletes the groups that could not be converted, with their objects. Called when data can be deleted. After a failure

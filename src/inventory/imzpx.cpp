@@ -1,4 +1,5 @@
-// The inventory records a conversion that was begun or completed. Otherwise the filespaces show whether one is needed.
+// Finds out whether EBCDIC names must be converted. The inventory records a conversion that was begun or completed; if
+// there is no record, the filespaces show it.
 #include "inventory/imzpx.h"
 
 #include "command/admtables.h"
@@ -6,7 +7,7 @@
 #include "output/outmsg.h"
 
 static constexpr const char* platform = "ZPXOS";
-static constexpr std::string_view fsType = "YTB"; // a shorter type, even an empty one, may be the same
+static constexpr std::string_view fsType = "YTB"; // or any beginning of it, even an empty type
 
 static int findFilespace(tmTxnDesc* txn, std::uint32_t node, bool& has)
 {

@@ -1,5 +1,5 @@
-// Objects are converted in batches, each committed with the position reached, so that an interrupted conversion can be
-// continued.
+// Converts EBCDIC names. Objects are converted in batches, each committed with the position reached, so that an
+// interrupted conversion can be continued.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imlongname.h"
@@ -11,7 +11,7 @@
 
 static constexpr std::size_t mostAtOnce = 65;
 
-// False: the names are in ASCII already.
+// Converts an object's names. False: the names are in ASCII already.
 static bool convert(std::string& high, std::string& low)
 {
     if (high.empty() || high[0] == '/') return false;

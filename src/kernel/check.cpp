@@ -1,5 +1,5 @@
 // Internal errors. When the output service itself fails, for instance because the failing thread holds its mutexes, the
-// text still goes to the console.
+// report still goes to the console.
 #include "kernel/check.h"
 
 #include <cstdlib>
@@ -19,7 +19,7 @@ void pkAtLogicAbort(void (*report)(outStreamDesc* out)) { reports().push_back(re
 
 static void reportWork()
 {
-    static thread_local bool isReporting = false; // a report can fail, too, and come back here
+    static thread_local bool isReporting = false; // a report can fail, too, with another call of this routine
     if (std::exchange(isReporting, true)) return;
     for (const auto report : reports()) {
         try {

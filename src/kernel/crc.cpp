@@ -6,7 +6,7 @@
 #pragma comment(lib, "isal") // tools that link these objects by themselves need not name it
 #endif
 
-// The library inverts the checksum at both ends.
+// The library inverts the checksum before and after its work, which the two "~" undo.
 std::uint32_t Crc32Update(std::uint32_t crc, std::span<const std::byte> data)
 {
     return ~crc32_ieee(~crc, reinterpret_cast<const unsigned char*>(data.data()), data.size());

@@ -53,9 +53,9 @@ Date GmtDate() { return fromCalendar(ServerSeconds()); }
 std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
 static constexpr std::int64_t hour = 3600;
-// The latest local date that was given out. While the clock is behind it, LatestDate continues from it at a sixtieth of
-// the speed, so that data stored in different minutes still gets different dates. Stored as sixtieths of a second, less
-// the uptime in seconds.
+// The latest local date that was given out, in sixtieths of a second, less the uptime in seconds. While the clock is
+// behind this date, LatestDate continues from it at a sixtieth of the speed: data stored in different minutes still
+// gets different dates.
 static constexpr std::int64_t slowness = 60;
 static std::atomic<std::int64_t> latest{INT64_MIN};
 
@@ -73,7 +73,8 @@ Date LocalDate()
     return now;
 }
 
-// Notes the dates of the last two hours, since the clock may have been set back before this process started.
+// Notes the local dates of the last two hours: local time may have been set back, as in autumn, before this process
+// started.
 static bool noteLastHours()
 {
     const std::int64_t now = clockSeconds() + localOffset, passed = clockPassedSeconds();
@@ -88,7 +89,7 @@ Date LatestDate()
     const std::int64_t seconds = calendarSeconds(now), passed = clockPassedSeconds(),
                        last = (latest + passed) / slowness;
     if (last <= seconds + hour) return fromCalendar(last);
-    latest = seconds * slowness - passed; // the later date came from a wrong clock
+    latest = seconds * slowness - passed; // the latest date is too far ahead: it came from a wrong clock
     return now;
 }
 

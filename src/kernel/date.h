@@ -25,9 +25,9 @@ Date GmtDate();
 // The local date, but it never goes back: when the clock is set back by up to an hour, as in autumn, it goes on slowly
 // until the clock has caught up. Use it for dates that are sorted or compared.
 Date LatestDate();
-// The largest difference between local times. A larger one comes from a wrong clock.
+// The largest difference between local times on Earth, in seconds. A larger one comes from a wrong clock.
 inline constexpr std::int64_t widestZones = 26 * 3600;
-// Seconds since 1970, by the clock of the dates.
+// Seconds since 1970, by the clock of GmtDate.
 std::int64_t ServerSeconds();
 bool IsDaylightTime(Date local);
 
@@ -35,7 +35,8 @@ bool IsDaylightTime(Date local);
 void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds);
 Date ApplyServerTimeOffset(Date local); // for a local date that was taken before MoveServerTime()
 
-// All of these return "none" and "forever" unchanged. Results are limited to the calendar's range, 1901 to 2154.
+// AddSeconds, AddDays and AddMonths return "none" and "forever" unchanged. Results are limited to the calendar's range,
+// 1901 to 2154.
 Date AddSeconds(Date date, std::int64_t seconds); // negative: earlier
 Date AddDays(Date date, int days);
 Date AddMonths(Date date, int months); // the day is cut to the length of the new month
@@ -50,9 +51,9 @@ bool IsValidDate(Date date, bool noneAllowed = false, bool foreverAllowed = fals
 std::int64_t DateToTime(Date local); // seconds since 1970; 0 for none, the end of 2154 for forever
 Date TimeToDate(std::int64_t seconds);
 
-// Operands of commands; 0, or 1 when the text is no date or time. Each changes only its part of the date. Dates are
-// read in the format in force and as 2024-03-25; TODAY, BOTM (the first of this month) and EOLM (the last of the month
-// before) may be followed by + or - days. Times are read in the format in force and as 23:05 or 23:05:09; NOW may be
-// followed by + or - hours or hours:minutes, which moves the date along when it passes midnight.
+// Parse operands of commands; 0, or 1 when the text is no date or time. ParseDate sets the day in `date`, ParseTime the
+// time of day. Dates are read in the format in force and as 2024-03-25; TODAY, BOTM (the first of this month) and EOLM
+// (the last of the month before) may be followed by + or - days. Times are read in the format in force and as 23:05 or
+// 23:05:09; NOW may be followed by + or - hours or hours:minutes, which moves the date along when it passes midnight.
 [[nodiscard]] int ParseDate(std::string_view text, Date& date);
 [[nodiscard]] int ParseTime(std::string_view text, Date& date);

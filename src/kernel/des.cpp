@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-// The last block of the encrypted text stands for all of it.
+// The key is the last block of the encrypted text, since that block depends on the whole text.
 int desEncodeKey(std::string_view text, SecretKey& key)
 {
     const SecretKey service{std::span<const std::byte>(desServiceKey)};

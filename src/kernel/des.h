@@ -15,8 +15,8 @@ constexpr DesBlock desBlock(std::uint64_t value) // the value's bytes, the highe
     return block;
 }
 
-// Fixed, since all peers have them in common and stored passwords depend on them: the key that makes keys of passwords,
-// and the vector from which the encryption of all data starts.
+// The key with which passwords are made into keys, and the start vector for all encryption. Fixed: peers use the same
+// values, and stored passwords depend on them.
 inline constexpr DesBlock desServiceKey = desBlock(0x4B6F726220444553), desServiceVector = desBlock(0x5A5A5A5A5A5A5A5A);
 
 [[nodiscard]] int desEncodeKey(std::string_view text, SecretKey& key); // the same text always gives the same key

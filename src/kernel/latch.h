@@ -21,7 +21,7 @@ enum LatchMode { latchShared = 0, latchExclusive = 1, latchSharedNoWait = 2, lat
 class Latch
 {
 public:
-    // False: the latch is taken, and the mode does not wait. The mutex is released during a wait.
+    // False: another thread holds the latch, and the mode does not wait. The mutex is released during a wait.
     [[nodiscard]] bool acquire(LatchMode mode, pkMutex& mutex, SourceLine requester) REQUIRES(mutex);
     void release(); // under the mutex
 
@@ -29,15 +29,15 @@ private:
     bool isFreeFor(bool exclusive) const;
     void waitFor(bool exclusive, pkMutex& mutex, SourceLine requester) REQUIRES(mutex);
 
-    // All guarded by the caller's mutex.
-    int count = 0; // of sharers; -1: held alone
+    // The members below are guarded by the caller's mutex.
+    int count = 0; // number of sharers; -1: held exclusively
     int waitingExclusive = 0;
-    SourceLine holder{}; // the last thread that got the latch, by its line
+    SourceLine holder{}; // the source line that got the latch last
     pkCondition exclusiveFree;
     pkCondition sharedFree;
 };
 
-// Held by one thread, whose line is recorded.
+// A latch that one thread holds at a time.
 class XLatch
 {
 public:
@@ -62,7 +62,7 @@ public:
     ~LatchHeld();
     LatchHeld(const LatchHeld&) = delete;
     LatchHeld& operator=(const LatchHeld&) = delete;
-    explicit operator bool() const { return held; } // false: the latch was taken, and the mode does not wait
+    explicit operator bool() const { return held; } // false: another thread held the latch, and the mode does not wait
 
 private:
     Latch& latch;
@@ -86,4 +86,4 @@ private:
     pkMutex& mutex;
 };
 
-std::string latchShowMonitor(); // in whole lines: which threads wait for a latch now, and who held it
+std::string latchShowMonitor(); // text in whole lines: which threads wait for a latch now, and who held it

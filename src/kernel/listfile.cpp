@@ -18,7 +18,7 @@ int psCheckList(const std::string& path, psListStart* isSuch)
 {
     std::string start;
     if (const int error = fileReadStart(path, start)) return error;
-    const std::size_t first = std::min(start.find_first_not_of("\r\n"), start.size()); // as in recovery plans
+    const std::size_t first = std::min(start.find_first_not_of("\r\n"), start.size()); // skips empty lines at the start
     return start.empty() || isSuch(std::string_view(start).substr(first)) ? 0 : EEXIST;
 }
 

@@ -7,9 +7,9 @@
 
 using psListStart = bool(std::string_view start); // whether such a list can begin with this text
 
-bool psIsText(std::string_view start); // for files that can begin with any text; no volume does
+bool psIsText(std::string_view start); // for files that can begin with any text; a volume begins with other bytes
 
-// 0, or the system's error number; EEXIST: the file has other content. The mode is that of fileReplace.
+// 0, or the system's error number; EEXIST: the file has other content. `mode` is passed on to fileReplace.
 [[nodiscard]] int psCheckList(const std::string& path, psListStart* isSuch);
 [[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode = 0);
 

@@ -20,8 +20,8 @@ template <typename... Inserts> struct Message {
 struct Insert {
     enum Kind : std::uint8_t { text, number, count, hexadecimal, message, here };
     Kind kind;
-    std::string_view string; // text; here: the file
-    std::uint64_t value = 0; // number, count, hexadecimal, message number; here: the line
+    std::string_view string; // the text; for `here` the file
+    std::uint64_t value = 0; // the number; for `here` the line
 };
 
 struct Text : Insert {

@@ -66,14 +66,14 @@ struct optionsBlock {
 
     // Database and recovery log.
     NumberOption bufPoolSizeKB, logPoolSizeKB, logWarnFullPercent;
-    NumberOption txnDelay; // 0: none, 1: as usual, else pairs of digits
+    NumberOption txnDelay; // 0: no delay, 1: the usual delay, else pairs of digits: see logDelayLevels
     FlagOption databaseWritesParallel, logWritesParallel, databaseReadsVerified, logReadsVerified;
     FlagOption selfTuneBufPoolSize, databasePageShadow, tablePrefetch;
     TextOption databasePageShadowFile;
     ListOption volumeHistoryFiles, deviceConfigFiles;
 
     // Inventory and policy.
-    NumberOption expirationIntervalHours; // 0: never by itself
+    NumberOption expirationIntervalHours; // 0: expiration starts only by command
     NumberOption groupTxnForDelete, restoreIntervalMinutes;
     FlagOption expirationQuiet, peerVersionCount, reportRetrieve, additionalRestoreSessions;
     FlagOption volumeListForFile, disableSchedules, configRefreshSkipsFirst;
@@ -137,6 +137,6 @@ struct psOptBlock {
 
     // Failures of drives.
     NumberOption drivePollSeconds; // how long a silent drive is polled
-    FlagOption driveRecovery;      // its volume continues in another drive
+    FlagOption driveRecovery;      // the volume of a failed drive continues in another drive
 };
 extern psOptBlock platformOptions;

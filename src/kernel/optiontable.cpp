@@ -185,7 +185,7 @@ static const OptionRow table[] = {
     flag("VERBCHECK", options.verbCheck, true, 9), // damaged verbs are found before they are carried out
     mark("RISK.COMPRESSION.CORRUPTION", options.riskCompressionCorruption),
     mark("_RBS_", options.sharedObjects, false, 5),
-    flag("ACTIVITYSUMMARY", options.activitySummary, true), // peers read results there
+    flag("ACTIVITYSUMMARY", options.activitySummary, true), // peers read results in the activity summary
     flag("AGENTINSUMMARY", options.agentNameInSummary, false),
 
     // Storage agent.

@@ -7,14 +7,14 @@
 
 enum class InstanceKind { server, storageAgent };
 
-[[nodiscard]] int psOpenRegistry(const std::string& path);      // 0 or the system's error number; also 0: no such file
+[[nodiscard]] int psOpenRegistry(const std::string& path); // 0, also without such a file, or the system's error number
 bool psSetInstance(InstanceKind kind, const std::string& name); // false: no such instance in the registry
 
 std::string psRegFileName();
 std::string psRegGetKeyName();                                                     // the name of this instance
 std::string psRegGetValue(std::string_view name, std::string_view otherwise = {}); // a value of this instance
-std::string psGetInstancePath();                 // its folder; the current folder when it has none in the registry
-std::string psInInstance(std::string_view path); // completes a relative path with that folder
+std::string psGetInstancePath();                 // the instance's folder; the current folder when the registry has none
+std::string psInInstance(std::string_view path); // completes a relative path with the instance's folder
 std::string psGetAccountingFileName();
 
 // The program's own files are found relative to the program, so they can be used before the registry is read.
@@ -24,7 +24,7 @@ std::string psHelpFileName(std::string_view language); // the language is abbrev
 std::string psGetInstallPath();                        // the programs of the server
 std::string psGetConsolePath();                        // the administrative client
 
-std::string psShowPaths(); // in whole lines
+std::string psShowPaths(); // text in whole lines
 
 // Blanks before the path are ignored.
 bool pkIsAbsolutePath(std::string_view path);

@@ -29,7 +29,7 @@ std::string DecodePattern(std::string_view pattern)
     return result;
 }
 
-// Removes the first character of both when they match.
+// Removes the first character of the text and of the pattern when they match.
 static bool takeCharacter(std::string_view& text, std::string_view& pattern)
 {
     if (text.empty() || pattern.empty()) return false;
@@ -84,7 +84,8 @@ PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth,
     return PATTERN_PREFIX;
 }
 
-// An asterisk can stand for directories, so below a directory that matches all before it everything can match.
+// True when the directory matches the pattern up to a delimiter or up to an asterisk, which can also stand for
+// subdirectories.
 static bool leadsTo(std::string_view directory, std::string_view pattern, std::string_view delimiters)
 {
     while (!directory.empty() && delimiters.find(directory.back()) != directory.npos) directory.remove_suffix(1);

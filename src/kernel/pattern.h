@@ -12,7 +12,7 @@ inline constexpr char anyCharacters = 24, oneCharacter = 25; // fixed
 [[nodiscard]] std::string DecodePattern(std::string_view pattern);
 bool TextHasWildcards(std::string_view typed); // for patterns that are not encoded
 
-// All of these take encoded patterns.
+// The routines below take encoded patterns.
 bool MatchPattern(std::string_view text, std::string_view pattern);
 bool PatternHasWildcards(std::string_view pattern);
 int PatternPrefixLen(std::string_view pattern); // bytes before the first wildcard; -1 when it starts with one

@@ -1,6 +1,6 @@
 // Checked memory and the pool of pages. Threads that allocate at the same time don't wait for each other: the list of
-// live blocks and the pool are split into parts with a mutex each, and a thread takes from the part of its number.
-// A block or page goes back to the part that it came from, whoever frees it.
+// live blocks and the pool are split into parts with a mutex each, and a thread's number selects the part that it takes
+// from. A block or page goes back to the part that it came from, whoever frees it.
 #include "kernel/pkmem.h"
 
 #include <algorithm>

@@ -45,6 +45,6 @@ struct PageFree {
 using PagePointer = std::unique_ptr<std::byte[], PageFree>;
 [[nodiscard]] PagePointer pkNewPage(); // throws std::bad_alloc when the memory is exhausted
 
-// For the displays, in whole lines.
+// Texts for the displays, in whole lines.
 std::string pkShowMemory();                           // the live blocks, summed up by the lines that allocated them
 std::string pkShowMemoryByThread(ThreadIndex thread); // the live blocks that one thread allocated

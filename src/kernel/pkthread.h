@@ -41,7 +41,7 @@ void pkSetThreadSession(std::uint32_t session);
 void pkSetThreadProcess(std::uint32_t process);
 
 // For the displays.
-std::string pkShowThreads(bool full); // in whole lines; full: with session, process and held mutexes
+std::string pkShowThreads(bool full); // text in whole lines; full: with session, process and held mutexes
 int pkxNumMtx();
 int pkxNumCnd();
 std::vector<std::string> pkxGetInfoMtx(bool all); // a line for each mutex; not all: only the held ones

@@ -13,20 +13,21 @@ bool strAbbrevMatch(std::string_view input, std::string_view keyword, std::size_
 [[nodiscard]] std::string strLower(std::string_view text);
 std::string_view strTrim(std::string_view text);
 
-// All of these are false for an empty text.
+// The tests below are false for an empty text.
 bool strIsNumeric(std::string_view text); // decimal digits only
 bool strIsHex(std::string_view text);
 bool strIsValidName(std::string_view text);      // A-Z 0-9 _ . - + &
 bool strIsValidPrefix(std::string_view text);    // for volume names: up to 8 characters between periods
 char strFirstInvalidChar(std::string_view text); // the first character that no name may contain; 0: none
 
-// Each of these removes a piece from the front of a text. The first two return an empty piece at the end of the text:
+// The routines below remove a piece from the front of a text. The first two return an empty piece at the end of the
+// text:
 //
 //     for (std::string_view word = strNextWord(line); !word.empty(); word = strNextWord(line)) ...
 std::string_view strNextWord(std::string_view& text);
 std::string_view strNextToken(std::string_view& text); // a word, or the text between quotes
 
-// These return whether there was a piece, since a piece can be empty. Blanks around it are dropped.
+// The next three return whether there was a piece, since a piece can be empty. Blanks around the piece are dropped.
 //
 //     for (std::string_view item; strNextCommaItem(list, item);) ...
 bool strNextCommaItem(std::string_view& text, std::string_view& item);
@@ -39,4 +40,4 @@ std::string psQuoteString(std::string_view text);
 std::string JoinStrings(std::string_view first, std::string_view second, std::string_view separator);
 
 enum class Pad { left, right, centre };                                   // alignment of the text
-std::string PadString(std::string_view text, std::size_t width, Pad pad); // width in characters; longer texts stay
+std::string PadString(std::string_view text, std::size_t width, Pad pad); // in characters; longer texts are not cut

@@ -15,17 +15,17 @@ struct SmStgAgentCtl {
     ~SmStgAgentCtl();
 
     SESSDESC& client;
-    ServerSession server;              // null: it could not be opened
-    int txnAbortRc = 0;                // NodeReason: why the client's transaction must not commit, whatever it wants
-    std::unique_ptr<AgentStore> store; // while the client's transaction stores here
-    std::unique_ptr<AgentRetrieve> retrieve; // while the client reads here
+    ServerSession server;              // the client's session on the server; null: it could not be opened
+    int txnAbortRc = 0;                // NodeReason: why the client's transaction must be undone; 0: it may commit
+    std::unique_ptr<AgentStore> store; // while the client's transaction stores data through the agent
+    std::unique_ptr<AgentRetrieve> retrieve; // while the client reads data through the agent
     std::uint64_t lastWordNs = 0;            // when the agent last sent something to the server
 
     SESSDESC& proxy() const { return *server->sess; }
-    // Asks the server about volumes. None: the server is lost, or has answered something else.
+    // Asks the server about volumes. An empty verb: the server is lost, or has answered something else.
     [[nodiscard]] Verb ask(VerbBuilder& question, AgentMedia expected);
 };
 
 // Runs a client's session on the storage agent, from its sign-on to its end.
 void SmStgAgentSession(SESSDESC& sess, SignOn& signOn);
-bool SmDoLFPing(); // see smKeepServerAwake
+bool SmDoLFPing(); // tells the server that this thread's client is still served; false: the server has not answered

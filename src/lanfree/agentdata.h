@@ -1,5 +1,5 @@
-// Data of clients that does not travel to the server: the agent writes it to volumes that both reach, and reads it from
-// there. The server decides where, and keeps all rows.
+// Client data that does not pass through the server: the agent writes it to volumes that agent and server can both
+// reach, and reads it from there. The server chooses the volumes and keeps all table rows.
 #pragma once
 
 #include <map>
@@ -7,7 +7,8 @@
 #include "lanfree/agentclient.h"
 #include "storage/sequential/asshared.h"
 
-// Opens a volume that the server has named; for a new scratch volume, any one that the library has.
+// Opens the volume that the server has named. In place of a new scratch volume, any scratch volume of the library is
+// used.
 [[nodiscard]] PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume);
 
 // The data that a client's transaction stores. All routines answer false when the session with the client or the server
@@ -16,9 +17,9 @@ class AgentStore
 {
 public:
     explicit AgentStore(SmStgAgentCtl& ctl);
-    [[nodiscard]] bool CreateBitfile(const Verb& decision); // from the object that the client sends now
-    [[nodiscard]] bool close();                             // the open bitfile; the server learns where it is
-    void endTxn(); // nothing more will come: when the server commits, its volumes are free for others
+    [[nodiscard]] bool CreateBitfile(const Verb& decision); // stores the object that the client sends now
+    [[nodiscard]] bool close();                             // closes the open bitfile, and tells the server where it is
+    void endTxn(); // no object follows: the volume is released with the last bitfile, so that other sessions can use it
 
 private:
     SsRc receive(std::uint64_t& size);
@@ -27,12 +28,13 @@ private:
     SmStgAgentCtl& ctl;
     AsSharedOutput volumes;
     SsStore bitfile;
-    std::uint64_t bytes = 0; // of the bitfile so far
+    std::uint64_t bytes = 0; // bytes stored in the bitfile so far
     std::uint32_t objects = 0;
     bool isOpen = false, isEnding = false;
 };
 
-// The data that a client reads. The last bitfile and its volumes stay open for the objects that lie beside it.
+// The data that a client reads. The last bitfile and its volume stay open, since the next object is often in the same
+// bitfile.
 class AgentRetrieve
 {
 public:
@@ -53,5 +55,5 @@ private:
     std::map<std::uint32_t, Volume> volumes;
     std::unique_ptr<SsReader> reader;
     std::uint64_t openId = 0;
-    std::vector<std::byte> openPlace{}; // its segments, as the server has sent them
+    std::vector<std::byte> openPlace{}; // the open bitfile's segments, as the server has sent them
 };

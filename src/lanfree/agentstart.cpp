@@ -1,5 +1,5 @@
-// The start of a storage agent, before any of its work uses the server. None of it is repeated when the server comes
-// back later: what an agent leaves behind ends with its sessions.
+// The start of a storage agent, before any of its work uses the server. These steps are not repeated when the server
+// was away and comes back: with the agent's last session it has undone the agent's transactions.
 #include "lanfree/agentstart.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -86,15 +86,14 @@ static bool serveEarly(SESSDESC& client)
         while (!admGetSessionsEnabled() && !admIsHalting() && !smHasEnded(client)) threadSleep(momentMs);
         return false;
     }
-    if (client.clientType != ClientType::admin) return false; // is refused like any session that comes too early
+    if (client.clientType != ClientType::admin) return false; // the session is refused, since the start is not over
     smAnswerAgentNotReady(client,
                           outMsgIdentifier(AGENT_AWAITS_PATH.number) + ' ' +
                               outGetMsgText(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get()));
     return true;
 }
 
-// Waits as long as the server has no path for this agent. Other faults of the server show when the agent begins to work
-// with it.
+// Waits as long as the server has no path for this agent. Other errors are reported by smConnectToServer.
 static void awaitPath()
 {
     constexpr std::uint32_t momentMs = 100;

@@ -1,4 +1,5 @@
-// Storing on volumes of the server. The data gets its frames here, as it does on the server for clients of its own.
+// Stores objects of clients on the server's volumes. The agent divides the data into frames, as the server does for its
+// own clients.
 #include "bitfile/bf.h"
 #include "device/blame.h"
 #include "device/mms/mms.h"
@@ -21,8 +22,8 @@ AgentStore::AgentStore(SmStgAgentCtl& ctl) : ctl(ctl)
     };
 }
 
-// The server has made the file, and its first block tells which volume it is. Where none or another one is found, the
-// directory is not that of the server: it may not be mounted here.
+// Reads the first block of the file, which names its volume. This fails when the server's directory is not mounted on
+// this machine, or another one in its place.
 static PvrRc checkFile(std::unique_ptr<PvrVolume>& volume)
 {
     std::vector<std::byte> first(pvrBlockSize);
@@ -37,7 +38,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
     DevClassPointer devClass = smFindAgentClass(row.classId);
     if (!devClass || (mode != PvrMode::read && pvrIsDoubtful(row.name, true))) return pvrUnreachable;
     const bool isFile = devClass->type == DeviceType::file;
-    if (isFile) { // in a directory that the server has already translated
+    if (isFile) { // the volume's name already has the directory, as this agent sees it
         auto file = DevClass{.id = row.classId, .name = row.className, .type = DeviceType::file};
         file.capacity = row.capacity;
         devClass = std::make_shared<const DevClass>(std::move(file));
@@ -68,8 +69,8 @@ static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
     return told;
 }
 
-// Gets the next volume from the server and opens it. The server may refuse to confirm that, when another session has
-// got the volume meanwhile: then this asks for another one.
+// Gets the next volume from the server and opens it. When another session has got the volume meanwhile, the server
+// refuses it, and the agent asks for another one.
 SsRc AgentStore::openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)
 {
     using namespace vb::LFStoreMgr;
@@ -134,7 +135,7 @@ bool AgentStore::CreateBitfile(const Verb& decision)
     const std::span<const std::byte> sent = decision[headerVerb];
     const std::vector<std::byte> header(sent.begin(), sent.end());
     if (decision[storeAction] != joins) {
-        if (volumes.volume && decision[value71] != volumes.row.id) volumes.volume.reset(); // the server chose another
+        if (volumes.volume && decision[value71] != volumes.row.id) volumes.volume.reset(); // another volume was chosen
         asStoreShared(bitfile, volumes, static_cast<std::int32_t>(decision[poolId]), {0, decision[objId]});
         bytes = objects = 0;
         isOpen = true;

@@ -13,7 +13,8 @@ using namespace vb::LFAttrMgr;
 
 using Record = std::span<const std::byte>;
 
-// Asks the server, and returns its result. Only with a good one the record, of at least so many bytes, is handed over.
+// Asks the server and returns its result. If that is admOk, `take` gets the answer's record, of at least `recordSize`
+// bytes.
 template <typename Take>
 static AdmAnswer smStgAgentGetAttrs(AgentQuestion wanted, VerbBuilder& question, std::size_t recordSize, Take take)
 {
@@ -99,7 +100,7 @@ class ServerAccounts final : public AdmRemote
     void closeNode(std::string_view name) override
     {
         VerbBuilder notice = about(name);
-        (void)tell(AgentQuestion::closeNode, notice); // a server that does not answer has forgotten the use already
+        (void)tell(AgentQuestion::closeNode, notice); // a server that does not answer no longer knows the node's use
     }
     AdmAnswer noteNodeSignOn(std::string_view name, const SignOnNote& note, bool success) override
     {

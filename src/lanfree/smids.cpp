@@ -1,5 +1,5 @@
-// Ids from the server. Ids of objects are fetched many at a time, for later objects, too. While one thread asks the
-// server, others wait for these ids without the mutex.
+// Ids that a storage agent gets from its server. Object ids are fetched many at a time and kept for later objects.
+// While one thread asks the server, other threads that need an object id wait for the latch.
 #include "lanfree/smremote.h"
 
 #include "kernel/latch.h"
@@ -19,7 +19,7 @@ static int smIdVerbReq(IdKind kind, std::uint32_t count, std::vector<std::uint64
     const std::span<std::byte> sent = answer[vb::AssignIDRequestResp::ids];
     const std::size_t came =
         std::min<std::size_t>({count, answer[vb::AssignIDRequestResp::count], sent.size() / idSize});
-    for (std::size_t i = 0; i < came; i++) { // the low half of each comes first
+    for (std::size_t i = 0; i < came; i++) { // the low half of each id comes first
         const std::byte* const id = &sent[i * idSize];
         ids.push_back(be32(id) | std::uint64_t{be32(id + 4)} << 32);
     }
@@ -31,7 +31,7 @@ static int smIdVerbReq(IdKind kind, std::uint32_t count, std::vector<std::uint64
 
 static pkMutex mutex{"object ids"};
 static XLatch latch;                                           // held to take ids, and to get new ones
-static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex); // the next one is the last
+static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex); // the last one is used next
 
 int smAssignObjectId(std::uint64_t& id)
 {

@@ -1,5 +1,5 @@
-// Policy from the server. A domain comes as a whole: with a part of it, files would be kept for less time than they
-// should. Each time a domain is opened, the agent asks the server, which sends the domain only if it has changed.
+// The policy domains that a storage agent gets from its server. An incomplete domain is not used: files could expire
+// too early. Each time a domain is opened, the agent asks the server, which sends the domain only if it has changed.
 #include "lanfree/smremote.h"
 
 #include <unordered_map>
@@ -17,7 +17,7 @@ using vb::PmLoadDomain::knownState;
 
 static constexpr std::uint8_t end = 10;
 
-// Receives the definitions between the first and the last answer.
+// Receives the domain's definitions, up to the verb that ends them.
 static bool takeDefinitions(DbExchange& exchange, Policy& policy)
 {
     bool isSound = true;
@@ -43,12 +43,12 @@ namespace
 {
 struct Known {
     PolicyPointer policy{};
-    std::uint64_t state = 0; // its number on the server
+    std::uint64_t state = 0; // the number that the server gives to this state of the domain
 };
 } // namespace
 static pkMutex mutex{"policies of the server"};
-static std::unordered_map<std::uint32_t, Known> known GUARDED_BY(mutex); // by node
-static Known latest GUARDED_BY(mutex);                                   // of any node: most are in one domain
+static std::unordered_map<std::uint32_t, Known> known GUARDED_BY(mutex); // policies by node
+static Known latest GUARDED_BY(mutex); // the last one of any node: most nodes are in one domain
 
 static Known recall(std::uint32_t node)
 {

@@ -1,5 +1,5 @@
-// Passes a client's verbs on to the server, one by one, and the server's answers back to the client, as if there
-// were no agent in between. One speaks at a time, and the verbs tell whose turn it is.
+// Passes a client's verbs on to the server, one by one, and the server's answers back to the client, as if there were
+// no agent in between. Client and server send in turn, and the verbs tell whose turn it is.
 #include <map>
 
 #include "command/admsettings.h"
@@ -22,10 +22,10 @@
 
 namespace
 {
-struct AnswerEnd { // the verb that ends the server's answer, or another one in its place
+struct AnswerEnd { // the verb that ends the server's answer; `other` can come in place of `usual`
     VerbCode usual{}, other{};
-    bool endsWork = false;                                         // also ends the work that the client has begun
-    explicit operator bool() const { return usual != VerbCode{}; } // false: there is no answer
+    bool endsWork = false; // the verb also ends the work that the client has begun
+    explicit operator bool() const { return usual != VerbCode{}; } // false: the server does not answer
     bool isIt(VerbCode code) const { return code != VerbCode{} && (code == usual || code == other); }
 };
 } // namespace
@@ -64,7 +64,7 @@ public:
     void run();
 
 private:
-    // Each answers false when the session is over.
+    // The routines that pass verbs or data on return false when the session is over.
     bool DoAgentSession();
     bool pass(Verb verb);
     bool DoServerResp(const AnswerEnd& end);
@@ -90,7 +90,7 @@ private:
     bool isServerLost = false;
     bool hasToken = false;             // the administrator signs on with a token, not a password
     bool getsMountNotesOnly = false;   // the client does not answer verbs about mounts
-    CrcMode ownCrcMode = CrcMode::off; // while the client works for another node
+    CrcMode ownCrcMode = CrcMode::off; // the client's mode for its own node, while it works for another one
 };
 } // namespace
 
@@ -150,8 +150,8 @@ bool Relay::passAuthResult(const Verb& verb)
     return SmSendVerb(client, result) == 0;
 }
 
-// From this verb on the client works for another node, or for its own again, and sends checksums as that node wants
-// them.
+// From this verb on the client works for another node, or for its own again, and sends checksums as that node's
+// settings ask.
 void Relay::HandlePNOpResp(const Verb& verb)
 {
     using namespace vb::PNOpResp;
@@ -173,7 +173,8 @@ void Relay::endWork()
     ctl.retrieve.reset();
 }
 
-// The server has undone the transaction because the agent wanted that; the client learns the reason.
+// When the server has undone the transaction at the agent's request, puts the agent's reason into the verb for the
+// client.
 void Relay::reportAbortReason(const Verb& verb)
 {
     constexpr std::byte undone{2};
@@ -187,14 +188,14 @@ void Relay::reportAbortReason(const Verb& verb)
         putBe16(&bytes[vb::EndTxnEnhanced::reason.offset], static_cast<std::uint16_t>(reason));
 }
 
-// Whether the server asks the client something in the middle of its answer.
+// Whether the client must reply to this verb before the server continues its answer.
 bool Relay::asksClient(const Verb& verb) const
 {
     switch (verb.code()) {
     case VB_MediaMount:
         return !getsMountNotesOnly;
     case VB_Confirm:
-    case VB_EndTxn: // of a group of restored objects
+    case VB_EndTxn: // ends a group of restored objects
     case VB_SignOnAuth:
     case VB_SignOnAuthEx:
         return true;
@@ -205,7 +206,7 @@ bool Relay::asksClient(const Verb& verb) const
     }
 }
 
-// Clients report what they have done before they answer.
+// Passes the client's reply to the server, and the event messages that the client sends before it.
 bool Relay::askClient()
 {
     for (;;) {
@@ -234,13 +235,13 @@ bool Relay::DoServerResp(const AnswerEnd& end)
         if (verb.code() == VB_PNOpResp) HandlePNOpResp(verb);
         if (isEnd) return SmFlushVerb(client) == 0;
         if (asks && !askClient()) return false;
-        if (verb.code() == VB_MediaMount && SmFlushVerb(client) != 0) return false; // nothing else may come for long
+        if (verb.code() == VB_MediaMount && SmFlushVerb(client) != 0) return false; // the next verb may come much later
     }
 }
 
 // ---- Data that does not travel to the server -----------------------------------------------------------------------
 
-// Does what the server wants of the agent while the server works for the client.
+// Carries out an order that the server sends to the agent while it works for the client.
 bool Relay::moveData(const Verb& order)
 {
     constexpr std::uint16_t closes = 4;
@@ -319,13 +320,13 @@ bool Relay::pass(Verb verb)
     if (isRestore && ctl.txnAbortRc) return !end || refuse(end);
     if (isRestore || begins) smSetSessInTxn(client);
 
-    VerbBuilder abort(VB_EndTxn), signOn(VB_SignAsAdmin); // in place of the verb
+    VerbBuilder abort(VB_EndTxn), signOn(VB_SignAsAdmin); // sent in place of the client's verb
     if (end.isIt(VB_EndTxn)) verb = checkEnd(verb, abort);
     verb = wrapToken(verb, signOn);
     const bool hasData = smAwaitsAgentOp(verb);
     if (!toServer(verb)) return false;
     if (hasData) return DoStoreData();
-    if (begins) return SmFlushVerb(ctl.proxy()) == 0; // the objects of the client get the date of this verb
+    if (begins) return SmFlushVerb(ctl.proxy()) == 0; // the server dates the client's objects by this verb's arrival
     return !end || DoServerResp(end);
 }
 
@@ -352,7 +353,8 @@ void Relay::run()
 
 static thread_local SmStgAgentCtl* served = nullptr; // the client of this thread
 
-// While the agent moves data, the server hears nothing of it, and would take it for lost after RESOURCETIMEOUT.
+// The longest time without a verb to the server. While the agent moves data, it sends none, and the server would take
+// the agent for lost after RESOURCETIMEOUT.
 static std::uint64_t pingAfterNs()
 {
     constexpr std::uint64_t minuteNs = 60'000'000'000;
@@ -418,8 +420,8 @@ Verb SmStgAgentCtl::ask(VerbBuilder& question, AgentMedia expected)
     return isGood ? answer : Verb();
 }
 
-// Closes the session on the server without a sign-off: the client has signed off there itself, or the server must see
-// that it has gone.
+// Closes the session on the server without a sign-off: the client's own sign-off was passed on, or the server must see
+// that the client has gone.
 SmStgAgentCtl::~SmStgAgentCtl()
 {
     served = nullptr;
@@ -463,7 +465,7 @@ static bool SetupProxySession(SmStgAgentCtl& ctl)
     const std::string name = options.agentServerName.get();
     if (smServOpenSession({.server = name, .mode = OpenMode::agentProxy}, ctl.server) != servOk) return false;
     SESSDESC& proxy = ctl.proxy();
-    proxy.funcMap = ctl.client.funcMap; // from now on its verbs are those of the client
+    proxy.funcMap = ctl.client.funcMap; // from now on the session carries the client's verbs
     {
         const Locked lock(proxy.mutex);
         proxy.agentName = admGetServerName();

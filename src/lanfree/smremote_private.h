@@ -1,4 +1,4 @@
-// What the agent's side of tables and of transactions share: one record for each transaction.
+// A storage agent's record of a transaction, which the routines for tables and for transactions share.
 #pragma once
 
 #include <functional>
@@ -14,25 +14,26 @@
 
 struct TableQuestion {
     VerbBuilder verb;
-    int times = 1; // how often it is asked
+    int times = 1; // how often the question is sent
 };
 
 struct RemoteTxn final : tmParticipant {
     explicit RemoteTxn(tmTxnDesc* txn) : tid(txn), index(tmGetTmIndex(txn)) {}
 
     tmTxnDesc* const tid;
-    const std::uint64_t index; // of the server's transaction
+    const std::uint64_t index; // the number of the transaction on the server
     pkRwLatch latch;           // protects all members below
 
-    // A full batch goes out at once, and the server works on it while the next one is filled.
+    // Queues an operation. A full batch goes out at once, and the server works on it while the next one is filled.
     [[nodiscard]] TbRc queue(VerbBuilder& operation) REQUIRES(latch);
     [[nodiscard]] TbRc flush() REQUIRES(latch); // returns when the server has carried out all queued operations
     void discard() REQUIRES(latch);             // drops the queued operations of a transaction that will be undone
-    // Sends what is queued and these questions behind it, in one trip, and hands over the answers in their order.
+    // Sends the queued operations and then the questions, in one trip, and passes the answers to `take`, in the order
+    // of the questions.
     using TakeAnswer = std::function<void(const Verb& answer)>;
     [[nodiscard]] TbRc ask(std::span<TableQuestion> questions, const TakeAnswer& take) REQUIRES(latch);
 
-    TbRc failure GUARDED_BY(latch) = tbOk; // the answer of all later operations; the transaction must be undone
+    TbRc failure GUARDED_BY(latch) = tbOk; // if set, all later operations return it, and the transaction must be undone
     std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
     tbOpenTables reusable GUARDED_BY(latch);                         // open tables that the transaction can use again
     std::size_t opened GUARDED_BY(latch) = 0;                        // number of tables that the server has opened

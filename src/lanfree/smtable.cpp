@@ -1,5 +1,5 @@
-// Tables of the server. Rows are asked for several at a time, and changes are queued, but the user of a table sees the
-// same as in a local database.
+// The server's tables, as its storage agent uses them. Rows are asked for several at a time, and changes are queued,
+// but the user of a table sees the same as in a local database.
 #include "lanfree/smremote_private.h"
 
 #include <atomic>
@@ -13,7 +13,7 @@ using namespace vb::TbOp;
 
 namespace
 {
-struct Changes { // changes of the transaction that a scan must see
+struct Changes { // counters of changes; rows that were read ahead are valid while they stay the same
     std::uint64_t ofTxn = 0, ofThread = 0;
     bool operator==(const Changes&) const = default;
 };
@@ -72,7 +72,7 @@ private:
         Bound low{}, high{};
         TableOp way{};               // next or previous; 0: the scan has not begun
         SentRow last{};              // the row that was given last; empty: none, the whole range lies ahead
-        std::vector<SentRow> rows{}; // have come already
+        std::vector<SentRow> rows{}; // rows that were read ahead
         std::size_t given = 0;       // number of these rows that were returned
         TbRc behindRows = tbOk;      // the server's answer behind these rows; tbNotFound: the end of the table
         bool isOver = false;         // the end was reported to the caller
@@ -84,8 +84,8 @@ private:
 };
 } // namespace
 
-// Whether changes of the table can be queued. Not for the tables below: their changes need the answer, or must be seen
-// by others at once.
+// Whether changes of the table can be queued. Changes of the tables below are sent at once, since the caller needs the
+// answer or other transactions must see them.
 bool RemoteTable::mayQueue(std::string_view name)
 {
     static constexpr std::string_view atOnce[] = {"AS.VolList",         "Activity.Summary", "Restore.Objects",
@@ -199,11 +199,11 @@ TbRc RemoteTable::updateColumn(tbColumns key, int column, const tbColValue& valu
     values[static_cast<std::size_t>(column)] = value;
     VerbBuilder verb = request(TableOp::update);
     verb.set(count, static_cast<std::uint16_t>(column));
-    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // the columns behind these are null, too
+    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // columns behind this one are null
     return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
 }
 
-// A verb has one column.
+// One verb changes one column.
 TbRc RemoteTable::update(tbColumns key, std::span<const tbChange> changes)
 {
     TbRc rc = tbOk;
@@ -226,7 +226,7 @@ TbRc RemoteTable::remove(tbColumns key, tbRow* removed)
 // given last.
 
 static std::atomic<std::uint64_t> lastChange{0};
-static thread_local std::uint64_t threadChange = 0; // another number for each thread: several can use one scan
+static thread_local std::uint64_t threadChange = 0; // differs between threads, since several threads can use one scan
 void smForgetReadAhead() { threadChange = ++lastChange; }
 
 TbRc RemoteTable::bounds(const tbBounds& bounds)
@@ -250,7 +250,8 @@ void RemoteTable::beginAgain(TableOp way)
     scan.atOnce = canQueue ? 4 : 1;
 }
 
-// The part of the range that lies behind the row that was given last, as seen in the way of the scan.
+// Asks for the part of the scan's range that has not been returned yet: the rows behind the last one, in the direction
+// of the scan.
 TbRc RemoteTable::askForRest(VerbBuilder& verb) const
 {
     Bound low = scan.low, high = scan.high;
@@ -283,7 +284,7 @@ TbRc RemoteTable::readAhead()
     scan.rows.clear();
     scan.given = 0;
     const auto take = [this](const Verb& answer) {
-        if (scan.behindRows) return; // nothing comes behind a failure
+        if (scan.behindRows) return; // answers behind a failed one have no rows
         scan.behindRows = static_cast<TbRc>(answer[rc]);
         if (!scan.behindRows && answer[operation] != static_cast<std::uint8_t>(TableOp::bounds))
             scan.rows.push_back(receive(answer));
@@ -308,7 +309,7 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
         scan.last = std::move(scan.rows[scan.given++]);
         return decode(scan.last, to);
     }
-    if (scan.behindRows != tbNotFound) return scan.way = {}, scan.behindRows; // may be asked again
+    if (scan.behindRows != tbNotFound) return scan.way = {}, scan.behindRows; // the caller may try again
     scan.last = {};
     scan.isOver = true;
     return tbNotFound;
@@ -316,8 +317,8 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// The columns of the server's tables, as far as they are known: such a table can be used before its opening is
-// answered.
+// The columns of the server's tables, as far as they are known: a known table can be used before the server has
+// answered its opening.
 static pkMutex knownMutex{"remote tables"};
 static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
 
@@ -359,8 +360,8 @@ static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number
     return tbOk;
 }
 
-// The server numbers the tables of a transaction as they are opened. It refuses what names another table than the one
-// that has the number.
+// The server numbers the tables of a transaction as they are opened. It refuses an operation in which the table's name
+// and number do not belong together.
 TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened)
 {
     RemoteTxn* const remote = smJoinRemoteTxn(txn);

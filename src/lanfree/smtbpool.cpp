@@ -24,8 +24,8 @@ static constexpr std::uint64_t second = 1'000'000'000;
 
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
 
-// Whether an idle session still works. The server may have ended it: another session does as well, and no transaction
-// is lost.
+// Whether an idle session still works. If the server has ended the session, another one can take its place, and no
+// transaction is lost.
 static bool isUsable(const SmServSess& server)
 {
     return !smHasEnded(*server.sess) && !server.sess->connection->isClosed();
@@ -33,7 +33,7 @@ static bool isUsable(const SmServSess& server)
 
 static bool takeIdle(ServerSession& server) // false: the pool is closed
 {
-    std::deque<ServerSession> dead; // closed without the mutex
+    std::deque<ServerSession> dead; // closed after the mutex is released
     const Locked locked(mutex);
     if (isClosed) return false;
     busy++;
@@ -92,7 +92,7 @@ static void SmTbReleaseSession(ServerSession server, bool isClean)
 // agent's work.
 static bool endIdle(const SESSDESC& sess) // false: the session is in use
 {
-    ServerSession ended; // without the mutex
+    ServerSession ended; // closed after the mutex is released
     const Locked locked(mutex);
     const auto at = std::find_if(idle.begin(), idle.end(),
                                  [&](const ServerSession& server) { return server->sess.get() == &sess; });
@@ -118,7 +118,7 @@ static void abortBusy()
 namespace
 {
 struct LongWait {
-    std::uint32_t user; // the session that waits
+    std::uint32_t user; // number of the client's session that waits
     Session server;
 };
 } // namespace
@@ -130,7 +130,8 @@ static void forgetLongWait(const Session& server)
     std::erase_if(longWaits, [&](const LongWait& wait) { return wait.server == server; });
 }
 
-// The server undoes the transactions of an agent from which it has no session any more, or hears nothing.
+// Shows the server that the agent lives. The server undoes the transactions of an agent that has no session left, or
+// that sends nothing for long.
 static void pingServer()
 {
     VerbBuilder ping(VB_Ping);
@@ -183,7 +184,8 @@ DbExchange::~DbExchange()
     SmTbReleaseSession(std::move(server), isClean && awaited == 0);
 }
 
-// The server answers when it can: a lock may be free after an hour. RESOURCETIMEOUT ends a wait that has no end.
+// The server can answer late, for instance when a lock becomes free after an hour. Only RESOURCETIMEOUT limits the
+// wait.
 static ResourceWaiter waitOf(const SESSDESC& sess)
 {
     const auto cancel = [number = sess.sessNum] {
@@ -288,7 +290,7 @@ void SmTbCheckSessionPool()
     }
 }
 
-static ThreadIndex keeper = -1; // of the main thread, which starts and halts
+static ThreadIndex keeper = -1; // only used by the main thread, which starts and halts the pool
 
 static bool isAnyIdle()
 {
@@ -340,7 +342,7 @@ int smStartTbSessPool()
     return pkCreateThread("SmTbPoolThread", lookAfterPool, &keeper);
 }
 
-static ThreadIndex hurry = -1; // used by the main thread alone, too
+static ThreadIndex hurry = -1; // only used by the main thread
 
 // During the halt, ends exchanges that wait too long: a lock may be free after an hour, and a server that hangs never
 // answers.
@@ -388,5 +390,5 @@ void smHaltTbSessPool()
         if (*thread >= 0) pkJoinThread(std::exchange(*thread, -1));
     const bool leavesTxns = tmGetOldestTsn() != Tsn{};
     for (const ServerSession& server : ended)
-        if (leavesTxns) server->isLost = true; // an agent that breaks off is gone, and its transactions with it
+        if (leavesTxns) server->isLost = true; // without a sign-off the server undoes the agent's transactions
 }

@@ -1,5 +1,5 @@
 // Each transaction of a storage agent has one record, with its tables and the changes that wait to be sent. Its
-// operations go to the server in the order in which they were asked for; a thread that works in it holds its latch.
+// operations go to the server in the order in which they were asked for; a thread that uses the record holds its latch.
 #include "lanfree/smremote_private.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
@@ -27,7 +27,7 @@ TbRc RemoteTxn::fail(TbRc rc)
 {
     if (!failure) failure = rc == tbNoDbSpace || rc == tbNoLogSpace ? rc : tbNoSession;
     server.reset();
-    smForgetTables(); // another or a newer server may have answered
+    smForgetTables(); // the next answer may come from another version of the server, with other columns
     return failure;
 }
 

@@ -1,5 +1,5 @@
-// Transactions and locks of the server. When an answer is lost, it is not known what the server has done, so the
-// transaction counts as undone.
+// The server's transactions and locks, as its storage agent uses them. When an answer is lost, it is not known what the
+// server has done, so the transaction counts as undone.
 #include "command/admres.h"
 #include "lanfree/dbsession.h"
 #include "lanfree/smremote_private.h"
@@ -28,8 +28,8 @@ static bool takeIndex(const Verb& answer, std::uint64_t& index)
     return answer[rc] == 0 && index != 0;
 }
 
-// Nothing is lost yet when a transaction cannot begin, so that it is tried once more: the idle sessions are all dead
-// after the server was started again.
+// Tries twice: after a restart of the server all idle sessions are dead, and nothing is lost when a transaction has not
+// begun.
 bool ServerTxns::begin(std::uint64_t& index)
 {
     VerbBuilder verb(VB_BeginTxn);

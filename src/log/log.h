@@ -92,7 +92,7 @@ enum LogSizeRc {
     logSizeInternal = 23,
 };
 [[nodiscard]] LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDesc* waits = nullptr);
-[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // the result is only told in the server's log
+[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // waits for the end; writes only to the server's log
 [[nodiscard]] LogSizeRc logReduce(std::uint32_t megabytes, ProcessNumber& process);
 
 // ---- Reading -------------------------------------------------------------------------------------------------------

@@ -133,13 +133,13 @@ struct alignas(64) LogHead {
     std::uint16_t firstRec = logNoRecord, lastRec = logNoRecord; // of the head page, whose header is written later
 };
 
-struct alignas(64) LogCopier { // a record's copy into the ring; the writer waits for those in its batch
+struct alignas(64) LogCopier { // a record's copy into the ring; the writer waits for the copies in its batch
     static constexpr logLsn idle = ~logLsn{0};
     std::atomic<logLsn> lsn{idle};
 };
 
 struct LogBatchEnd { // Threads wait for a batch without the mutex; otherwise they would wake one after the other.
-    std::atomic<std::uint32_t> written{0}; // number of such batches
+    std::atomic<std::uint32_t> written{0}; // number of written batches with even or with odd numbers
     bool isAwaited = false;
 };
 
@@ -159,15 +159,15 @@ struct LogGlobals : LogFigures {
     std::byte* ringPage(std::uint64_t pageNumber) const { return pageOf(ring, pageNumber % ringPages); }
     std::byte* batchPage(std::size_t index) const { return pageOf(batch, index); }
 
-    // All guarded by the mutex.
+    // The members below are guarded by the mutex.
     std::uint16_t mount = 0;
     logLsn writtenLsn = 0;            // every byte before it is on the volume
     std::atomic<logLsn> stableLsn{0}; // records that begin below it are on the volume; always a record's beginning
-    std::atomic<bool> writing{false}; // one thread at a time
-    std::uint64_t batches = 0;        // written, with the one that is being written
-    logLsn batchStableLsn = 0;        // will be stable after it
-    bool isLeftToWriter = false;      // to the writer thread: that batch is over, and the next one is awaited
-    std::array<LogBatchEnd, 2> ends;  // of batches with even and odd numbers
+    std::atomic<bool> writing{false}; // a batch is being written, by one thread at a time
+    std::uint64_t batches = 0;        // number of batches, with the one that is being written
+    logLsn batchStableLsn = 0;        // stableLsn after the batch that is being written
+    bool isLeftToWriter = false;      // the last batch has ended, and the writer thread will write the next one
+    std::array<LogBatchEnd, 2> ends;  // for batches with even and with odd numbers
     bool ending = false;
 
     // Segments. They change only while the mutex and this latch are held, the latch exclusively. Reads and writes of
@@ -182,11 +182,11 @@ struct LogGlobals : LogFigures {
     LogRestart restart;
     logLsn truncLsn = 0, keptFrom = 0;
     std::vector<logLsn> scans;              // positions of the open scans
-    std::array<PagePointer, 512> pagesRead; // last ones read, by page number modulo 512; only pages that never change
+    std::array<PagePointer, 512> pagesRead; // the last pages read, by number modulo 512; only pages that never change
     std::vector<std::uint64_t> groupsUnderway; // groups of pages that are being read, by number
     pkCondition groupRead;
     struct ReadBack {
-        std::uint64_t reached = 0, next = 0; // groups: the reader's; nothing before `next` was read yet
+        std::uint64_t reached = 0, next = 0; // groups: the reader's, and the oldest one that was read ahead
         std::vector<ThreadIndex> threads;
         bool ends = false;
         pkCondition wanted;
@@ -215,10 +215,10 @@ void logSettleRing();  // under the mutex: brings the ring up to date; until the
 void logResetFigures(); // under the mutex
 
 // ---- Segments (logseg.cpp). Under the mutex. -----------------------------------------------------------------------
-int logFindSegment(logLsn lsn);   // its slot; -1: none
+int logFindSegment(logLsn lsn);   // the segment's slot; -1: none
 int logAssignSegment(logLsn lsn); // gives the segment an empty slot; when there is none the server ends
 std::uint32_t logVolumePage(int slot, logLsn lsn);
-[[nodiscard]] int logLoadSegTable(); // from the first page of each slot
+[[nodiscard]] int logLoadSegTable(); // reads the first page of each slot
 void logCountPages();                // call it after a change of the head, the reservation or the truncation
 std::uint32_t logEmptySlots();       // slots that remain empty when all pages in memory are written
 logLsn logEndOnVolume();             // pages whose records begin below it are on the volume
@@ -232,7 +232,7 @@ std::vector<PagePointer> logNewPages(std::size_t count);
 std::uint32_t logUsablePages();
 // Whether so many pages can be written behind the head, also if the log had fewer segments.
 bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments = 0);
-LogGlobals::Delay logDelayLevels(); // as the option says
+LogGlobals::Delay logDelayLevels(); // by the option TXNDELAY
 
 // ---- Reading (logread.cpp) -----------------------------------------------------------------------------------------
 bool logCopyPage(logLsn lsn, std::byte* copy); // a page from truncLsn to the head; false: it cannot be read
@@ -250,6 +250,6 @@ inline constexpr std::uint32_t logPartitionSegments = lvmPartitionPages / logSeg
 // was not reached.
 LogSizeRc logBeginResize();
 void logEndResize();
-[[nodiscard]] int logCutVolume(std::uint32_t segments); // at the start
+[[nodiscard]] int logCutVolume(std::uint32_t segments); // for the start of the log
 [[nodiscard]] int logRecoverExtend(); // at the start, after an interrupted extension; before logLoadSegTable
 [[nodiscard]] int logRecoverReduce();

@@ -54,7 +54,7 @@ private:
 
 // ---- Single records ------------------------------------------------------------------------------------------------
 //
-// A page is valid until the mutex is released.
+// A page found in memory is valid until the mutex is released.
 
 static bool isPage(std::byte* bytes, logLsn base) { return bytes && LogPageLsn(LogPage(bytes).pageLsn()) == base; }
 
@@ -253,7 +253,7 @@ struct LogScan::State {
     logLsn endOnVolume = 0;
     logLsn registered; // the entry in LOGV->scans
     const std::vector<PagePointer> buffers = logNewPages(lvmMaxBatch);
-    logLsn firstBase = 0; // of the first buffer
+    logLsn firstBase = 0; // LSN of the first buffer
     std::size_t count = 0;
     logLsn base = 0;
     std::optional<Place> place; // in the page at `base`; nothing: the end

@@ -47,8 +47,8 @@ bool logCanSpare(std::uint64_t bytes)
 
 static int percentFull() { return static_cast<int>(LOGV->pagesInUse * 100 / logUsablePages()); }
 
-// Follows the fullness with the warning level in steps of 2, downwards only after a larger change. Returns the level
-// before if it has risen, else 0.
+// Adjusts the warning level to the log's fullness in steps of 2 percent, and lowers it only after a larger change.
+// Returns the old level if the level has risen, else 0.
 static int followFullness()
 {
     const int lowest = static_cast<int>(options.logWarnFullPercent), percent = percentFull();

@@ -81,7 +81,7 @@ public:
 struct Batch {
     std::uint64_t firstPage = 0;
     std::size_t count = 0;
-    bool withHead = false;                // its last page
+    bool withHead = false;                // the last page is the head page
     logLsn writtenLsn = 0, stableLsn = 0; // values after the batch
 };
 } // namespace

@@ -36,7 +36,7 @@ enum LvmRc {
     lvmMirrorsNotInSync = 27,
     lvmAlreadyOnline = 29,
     lvmNoOtherCopy = 30,
-    lvmNotAvailable = 31, // cannot be opened, or changed its size
+    lvmNotAvailable = 31, // the volume cannot be opened, or its size has changed
     lvmAlreadyOffline = 32,
     lvmTooSmall = 33,
     lvmTablesFull = 34,
@@ -87,8 +87,8 @@ void lvmHalt();
 // volumes. A page that was found lost stays lost until it is written. When the file has no room, all pages count as
 // lost.
 void lvmKeepWrites();
-// After lvmKeepWrites: whether the redirected pages are used on. False: they were not wanted or not complete; then all
-// pages are read from the volumes.
+// Call it after lvmKeepWrites. True: the redirected pages stay in use. False: they were not wanted or are incomplete,
+// and all pages are read from the volumes.
 bool lvmUseKept(bool areWanted);
 // Frees the tables, when no thread can use them any more. The process can then start the volume manager again.
 void lvmEnd();
@@ -115,7 +115,7 @@ void lvmReadAhead(LvId volume, std::span<lvmPage> pages);
 [[nodiscard]] LvmRc lvmWritePage(LvId volume, std::uint32_t page, std::byte* buffer);
 [[nodiscard]] LvmRc lvmReadPage(LvId volume, std::uint32_t page, std::byte* buffer);
 
-// The page from each readable copy in use, damaged or not, with the bits that the stamps have displaced put back as far
+// The page from each readable copy in use, damaged or not. The bits that the stamps have displaced are put back as far
 // as possible. For the end of the log, where a page may be half written, and for displays.
 struct LvmImage {
     alignas(8) std::byte bytes[lvmPageSize];
@@ -146,8 +146,8 @@ void lvmReadRestartRecord(LvmRestartKind kind, std::span<std::byte> record);
 
 // ---- Space ---------------------------------------------------------------------------------------------------------
 
-std::uint32_t lvmGetAllocatedPages(LvId volume); // can be read and written
-std::uint32_t lvmGetDefinedPages(LvId volume);   // provided by its volumes
+std::uint32_t lvmGetAllocatedPages(LvId volume); // pages that can be read and written
+std::uint32_t lvmGetDefinedPages(LvId volume);   // pages that its volumes provide
 std::uint32_t lvmMaxLPEntries(LvId volume);      // largest possible number of partitions
 
 // Growing and shrinking in two steps, so that the caller can work between them. Capacities are in partitions.
@@ -170,7 +170,7 @@ struct LvmNewCopy {
 [[nodiscard]] LvmRc lvmAddCopy(LvId volume, const std::string& name, const std::string& copied, bool mayBeLarger,
                                LvmNewCopy& result);
 [[nodiscard]] LvmRc lvmDelVol(const std::string& name, ProcessNumber& process); // a process moves its data first
-// With a stream the call waits until the copy is synchronized, and reports that there.
+// With a stream the call waits until the copy is synchronized, and reports that to the stream.
 [[nodiscard]] LvmRc lvmVaryOn(const std::string& name, ProcessNumber& process, outStreamDesc* waits = nullptr);
 [[nodiscard]] LvmRc lvmVaryOff(const std::string& name);
 void lvmStartStaleSync(); // synchronizes every stale copy in the background

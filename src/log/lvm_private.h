@@ -42,7 +42,7 @@ struct lvmDisk { // one volume
     Latch latch; // shared by transfers; exclusive to open or close the volume
     blkDisk device;
     bool isOpen = false;
-    int readErrors = 0;             // in a row
+    int readErrors = 0;             // successive read errors
     std::uint64_t lastUse = 0;      // counts selections for reading
     Statistics readTime, writeTime; // in milliseconds
     std::uint32_t pagesRead = 0, pagesWritten = 0;
@@ -61,7 +61,7 @@ struct lvmCopySet {
 
 struct lvmLPEntry { // a logical partition
     std::int16_t copySet = 0;
-    std::uint16_t partition = 0; // on the volumes of the set
+    std::uint16_t partition = 0; // number of the partition on the set's volumes
     bool allocated = false;
     bool moving = false;
 };
@@ -125,10 +125,10 @@ lvmDisk* lvmFindDisk(const std::string& name);
 void lvmRemoveDisk(lvmDisk& disk);                                       // closes the volume and frees its slot
 lvmCopySet& lvmAddCopySet(lvmDisk& disk);                                // a new set with this volume alone
 void lvmRemoveFromCopySet(lvmDisk& disk);                                // a set without volumes is deleted
-[[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk);   // not allocated yet
+[[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk);   // the new partitions are not allocated yet
 void lvmDeleteLPEntries(lvmLogicalVolume& volume, const lvmDisk& disk);
 bool lvmOtherSyncdCopy(const lvmDisk& disk);
-std::uint32_t lvmActiveParts(const lvmCopySet& set);     // allocated ones
+std::uint32_t lvmActiveParts(const lvmCopySet& set);     // number of allocated partitions
 std::size_t lvmDiskTableFit(int* averageName = nullptr); // number of volumes that fit into the tables on the volumes
 
 // ---- Pages (lvmpage.cpp), without shared state ---------------------------------------------------------------------
@@ -192,8 +192,8 @@ private:
 
 // ---- Tables on the volumes (lvmckpt.cpp). Under the mutex and the checkpoint latch. --------------------------------
 enum class LvmCkpt { record = 0, disks = 1, disksAndCopies = 2, partitions = 3, all = 4 };
-// Writes to every volume in use, with the same checkpoint number. lvmWriteFailed: the last good copy of a set has
-// failed.
+// Writes tables and restart records to every volume in use, with the same checkpoint number. lvmWriteFailed: the last
+// good copy of a set has failed.
 [[nodiscard]] LvmRc lvmCheckpoint(LvmCkpt what, LvId volume = lvNone);
 [[nodiscard]] LvmRc lvmInitVolumeArea(lvmDisk& disk); // for a new volume, or one that comes back online
 bool lvmCheckTables();                                // checks references between the tables; false after traces
@@ -251,7 +251,7 @@ struct LvmArea { // the content of one volume's tables
     LvmOwnRecord own;
     bool isTorn = false;    // page 1 is half written; the records are from page 16
     bool hasTables = false; // the tables are valid and match the restart records
-    bool isOld = false;     // has an older layout
+    bool isOld = false;     // the tables have an older layout
     std::vector<LvmDiskRecord> disks;
     std::vector<LvmCopyRecord> copySets;
     std::array<LvmPartitionRecords, 4> partitions; // by LvId
@@ -259,7 +259,7 @@ struct LvmArea { // the content of one volume's tables
 LvmArea lvmReadArea(const std::string& volume, bool upgrade); // changes nothing
 
 // ---- The volume definition file (lvmdeffile.cpp) -------------------------------------------------------------------
-// Both report their errors.
+// The two routines below report their errors.
 [[nodiscard]] LvmRc lvmReadDiskDefFile(std::vector<std::string>& names, std::string& token);
 // Replaces the whole file or nothing; with a new token when shadowTokenOut is empty. Under the mutex.
 [[nodiscard]] LvmRc LvmWriteDefFile();
@@ -297,7 +297,7 @@ struct LvmCopyStatus : procStatus { // status of a process that copies partition
 // Sets the state of a new or returning copy. False: the set has no data, so the copy is good. True: the copy is stale,
 // and its set is locked until the caller calls lvmStartSync. Under the mutex and the configuration latch.
 [[nodiscard]] bool lvmBeginSync(lvmDisk& disk);
-// Fills that copy, in a process or, with a stream, before it returns. After a failure the copy is offline. Call it
+// Fills the stale copy, in a process or, with a stream, before it returns. After a failure the copy is offline. Call it
 // without the mutex or a latch.
 [[nodiscard]] LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits);
 
@@ -308,4 +308,4 @@ struct LvmCopyStatus : procStatus { // status of a process that copies partition
 // Allocates the whole open volume, since a full disk during a later write would end the server. False after a message:
 // there is too little room. Without the mutex.
 [[nodiscard]] bool lvmReserveSpace(lvmDisk& disk);
-bool lvmIsEmpty(blkDisk& device); // its volume area has no data
+bool lvmIsEmpty(blkDisk& device); // true: the volume area has no data

@@ -82,7 +82,7 @@ static std::int64_t excessMegabytes(const lvmDisk& disk, const lvmDisk& copied)
            disk.residual / pagesPerMB - copied.residual / pagesPerMB;
 }
 
-// Of a larger volume only the size of the other copy is used.
+// Limits the new copy to the size of the existing one.
 static LvmRc fitCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger)
 {
     if (disk.partitions < copied.partitions) return lvmCopyUnsuitable;

@@ -12,12 +12,12 @@ static constexpr std::size_t recordsAt = 8, recordsEnd = 4087;
 
 struct Table {
     std::uint32_t firstPage, pages;
-    const char* title; // on the first page only, like the numbers
+    const char* title; // the title and the numbers are on the first page only
     std::size_t titleSize, numbersSize;
 };
 static constexpr Table diskTable{2, 14, "LVM Disk Table", 16, 4}; // numbers: slots, volumes
 static constexpr Table copyTable{20, 6, "LVM Copy Table", 16, 4}; // slots, copy sets
-static constexpr Table partitionTables[] = {                      // by LvId; partitions defined, allocated
+static constexpr Table partitionTables[] = {                      // by LvId; numbers: partitions defined, allocated
     {},
     {40, 200, "LVM DB LP Table", 20, 8},
     {30, 5, "LVM LOG1 LP Table", 20, 8},

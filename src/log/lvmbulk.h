@@ -1,4 +1,4 @@
-// For code that writes the whole database or recovery log anew, and starts over after an interruption.
+// Faster transfers for code that writes the whole database or recovery log anew, and starts over after an interruption.
 #pragma once
 
 #include "log/lvm.h"

@@ -92,7 +92,7 @@ bool lvmCheckTables()
 static void seal(LvmAreaPage& page, std::uint64_t checkpoint)
 {
     putLe64(page.bytes.get(), checkpoint);
-    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1); // must differ from the last one
+    page.bytes[lvmTrailerAt + 4] = static_cast<std::byte>(~checkpoint & 1); // makes the new stamp differ from the last
     lvmSealPage(page.bytes.get(), page.physical);
 }
 

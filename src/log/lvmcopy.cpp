@@ -117,7 +117,7 @@ bool lvmBeginSync(lvmDisk& disk)
 // Ends a synchronization. Under the copy set's latch, held exclusively, and the checkpoint latch.
 static void settleCopy(lvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
 {
-    const bool continuesAfterRestart = !isInStep && admIsHalting(); // the next start continues it
+    const bool continuesAfterRestart = !isInStep && admIsHalting(); // the next start continues the copy
     if (disk.state == LvmCopyState::stale && !continuesAfterRestart) {
         disk.state = isInStep ? LvmCopyState::synced : LvmCopyState::offline;
         if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMSYNC233");
@@ -193,7 +193,7 @@ LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits)
     return rc == procFailed ? *result : lvmOk;
 }
 
-// One stale copy of each set. When it is filled, its process starts the next one.
+// Takes one stale copy of each set. When it is filled, its process starts the next one.
 static std::vector<lvmDisk*> takeStaleCopies()
 {
     std::vector<lvmDisk*> copies;

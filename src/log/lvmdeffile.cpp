@@ -1,6 +1,6 @@
 // The volume definition file: a text file in the folder of this instance with one volume per line, which every start
 // reads first. The file and its copy are each replaced as a whole, so at least one of them can always be read. A volume
-// that is missing there is found through the tables on the other volumes.
+// that is missing in the file is found through the tables on the other volumes.
 #include "kernel/date.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -17,7 +17,7 @@ static std::string fileName() { return psGetInstancePath() + "zoruzev.dsk"; }
 static std::string copyName() { return fileName() + ".copy"; }
 
 struct DiskDefinitions {
-    std::vector<std::string> comments; // without that of the token
+    std::vector<std::string> comments; // without the comment that has the token
     std::vector<std::string> volumes;
     std::string token;
 };
@@ -109,7 +109,7 @@ LvmRc LvmWriteDefFile()
 {
     if (LVMV->shadowTokenOut.empty()) LVMV->shadowTokenOut = newToken();
     bool isCopy = false;
-    DiskDefinitions definitions = readFileOrCopy(isCopy); // keeps its comments
+    DiskDefinitions definitions = readFileOrCopy(isCopy); // keeps the file's comments
     definitions.token = LVMV->shadowTokenOut;
     definitions.volumes.clear();
     for (const auto& disk : LVMV->disks)

@@ -36,7 +36,7 @@ static void removeCopy(lvmDisk& disk) REQUIRES(LVMV->mutex)
     removeDisk(disk, LvmCkpt::disksAndCopies, "LVMDEL782");
 }
 
-static void removeVolume(lvmDisk& disk) REQUIRES(LVMV->mutex) // without data
+static void removeVolume(lvmDisk& disk) REQUIRES(LVMV->mutex) // a volume without data
 {
     const XLatchHeld checkpoint(LVMV->checkpoint, LVMV->mutex, HERE);
     lvmDeleteLPEntries(*LVMV->volumes[disk.volume], disk);
@@ -136,7 +136,7 @@ static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
     const lvmCopySet& set = setOf(*disk);
     if (volume.busy) return volume.busy;
     if (set.syncRuns) return lvmSyncRuns;
-    if (const LvmRc rc = LvmWriteDefFile()) return rc; // the next start must find a remaining volume there
+    if (const LvmRc rc = LvmWriteDefFile()) return rc; // the file must name a remaining volume for the next start
 
     if (lvmOtherSyncdCopy(*disk)) {
         removeCopy(*disk);

@@ -654,7 +654,7 @@ static LvmRc forEachSet(lvmLogicalVolume& volume, std::span<const lvmPage> pages
 {
     if (!areAllocated(volume, pages)) return lvmFailed;
     const PartitionLatches latches(volume, pages, mode);
-    if (!areAllocated(volume, pages)) return lvmFailed; // may have changed during the wait
+    if (!areAllocated(volume, pages)) return lvmFailed; // the allocation may have changed during the wait
 
     const auto entryOf = [&](const lvmPage& page) { return volume.partitions[page.page / lvmPartitionPages]; };
     std::array<lvmPhysical, lvmMaxBatch> places;

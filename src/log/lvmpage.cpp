@@ -61,7 +61,7 @@ static bool isTorn(std::byte* page)
     return (differing & lowBits) != 0;
 }
 
-// Such a page was never written; otherwise it would be taken for page 0 of an older version without checksums.
+// True for a page that was never written. It would otherwise be taken for page 0 of an older version without checksums.
 static bool endsInZeros(const std::byte* page)
 {
     return std::all_of(page + lvmPageSize - blkSectorSize, page + lvmPageSize,

@@ -155,7 +155,7 @@ std::uint32_t lvmActiveParts(const lvmCopySet& set)
 // ---- Limits of the tables on the volumes ---------------------------------------------------------------------------
 
 static constexpr std::size_t maxCopySets = 869;
-static constexpr std::size_t diskTablePages = 14, titleSize = 20, roomOfPage = 4077, recordSize = 75; // and the name
+static constexpr std::size_t diskTablePages = 14, titleSize = 20, roomOfPage = 4077, recordSize = 75; // without name
 
 std::size_t lvmDiskTableFit(int* averageName)
 {

@@ -105,7 +105,7 @@ private:
     std::vector<std::int32_t> shreddingPools; // pools whose data is shredded when deleted, and must not go into the set
     std::uint64_t numberInNode = 0;
     std::unordered_set<std::size_t> gone; // names of chosen files that have expired or were deleted since
-    bool hasNothingNew = false;           // for some node nothing has changed since its base
+    bool hasNothingNew = false;           // true: a node has no changes since its base
     bool lacksNodes = false;
     std::atomic<std::uint64_t> failed{0};
     std::atomic<std::size_t> nodesDone{0};
@@ -122,7 +122,7 @@ std::string BackupSet::text()
 {
     const BackupSetNode& node = request.nodes[std::min<std::size_t>(nodesDone, request.nodes.size() - 1)];
     const auto since = [](const std::atomic<std::uint64_t>& before, const std::atomic<std::uint64_t>& now) {
-        const std::uint64_t first = before; // read first, so that it is never the larger one
+        const std::uint64_t first = before; // read before `now`, which can only grow
         return now - first;
     };
     return outGetMsgText(IM_OBJSET_STATUS_TOTAL, std::to_string(nodesDone), std::to_string(request.nodes.size()),
@@ -152,7 +152,7 @@ static std::size_t nameOf(const BackupObject& row)
 }
 
 // Chooses files. With `since` only the changes since the base set: the versions that are no longer active, and the new
-// ones. Versions from that very second are taken in any case, as they may be missing in the base.
+// ones. Versions from the second of `since` are taken in any case, as they may be missing in the base.
 ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
                             std::vector<Chosen>& chosen) const
 {
@@ -160,7 +160,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     const bool isWhole = since.isNone();
     ImBackupsWanted old = wanted;
     old.state = ImState::inactive;
-    std::unordered_set<std::size_t> left; // their present versions can be older than the base, and are taken, too
+    std::unordered_set<std::size_t> left; // files whose version in the base has gone: any present version is taken
     const ImRc rc = isWhole ? imOk : forEach(txn, std::move(old), [&](const BackupObject& row) {
         const Date gone = row.deactivated.value_or(foreverDate);
         const bool wasThere = row.inserted <= since || row.id < base; // ids do not depend on the clock
@@ -480,7 +480,7 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
         gone.insert(chosen.name);
         return true;
     }
-    backup.state = ImState::active; // as it was when it was chosen
+    backup.state = ImState::active; // as when the backup was chosen
     const bool isDelta =
         !rc && backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) rc = read(*backup.groupId, base, baseSize);
@@ -631,8 +631,8 @@ bool BackupSet::tellOutput(SsRc rc) const
     return false;
 }
 
-// Ends the part of a node that has failed, and goes on with the next node, if the volumes still take data. The places
-// in the output are needed until it is settled.
+// Ends the part of a node that has failed, and goes on with the next node, if the volumes still take data. The part is
+// removed only after settle(), since the output still writes into its fields.
 bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
 {
     if (isCancelled() || output.failure()) return false;
@@ -695,7 +695,7 @@ void BackupSet::remove(const ImSetOfNode& part) const
         outDiagf(HERE, "CleanUpObjSet failed for object set %s.~", set.name.c_str());
 }
 
-// Stores the tables of contents. False: for a part that must have one this has failed, and the part was deleted.
+// Stores the tables of contents. False: a part was deleted, since it must have a table and gets none.
 bool BackupSet::storeContents()
 {
     bool isComplete = true;

@@ -98,7 +98,7 @@ private:
     std::optional<std::uint64_t> cluster; // taken by this process alone
     std::optional<std::uint32_t> node;    // the present node of the cluster
     std::uint64_t filesBefore = 0;        // files moved before this node
-    MigrationBitfile last;                // of the node, up to which it has read
+    MigrationBitfile last;                // the node's bitfile up to which this process has read
     std::set<std::uint32_t> done;         // nodes without data for this process
 };
 } // namespace
@@ -106,7 +106,7 @@ private:
 // Reads the limits and the destination of the pool, which can change during the migration.
 BfRc MigrationProcess::order(tmTxnDesc* txn, MoveBatch& batch)
 {
-    if (ssFindPool(txn, shared.pool, pool)) return bfNotFound; // it was deleted
+    if (ssFindPool(txn, shared.pool, pool)) return bfNotFound; // the pool was deleted
     if (!pool.next || (shared.isAutomatic() && pool.highMig == 100)) return bfNotFound;
     if (bytesAbove(txn, pool, shared.lowMig.value_or(pool.lowMig), above)) return bfInternal;
     if (above == 0) return bfNotFound;
@@ -139,7 +139,8 @@ BfRc MigrationProcess::takeNode(tmTxnDesc* txn)
     return findNode(txn);
 }
 
-// Gives the node back. It can be taken again if it gets new data, unless nothing of it could be moved.
+// Ends the work on a node. This process can take the node again when it has new data, unless none of its data could be
+// moved.
 void MigrationProcess::leaveNode()
 {
     if (items == filesBefore) done.insert(*node);

@@ -50,7 +50,7 @@ static void watchPool(std::int32_t pool, std::uint64_t bytes)
         if (!std::exchange(watch.lacksRoom, true)) look();
         return;
     }
-    if (watch.left == UINT64_MAX) return; // being migrated, or cannot be
+    if (watch.left == UINT64_MAX) return; // the pool is being migrated, or cannot be migrated
     watch.left -= std::min(watch.left, bytes);
     if (watch.left == 0) look();
 }
@@ -118,7 +118,7 @@ static void migrate(const std::string& pool)
     case bfInternal:
         return outMsgf(BF_MIGRINIT_INTERNAL_ERROR, pool);
     default:
-        return; // begun, or there is no need
+        return; // the migration has begun, or is not needed
     }
 }
 
@@ -132,7 +132,7 @@ static void reclaim(const std::string& pool)
     case bfInternal:
         return outMsgf(BF_RCLMINIT_INTERNAL_ERROR, pool);
     default:
-        return; // as above
+        return; // the reclamation has begun, or is not needed
     }
 }
 

@@ -224,8 +224,8 @@ BfRc MoveProcess::choosePlanned(MoveBatch& batch)
     return batch.items.size() > before || batch.isFull() ? bfOk : bfNotFound;
 }
 
-// Repeats a volume while other sessions or processes were using some of its bitfiles. Bitfiles that cannot be read or
-// are too large do not keep the process from the next volume.
+// Moves volume after volume, and repeats a volume as long as sessions or other processes use some of its bitfiles.
+// Bitfiles that cannot be read or are too large do not keep the process from the next volume.
 BfRc MoveProcess::movePlanned(RestorePlan& plan)
 {
     BfRc result = bfOk;
@@ -267,7 +267,7 @@ BfRc MoveProcess::moveInTime(MoveBatch& batch)
 
 namespace
 {
-class WorkTime // adds the time of its life
+class WorkTime // adds the time from its construction to its destruction
 {
 public:
     explicit WorkTime(TransferWork& to) : to(to) {}
@@ -367,7 +367,7 @@ void BfSummarizeMove(const char* activity, const std::string& entity, const Date
     row.bytes = figures.bytes;
     row.processes = figures.processes;
     row.mediaWaitSeconds = static_cast<std::uint32_t>(figures.waitedNs / secondNs);
-    row.commWaitSeconds = figures.offsiteVolumes; // shares its column
+    row.commWaitSeconds = figures.offsiteVolumes; // the table has no column of its own for this number
     row.hasFailed = (result && result != bfTimeOver) || figures.badFiles ? 1 : 0;
     admInsertActivitySummary(std::move(row));
 }

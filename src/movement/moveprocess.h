@@ -44,7 +44,7 @@ struct MoveFigures {
     std::uint64_t files = 0, bytes = 0, badFiles = 0, badBytes = 0;
     std::uint32_t processes = 1;
     std::uint32_t offsiteVolumes = 0;
-    std::uint64_t rebuilt = 0;  // aggregates, without deleted files
+    std::uint64_t rebuilt = 0;  // aggregates that were written anew without their deleted files
     std::uint64_t waitedNs = 0; // for drives and volumes
 };
 // The message for the result of a process or a volume.
@@ -76,7 +76,8 @@ public:
     explicit RestoredFilespaces(outStreamDesc* out) : out(out) {}
     void begin(const std::string& newVolume);
     bool has(tmTxnDesc* txn, const BfContent& bitfile);
-    BfRc resultOf(BfRc rc) const { return rc || !hasSome ? rc : bfLockConflict; } // of a move without these
+    // The result of a move that has left out these filespaces. `rc`: the result for all other files.
+    BfRc resultOf(BfRc rc) const { return rc || !hasSome ? rc : bfLockConflict; }
 
 private:
     outStreamDesc* const out;
@@ -113,13 +114,13 @@ protected:
     // Moves all that the plan has, volume by volume. choose() must use choosePlanned().
     [[nodiscard]] BfRc movePlanned(RestorePlan& plan);
     [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);
-    // The same for offsite volumes. Calls tellDamaged() for bitfiles that can be read nowhere else.
+    // As movePlanned, for offsite volumes. Calls tellDamaged() for bitfiles that can be read nowhere else.
     [[nodiscard]] BfRc moveOffsite(RestorePlan& plan);
     // Deletes cached copies. Those that are still needed stay, and are passed over from then on.
     [[nodiscard]] BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);
     std::string currentSize() const; // of the bitfile being moved, for displays
 
-    MoveFigures figures() const // after its end
+    MoveFigures figures() const // after the end of the process
     {
         return {.files = items, .bytes = bytes, .badFiles = badFiles, .badBytes = badBytes, .waitedNs = done.waitedNs};
     }

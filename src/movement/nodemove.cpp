@@ -1,5 +1,5 @@
-// The run leases all volumes at its begin, so that data which moves within the pool does not go to a volume that must
-// still be emptied. Each process empties the next volume and then releases it.
+// Moves the data of nodes off their volumes. The run leases all these volumes at its begin, so that no data moves to a
+// volume that must still be emptied. Each process empties the next volume, and then releases it.
 #include "movement/nodemove.h"
 
 #include "command/admnode.h"
@@ -9,7 +9,8 @@
 #include "movement/volumelist.h"
 #include "output/outmsg.h"
 
-// Takes the place of a copy pool in the key of the run. Runs for different nodes can work at the same time.
+// A number for the nodes of the request. It is a part of the run's key, in place of a copy pool, so that runs for
+// different nodes can work at the same time.
 static std::int32_t runOf(const NodeMoveRequest& request)
 {
     return INT32_MIN + static_cast<std::int32_t>(request.nodes.begin()->first);

@@ -8,7 +8,7 @@
 
 struct NodeMoveRequest : PoolWork {
     std::string target{};
-    std::map<std::uint32_t, std::set<std::uint32_t>> nodes{}; // with groups, see bfGroupOf; none: all of a node
+    std::map<std::uint32_t, std::set<std::uint32_t>> nodes{}; // groups by node, see bfGroupOf; none: the whole node
     std::uint32_t processes = 1;                              // at most
     bool rebuilds = true;
 };

@@ -56,7 +56,7 @@ public:
     const PoolNodes nodes; // the nodes whose data goes into an active-data pool
     const BfVolumes out;   // volumes that cannot be read
     VolumeList jobs;
-    const std::unique_ptr<const DfBackup> onDisk; // knows where copies are missing; null: looks at all
+    const std::unique_ptr<const DfBackup> onDisk; // knows where copies are missing; null: all bitfiles are checked
 
     void noteMissing(const std::set<std::uint64_t>& bitfiles) // bitfiles that could not be copied
     {
@@ -232,10 +232,10 @@ void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
             if (segment.volume == job.volume.id) end = std::min(end, BfVolumePlace{segment.start, segment.offset});
         if (rc) return;
     }
-    (void)AfCheckSetBackupOptimization(job.volume.id, shared.copyPool, end); // if it fails, only time is lost
+    (void)AfCheckSetBackupOptimization(job.volume.id, shared.copyPool, end); // a failure only costs time
 }
 
-// Repeats the volume while others were using some of its bitfiles.
+// Copies from the volume, again and again while sessions or other processes use some of its bitfiles.
 BfRc BackupProcess::copyFrom(const BfVolumePlace& begin)
 {
     BfRc rc;
@@ -291,7 +291,7 @@ BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
     return batch.items.empty() ? bfNotFound : bfOk;
 }
 
-// Repeats the nodes while others were using some of their bitfiles.
+// Copies the data of the nodes, again and again while sessions or other processes use some of their bitfiles.
 BfRc BackupProcess::copyNodes()
 {
     BfRc rc;

@@ -232,7 +232,7 @@ void PoolRestore::ended(BfRc result)
     BfVolumes left = isPreview ? BfVolumes() : removeVolumes();
     if (!isPreview && !isOfVolumes) addDamaged(left);
     const bool hasTriedAll = !result || result == bfUnavailable;
-    // After any other failure the copies may exist, and only room or a drive is missing.
+    // After a failure only volumes without copies are named: for the others perhaps only room or a drive was missing.
     if (isPreview || result) left = plan.unrestorable();
     const tmTxn txn(HERE);
     for (const std::uint32_t volume : left)

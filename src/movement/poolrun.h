@@ -33,7 +33,7 @@ class PoolProcess : public MoveProcess
 {
 public:
     PoolProcess(const BfWork kind, std::shared_ptr<PoolRun> run) : MoveProcess(kind), run(std::move(run)) {}
-    [[nodiscard]] virtual BfRc work() = 0; // all of it, with the messages at its begin and end
+    [[nodiscard]] virtual BfRc work() = 0; // the whole work of the process, with the messages at its begin and end
 
 protected:
     friend class PoolRun;
@@ -69,14 +69,14 @@ public:
     const Date started = LocalDate();
 
 protected:
-    virtual bool excludes(const PoolRun& /*next*/) const { return false; } // runs of the same pool
+    virtual bool excludes(const PoolRun& /*next*/) const { return false; } // refuses the next run of the same pool
     virtual PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) = 0;
     virtual Message<> processName() const = 0;
     virtual void ended(BfRc result) = 0;  // the last process has ended; the pool is still busy
-    virtual void gone(BfRc /*result*/) {} // after that, when the pool is free
+    virtual void gone(BfRc /*result*/) {} // called after ended(), when the pool is free
 
     MoveFigures figures() const;                                             // of all processes, when they have ended
-    void noteTransfer(Transfer what, const std::string& partner = {}) const; // after the end of the last one
+    void noteTransfer(Transfer what, const std::string& partner = {}) const; // after the end of the last process
     unsigned seconds() const;                                                // since the begin
     ProcessNumber first = 0; // guarded by the mutex of all runs, until the end
 

@@ -62,7 +62,7 @@ BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
         if (isDamaged && content.damaged.insert(volume).second)
             BfTellVolume(txn, out, BF_VOLUME_DAMAGED_BITFILE, volume);
     MoveFigures& figures = content.totals.figures;
-    (void)canRead(txn, found.away, content); // only for its messages
+    (void)canRead(txn, found.away, content); // called only for the messages of canRead()
     const std::uint64_t cluster = content.clusters->of(txn, found.node, found.group);
     if (!found.sources.empty() && canRead(txn, found.sources, content)) {
         content.jobs[found.order.volume].push_back({found.order, {id, found.size, cluster}});

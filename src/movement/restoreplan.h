@@ -25,7 +25,7 @@ struct RestoreTotals {
     std::vector<std::uint64_t> cached{}; // cached copies that need not be restored
 };
 
-struct PlanMessages { // of the volumes that are read
+struct PlanMessages { // messages about the volumes that are read
     Message<Text> required, unavailable;
 };
 
@@ -40,10 +40,10 @@ public:
     // The first process makes the plan, and the others wait for it. A message names each volume that is needed.
     [[nodiscard]] BfRc make(const procStatus& process);
     bool isMade() const { return hasEnded; }
-    RestoreTotals takeTotals(); // to the first caller; empty for all others
+    RestoreTotals takeTotals(); // the totals for the first caller; empty for all others
     bool next(std::vector<MoveItem>& wanted);
-    BfVolumes unrestorable() const; // with bitfiles that have no copy
-    BfVolumes damaged() const;      // with damaged bitfiles
+    BfVolumes unrestorable() const; // volumes with bitfiles that have no copy
+    BfVolumes damaged() const;      // volumes with damaged bitfiles
 
 private:
     struct PlannedItem {

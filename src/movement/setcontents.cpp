@@ -5,7 +5,7 @@
 
 namespace
 {
-class VerbTable // a table of verbs; its last verb has its size
+class VerbTable // a table of verbs; the last verb has the table's size
 {
 public:
     explicit VerbTable(BfSetOutput& output) : output(output) {}
@@ -16,7 +16,7 @@ public:
     }
     bool isEmpty() const { return !bytes; }
     SsRc end() { return output.writeIndex(VB_ObjectSetTOCIndex, bytes); }
-    SsRc endOfSet() // counts itself, too
+    SsRc endOfSet() // the size includes this last verb
     {
         static constexpr std::size_t indexSize = 36;
         return output.writeIndex(bfSetEnd, bytes + indexSize);

@@ -143,7 +143,7 @@ bool ShredProcess::run()
     const BfRc rc = runPass(session, pass);
     outTextLogf(procListener(), rc == bfCancelled ? BF_SHRED_CANCELLED : BF_SHRED_PROCESS_STATS,
                 outFmtNumber64(pass.bytes), outFmtNumber64(pass.skippedBytes));
-    return !isCancelled() && (rc == bfOk || rc == bfCancelled) && !pass.skippedFiles; // bfCancelled: its time is over
+    return !isCancelled() && (rc == bfOk || rc == bfCancelled) && !pass.skippedFiles; // bfCancelled: the time is over
 }
 
 static bool isProcessRunning(outStreamDesc* out)

@@ -1,5 +1,5 @@
-// Shredding overwrites deleted data: automatically by a thread, or by the command SHRED DATA. The option SHREDDING says
-// which of both.
+// Shredding overwrites deleted data: automatically by a thread, or by the command SHRED DATA, as the option SHREDDING
+// says.
 #pragma once
 
 #include "bitfile/bf.h"

@@ -38,7 +38,7 @@ constexpr VolumeEnd ends[] = {{bfOk, BF_RCLMVOL_ENDED, BF_MIGRVOL_ENDED},
 class VolumeRun : public PoolRun
 {
 public:
-    struct Targets { // of migration, and of reclamation
+    struct Targets { // the target pools of migration and of reclamation
         StoragePool next{}, reclaimed{};
     };
     VolumeRun(const PoolWork& work, const StoragePool& pool, Targets targets, BfRc isBusy,
@@ -46,7 +46,7 @@ public:
         : PoolRun(work, pool.id, isBusy), targets(std::move(targets)), volumes(std::move(volumes))
     {
     }
-    virtual bool isDone() const { return false; }               // although volumes are left
+    virtual bool isDone() const { return false; }               // true: the run ends, although volumes are left
     virtual std::size_t mostVolumesAtOnce() const { return 1; } // volumes that a process may empty at once
     virtual void tellStart() const = 0;
     virtual void tellEnd(BfRc rc) const = 0;
@@ -94,7 +94,7 @@ private:
     pkMutex mutex{"volume being moved"};
     VolumeJob job; // written under the mutex, for displays
     std::atomic<bool> isOffsite{false};
-    bool mayJoin = true; // false: to empty several volumes at once has failed
+    bool mayJoin = true; // false: emptying several volumes at once has failed before
 };
 } // namespace
 

@@ -34,7 +34,7 @@ enum NaRc : int { // fixed: shown by messages
     naMoverInUse = 17,
     naPathInUse = 18,
     naNoNode = 23,
-    naNoDevice = 27, // neither a device nor an external manager
+    naNoDevice = 27, // the path has neither a device nor an external manager
     naNoNasNode = 28,
     naPathOffline = 39,
 };
@@ -49,19 +49,18 @@ struct PathTo { // names in capitals
     std::string drive{}; // empty: the library itself
 };
 struct PathFrom {
-    std::string name{}; // empty: this server, on a storage agent the agent
+    std::string name{}; // empty: this server, or on a storage agent the agent itself
     PathSource type = PathSource::server;
 };
 
 struct NaPath {
-    std::string source{}; // as it is stored; see from()
+    std::string source{}; // the name in the path's row; see from()
     PathSource sourceType = PathSource::server;
-    std::string destination{}; // as it is stored; see to()
+    std::string destination{}; // the name in the path's row; see to()
     PathDestination destinationType = PathDestination::drive;
-    std::uint32_t id = 0; // given out once
+    std::uint32_t id = 0; // never used again for another path
     std::string library{};
-    std::string
-        device{}; // "FILE": its directories are those of a device class; of a library several, divided by commas
+    std::string device{};          // a library can have several, divided by commas; "FILE": `directories` instead
     std::string externalManager{}; // a program that controls the library, in place of a device
     std::string lun{};
     std::uint32_t initiator = 0;
@@ -69,9 +68,9 @@ struct NaPath {
     std::uint16_t isOnline = 1;
     std::string changedBy{};
     Date changed{};
-    std::uint16_t isUnchecked = 0; // the server has written it by itself
+    std::uint16_t isUnchecked = 0; // the path was written by the server itself, not by a command
 
-    std::string name{}; // of the path among all; made from the other fields
+    std::string name{}; // identifies the path; made from the other fields
     std::vector<std::string>
         directories{}; // where another server finds the directories of a FILE class, in the same order
     // For each device class, by its id: the names at the path's source, by the names of the directories here.
@@ -93,15 +92,15 @@ using PathPointer = std::shared_ptr<const NaPath>;
 // Whether the source reaches any drive of the library by a path that is online.
 [[nodiscard]] NaRc naTestAnyDrivePath(const std::string& library, const PathFrom& from, bool& exists);
 
-// Keeps others from changing paths and data movers until the transaction ends. A caller that deletes a drive or library
-// without paths locks first, and then looks for paths. The definition of a path locks first, too, and then looks for
-// its destination. naLockConflict
+// Locks all paths and data movers against changes by others until the transaction ends. To delete a drive or library,
+// call this before looking for its paths: the definition of a path locks, too, before it looks for its destination.
+// naLockConflict
 [[nodiscard]] NaRc naLockCatalogue(tmTxnDesc* txn);
 
-// Each takes the transaction of its caller, or without one makes its own. Others see what changes when it has
-// committed.
+// The routines below use the caller's transaction, or without one make their own. Other threads see the changes after
+// the commit.
 [[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline); // naNoPath
-[[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naPathInUse; that there are none is no failure
+[[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naPathInUse; naOk also when there are none
 // A device answers at a new address; the path becomes online. naNoPath
 [[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
                                       const std::string& device);
@@ -128,7 +127,7 @@ public:
     void release();
 
 private:
-    std::string path{}; // its name; empty: none
+    std::string path{}; // the name of the used path; empty: none
 };
 bool naIsPathInUse(const NaPath& path);
 
@@ -143,7 +142,7 @@ enum class MoverFormat : std::uint32_t { // fixed: stored; as the data formats o
     ndmpDump = 5
 };
 
-struct DataMover { // a file server that moves its own data; the node with its name owns that
+struct DataMover { // a file server that moves its own data, which belongs to the node of the same name
     std::string name{};
     std::uint32_t type = 1; // fixed: NAS
     std::string highAddress{};
@@ -152,7 +151,7 @@ struct DataMover { // a file server that moves its own data; the node with its n
     std::string clearPassword{}; // of older databases
     MoverFormat format = MoverFormat::native;
     std::uint16_t isOnline = 1;
-    std::uint32_t id = 0; // given out once
+    std::uint32_t id = 0; // never used again for another data mover
     std::string changedBy{};
     Date changed{};
     std::string password{}; // enciphered

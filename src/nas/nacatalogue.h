@@ -45,10 +45,10 @@ void naServeLibraries();                       // from now on libraries reach th
 
 NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
-// Whether the device of this server's path is the drive that it was when the path was defined. If not, the drive is
-// looked for under other names where SANDISCOVERY allows it, and the path follows it. naNoPath after messages.
+// Checks that this server's path still leads to the drive for which it was defined. If not, the drive is looked for
+// under other device names, where SANDISCOVERY allows it, and the path is changed. naNoPath after messages.
 [[nodiscard]] NaRc MmsCheckTapeId(const PathTo& to, std::string& device);
-void CheckAutoId(const PathTo& to, std::string& device); // the same for the changer of a library
+void CheckAutoId(const PathTo& to, std::string& device); // as MmsCheckTapeId, for the changer of a library
 void naTakePathOffline(const PathTo& to);                // the path from this server; with a message
 
 // ---- The device configuration --------------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-// The start of paths and data movers, and what libraries and drives ask of them from then on.
+// Loads paths and data movers at the start, and answers libraries that ask for the devices of drives and changers.
 #include <algorithm>
 
 #include "bitfile/bfremote.h"
@@ -70,7 +70,7 @@ static MmsRc takeFrom(const std::string& filer, const std::string& library, cons
     return mmsOk;
 }
 
-// A library whose changer hangs on a file server is moved through that.
+// The device of a drive or changer. A changer without a path from this server is reached through a file server.
 static MmsRc find(const std::string& library, const std::string& drive, std::string& device)
 {
     const NaRc rc = naGetPathDeviceName({library, drive}, device);
@@ -101,8 +101,8 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
     return mmsRcOf(rc);
 }
 
-// With a transaction the catalogue stays locked until its end: the caller deletes something that has no path, and none
-// may be defined meanwhile.
+// Whether a drive or library has paths. A caller that wants to delete it gives its transaction, and until the end of
+// that no path can be defined.
 static MmsRc exists(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
 {
     std::vector<PathPointer> paths;
@@ -152,8 +152,8 @@ static bool hasPath(const PathFrom& source, const DevClass& devClass, PvrAgentPa
     return !path.directories.empty();
 }
 
-// A storage agent opens the volumes of shared FILE classes, and those in drives of a library that this server shares
-// with it or that another one shares with both. A file server uses the drives that it reaches.
+// Whether a storage agent or a file server reaches volumes of the device class by its own paths. A storage agent needs
+// a shared FILE class, or a shared library.
 static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgentPath& path)
 {
     if (devClass.type == DeviceType::file) return devClass.isShared && hasPath({agent}, devClass, path);

@@ -11,7 +11,7 @@ std::vector<DevClassPointer> naClassesOf(const std::string& library)
     return classes;
 }
 
-// This server has no such paths: it uses the directories as its classes name them.
+// The id of the server from which the path leads. 0: this server, which uses the names in its device classes.
 static std::uint32_t serverIdOf(const NaPath& path)
 {
     const auto server = serverDirectory.find(path.source);
@@ -79,5 +79,5 @@ std::map<std::string, std::string> naDirectoriesOf(const NaPath& path, const Dev
 {
     if (const auto known = path.places.find(devClass.id); known != path.places.end()) return known->second;
     if (devClass.directories.size() != 1 || path.directory.empty()) return {};
-    return {{devClass.directories.front(), path.directory}}; // the class came after the path
+    return {{devClass.directories.front(), path.directory}}; // the device class was defined after the path
 }

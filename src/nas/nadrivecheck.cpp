@@ -1,5 +1,5 @@
-// Devices get other names when a storage network changes. What answers under the name of a drive's path can be another
-// drive then, with a volume in it that belongs to others.
+// Checks whether the device of a path is still the right drive or changer, and if not, finds its new name. A change of
+// the storage network can give the old name to another drive, which may have a volume of another user.
 #include <algorithm>
 #include <cerrno>
 
@@ -23,7 +23,7 @@ void naTakePathOffline(const PathTo& to)
         outMountMsgf(MMS_PATH_TAKEN_OFFLINE, server);
 }
 
-// Gives the path the device that was found, if that answers and has the serial number.
+// Changes the path to the device `found`, if that has the serial number.
 static NaRc follow(const PathTo& to, const std::string& serial, const std::string& found, std::string& device)
 {
     const std::string& name = to.drive.empty() ? to.library : to.drive;
@@ -49,7 +49,7 @@ static NaRc DiscoverNewPath(const PathTo& to, const std::string& serial, std::st
     return naNoPath;
 }
 
-// Some libraries give the world-wide name of a drive to whatever stands in its place.
+// Whether the device has replaced the drive: some libraries give the new one the old one's world-wide name.
 static bool isReplacement(const Drive& drive, const std::string& device, const DeviceIdentity& found)
 {
     std::string elsewhere;
@@ -59,7 +59,7 @@ static bool isReplacement(const Drive& drive, const std::string& device, const D
            PvrCheckNewDevicePath(*drive.serial, scsiTape, device, elsewhere);
 }
 
-// The caller has the drive, so that no command changes it.
+// Stores the serial number of the replacement. No command changes the drive meanwhile, since the caller uses it.
 static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
 {
     tmTxn txn(HERE);
@@ -71,7 +71,7 @@ static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
     return rc || txn.end() ? naInternal : naOk;
 }
 
-static bool isElsewhere(int error) // or another device has the name, and cannot be opened
+static bool isElsewhere(int error) // the device is missing, or cannot be opened and may be another one
 {
     return error == ENOENT || error == ENXIO || error == ENODEV || error == EBUSY || error == EIO;
 }
@@ -85,13 +85,14 @@ NaRc MmsCheckTapeId(const PathTo& to, std::string& device)
     if (serial.empty() || view.drive->deviceType == static_cast<std::uint32_t>(DeviceType::removableFile)) return naOk;
     const int error = scsiIdentify(device, identity, platformOptions.sanDiscovery != sanOff);
     if (!error && identity.serial == serial) return naOk;
-    if (error && (!isElsewhere(error) || platformOptions.sanDiscovery == sanOff)) return naOk; // shows when it is used
+    // Other errors show when the drive is used.
+    if (error && (!isElsewhere(error) || platformOptions.sanDiscovery == sanOff)) return naOk;
     if (!error && isReplacement(*view.drive, device, identity)) return acceptReplacement(to, identity.serial);
     if (!error) outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, to.library, to.drive, identity.serial);
     return DiscoverNewPath(to, serial, device);
 }
 
-// Other faults of the changer are not reported here: they show when it is used.
+// Only finds a changer that has another device name now. Other faults show when the changer is used.
 void CheckAutoId(const PathTo& to, std::string& device)
 {
     DeviceIdentity identity;

@@ -30,7 +30,7 @@ NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, con
 
 // ---- Passwords -----------------------------------------------------------------------------------------------------
 
-enum Cipher : std::uint8_t { byDes = 1, byAes = 2 }; // the row does not tell which
+enum Cipher : std::uint8_t { byDes = 1, byAes = 2 }; // the row does not tell which cipher was used
 
 NaRc naPutPassword(DataMover& mover, const std::string& password)
 {
@@ -68,7 +68,7 @@ int naLoadMovers(tmTxnDesc* txn)
     tbFollow(dataMovers.name,
              [](tmTxnDesc* in, tbColumns key, int) { admRefreshAtCommit(in, refresh, key[0].text()); });
     moverDirectory.clear();
-    std::vector<DataMover> old; // whose passwords are not enciphered yet
+    std::vector<DataMover> old; // data movers whose passwords are not enciphered yet
     int rc;
     for (const DataMover& row : dataMovers.scan(txn, rc)) {
         if (!row.clearPassword.empty()) old.push_back(row);
@@ -106,7 +106,7 @@ NaRc naLockMover(tmTxnDesc* txn, const std::string& name, DataMover& mover)
     return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
 }
 
-// The node must stay while the data mover is being defined.
+// Checks that the node exists, and locks it, so that it stays while the data mover is being defined.
 static NaRc checkNode(tmTxnDesc* txn, const std::string& name)
 {
     Node node;
@@ -149,7 +149,7 @@ NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover)
 
 // ---- The node of a data mover --------------------------------------------------------------------------------------
 
-// The name is a part of how the password is enciphered.
+// Enciphers the password anew, since the key depends on the data mover's name.
 static NaRc rename(tmTxnDesc* txn, DataMover mover, const std::string& newName)
 {
     AdmSecret password;

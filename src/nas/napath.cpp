@@ -24,7 +24,7 @@ Directory<NaPath> pathDirectory;
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-// A server keeps its paths when it gets another name.
+// Stands for this server in rows, so that the server keeps its paths when it gets another name.
 static constexpr const char* thisServer = "$$LOCALSERVER$$"; // fixed: stored
 
 static std::string serverName() { return isStorageAgent() ? options.agentServerName.get() : admGetServerName(); }
@@ -82,7 +82,7 @@ PathTo NaPath::to() const
 
 // ---- Memory --------------------------------------------------------------------------------------------------------
 
-// Fills in what the row does not hold itself.
+// Fills in the fields that the path's row does not have.
 static int complete(tmTxnDesc* txn, NaPath& path) // TbRc
 {
     setName(path);

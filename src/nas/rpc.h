@@ -10,14 +10,14 @@
 class outStreamDesc;
 class Socket;
 
-struct RpcKept { // what a program keeps for the next calls of a connection; after some seconds without use it goes
+struct RpcKept { // what a program keeps for further calls of a connection; deleted after some seconds without use
     std::shared_ptr<void> what{};
     std::uint64_t usedAtNs = 0;
 };
 
 struct RpcCall {
     RpcKept& kept;
-    std::string client{}; // its address, in digits
+    std::string client{}; // the client's address, in digits
     std::uint32_t id = 0, program = 0, version = 0, procedure = 0;
     std::uint32_t credentialKind = 0;
     std::uint32_t mostData = 0; // the most data that one reply should have
@@ -41,5 +41,5 @@ struct RpcProgram {
 
 // Serves a program at a port, over UDP and TCP. 0, or -1 after a message.
 [[nodiscard]] int rpcRegisterService(const RpcProgram& program, std::uint16_t port);
-void rpcHalt(); // all of them; waits until no call is being served
+void rpcHalt(); // ends all services; waits until no call is being served
 void rpcStatus(outStreamDesc* out);

@@ -226,7 +226,7 @@ void RpcService::halt()
     while (threads > 0) ended.wait(mutex);
 }
 
-// A datagram goes in fragments, and is lost with any of them.
+// Serves calls over UDP. Replies are short, since a datagram is lost with any of its fragments.
 void RpcService::serveDatagrams()
 {
     constexpr std::uint32_t mostData = 8192;
@@ -240,7 +240,7 @@ void RpcService::serveDatagrams()
     }
 }
 
-// When there is no file handle for the next connection, this waits until others have ended, as all ports do.
+// Accepts connections. Without a file handle for the next one, it waits until other connections have ended.
 void RpcService::acceptConnections()
 {
     static constexpr std::uint32_t restMilliseconds = 1000;

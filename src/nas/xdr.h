@@ -1,5 +1,5 @@
-// Values as remote calls carry them: in units of four bytes, the highest byte first. A reader that comes to the end
-// gives zeros and empty texts from then on, and knows it.
+// Values as remote calls carry them: in units of four bytes, the highest byte first. Behind the end of the data a
+// reader gives zeros and empty texts, and isComplete() is false.
 #pragma once
 
 #include <cstdint>

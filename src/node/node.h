@@ -35,36 +35,36 @@ enum NodeReason : int {
     nodeOk = 0,
     nodeInternal = 1,
     nodeNotFound = 2,
-    nodeByClient = 3, // the client itself has ended or declined it
+    nodeByClient = 3, // the client ended the transaction, or declined the object
     nodeNoActive = 4, // no active version of the name
     nodeNoData = 5,
     nodeClientTooOld = 5,
     nodeBadPassword = 6,
     nodeNoMountPoint = 9,
-    nodeTooLarge = 10, // for the storage pools
+    nodeTooLarge = 10, // the object is too large for the storage pools
     nodeNoSpace = 11,
     nodeUnavailable = 12,
     nodeDataUnavailable = 14,
-    nodeWriteFailed = 15, // also: a lock that it needs is held
+    nodeWriteFailed = 15, // also: another transaction holds a lock
     nodeNoLogSpace = 16,
     nodeNoDbSpace = 17,
-    nodeNoMemory = 18, // also: no policy; the session ends after its answer
+    nodeNoMemory = 18, // also: the node has no policy. The session ends after this answer
     nodeNoFs = 20,
     nodeNoSetNode = 23,     // the node of the wanted backup set does not exist
-    nodeNoDestination = 24, // policy has no class, no copy group or no pool for it
-    nodeMayNotDelete = 27,  // the session may not delete it, or not work with that node
+    nodeNoDestination = 24, // policy has no class, copy group or pool for the object
+    nodeMayNotDelete = 27,  // the session may not delete the object, or not use the node
     nodeNoContents = 27,    // no such table of contents is loaded
     nodeRuleExists = 28,
     nodeNotWritable = 29,
     nodeExists = 31,
     nodeDuplicate = 32,
-    nodeBeyondEnd = 33, // of an object, as the next one
-    nodePastEnd = 34,
+    nodeBeyondEnd = 33, // the wanted part begins behind the object's end
+    nodePastEnd = 34,   // the wanted part ends behind the object's end
     nodeNotAuthorized = 36,
     nodeRestoreIsOthers = 37,
     nodeRestoreRuns = 38,
-    nodeInvalidVerb = 39, // its fields make no sense together
-    nodeNoNode = 39,      // of the name that the client gave
+    nodeInvalidVerb = 39, // the verb's fields contradict each other
+    nodeNoNode = 39,      // no node has the name that the client gave
     nodeReadFailed = 40,
     nodeMountLimit = 41, // the node's sessions use as many mount points as they may
     nodeNoSet = 42,      // no such backup set
@@ -82,10 +82,10 @@ enum NodeReason : int {
     nodeRetained = 248,
     nodeTooMany = 249,
     nodeHeldAlready = 250,
-    nodeOldKeys = 251, // the client takes encryption keys, but not in such restores
+    nodeOldKeys = 251, // the client takes encryption keys, but not in restores without a query
 };
 
-struct ObjectGroup { // of objects that are kept and restored together; open within one transaction
+struct ObjectGroup { // objects that are kept and restored together; a group is open within one transaction
     bool isOpen = false, isComplete = false, isReported = false;
     std::uint64_t leader = 0;
     bool leaderIsNew = false; // the next object that is stored gets the leader's id
@@ -98,7 +98,7 @@ enum class NodeState : std::uint8_t { idle, begun, updates, filespaces, answered
 struct NodeSession {
     NodeSession(SESSDESC& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}
 
-    SESSDESC& sess; // sess.nodeId: the node whose objects it works with; sess.owner: the node's user, empty: all
+    SESSDESC& sess; // sess.nodeId: the node whose objects are used; sess.owner: the node's user, empty: all users
     SignOn& signOn;
     std::unique_ptr<BfSession> storage; // while the session stores or reads
     PolicyPointer policy;               // of the node's domain; there is one in every handler
@@ -111,11 +111,11 @@ struct NodeSession {
     std::vector<ImFsDeletion> deletions; // filespace deletions that begin after the commit
     Date date{};                         // when the transaction began: the insert date of its objects
     std::string fsName{};                // the filespace that was last found by its name; empty: none
-    std::uint32_t fs = 0;                // its id
+    std::uint32_t fs = 0;                // the id of that filespace
     std::uint32_t counted = 0;           // number of verbs in the transaction that change something
     std::size_t groupedBytes = 0;        // bytes of verbs that are not counted
     bool hasDelta = false;               // the transaction stores differences to files
-    std::string pool{};                  // the pool that it has stored into last
+    std::string pool{};                  // the pool into which the transaction has stored last
     ObjectGroup group{};
     class NodeAnswers* answers = nullptr; // not null: gathers answers while a query holds its lock
     bool awaitsData = false;              // the data of the object being inserted is still to be received
@@ -125,17 +125,17 @@ struct NodeSession {
     std::optional<bool> protectsArchives{};          // archive retention protection, as the session found it
     std::shared_ptr<struct NodeFilerWork> filerWork; // what a file server is to do, while the client describes it
     std::shared_ptr<NodeProxy> proxy;                // set while the session works for another node
-    std::set<std::uint32_t> begunFs{};               // filespaces whose backup has begun, if clients do not say so
-    std::uint32_t examined = 0;                      // objects that the client has examined, until it names the work
-    std::uint32_t* failed = nullptr;                 // counter of failed objects, in the work that was reported last
+    std::set<std::uint32_t> begunFs{}; // filespaces whose backup has begun, for clients that do not report it
+    std::uint32_t examined = 0;        // objects that the client has examined, until it names the work
+    std::uint32_t* failed = nullptr;   // counter of failed objects, in the work that was reported last
 };
 
 enum class NodeRule : std::uint8_t {
     always,
     idle,      // between transactions
     query,     // alone in its transaction, which ends with the answer
-    restore,   // between transactions: the server begins them, and sends the result at the end of all
-    update,    // as many as the client may send in one transaction
+    restore,   // between transactions: the server makes its own ones, and sends one result at the end
+    update,    // up to a limited number in one transaction
     filespace, // as an update, but not in one transaction with other updates
     uncounted, // as an update, but limited only by memory
     insert,    // as an update; an object's data follows, which the handler takes or which is dropped after it
@@ -178,7 +178,7 @@ struct NodeAnswer { // the reason and the message for another component's result
                                Message<Int, Text, Text> otherwise);
 // The reason for a result of the inventory, after its message.
 [[nodiscard]] int nodeReasonOf(const NodeSession& node, ImRc rc);
-[[nodiscard]] int nodeReasonOf(const NodeSession& node, AdmAnswer answer); // the same for the services for nodes
+[[nodiscard]] int nodeReasonOf(const NodeSession& node, AdmAnswer answer); // for a result of the services for nodes
 
 // As nodeReasonOf, for a result of the storage. `pool`: the pool that policy names.
 [[nodiscard]] int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool);
@@ -188,7 +188,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 
 // nodeNotAuthorized: the session works as one user of the node, and `owner` is another user.
 [[nodiscard]] int nodeCheckUser(const NodeSession& node, std::string_view owner);
-[[nodiscard]] int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object); // the same for stored backups
+[[nodiscard]] int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object); // as nodeCheckUser, for backups
 // To be called before a backup is replaced or made inactive. nodeRestoreRuns: a restore of the node still has to send
 // this backup.
 [[nodiscard]] int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object);
@@ -208,7 +208,7 @@ bool SmIsPathAllowed(const NodeSession& node, NodePath path);
 
 BfSession& nodeStorage(NodeSession& node);                                        // made when it is needed first
 inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // the field mountWait of verbs
-inline constexpr std::uint8_t nodeAsksForMounts = 1;                              // of restores: asks the client
+inline constexpr std::uint8_t nodeAsksForMounts = 1; // mountWait of restores: the client is asked before each wait
 // Stores the object that the client sends now, behind its header.
 [[nodiscard]] int CreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header);
 

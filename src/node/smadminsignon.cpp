@@ -77,7 +77,8 @@ SignOnCode AdminSignOn::lookUp()
     const Refusal refusal = answer ? smRefusalFor(answer) : Refusal{SESS_REFU_EXPPASSW_ADMIN, signOnExpired};
     const bool isExpired = !answer && admin.passwordExpired && admin.managedBy.empty();
     if (!answer && !isExpired) {
-        if (admin.passwordExpired) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, admin.managedBy); // not changed here
+        // The password can only be changed at the configuration manager.
+        if (admin.passwordExpired) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, admin.managedBy);
         return right;
     }
     if (!isOwnName()) outMsgf(refusal.message, static_cast<int>(sess.sessNum), name, sess.platform);

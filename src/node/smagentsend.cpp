@@ -63,8 +63,8 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
     }
 }
 
-// None also when the agent could not read a volume: this server then tries it, and finds out whether the volume is
-// damaged.
+// Also gives none when the agent could not read a volume: this server then reads it, and finds out whether the volume
+// is damaged.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;

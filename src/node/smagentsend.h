@@ -1,5 +1,5 @@
-// Retrieving through a storage agent: from volumes that the agent reaches, it sends the data to the client itself, in
-// its place between this server's verbs.
+// Retrieving through a storage agent: the agent reads an object's data from a volume that it reaches, and sends the
+// data to the client. All verbs around the data come from this server.
 #pragma once
 
 #include <optional>
@@ -11,9 +11,9 @@ struct SESSDESC;
 struct AgentSend {
     bool isPartial = false;
     std::uint16_t headerSize = 0; // of the stored header, with which the data begins
-    bool sendsHeader = false;     // the client gets it, too
+    bool sendsHeader = false;     // the client gets the stored header, too
     std::uint32_t confirmAt = 0;  // see ObjectSend
-    bool isOnlyWay = false;       // this server must not send it, however small it is
+    bool isOnlyWay = false;       // this server must not send the data, however small the object is
 };
 // Adds the bytes that the client got to `sent`. None: this server has to send the data.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

@@ -15,7 +15,7 @@ static bool isServer(const SESSDESC& sess) { return sess.kind == SessionKind::se
 
 // ---- Volumes of other servers --------------------------------------------------------------------------------------
 
-// Offsets in the information of its archive; fixed: stored.
+// Offsets in the information of a volume's archive; fixed: stored.
 enum VolumeInfo : std::size_t { volumeSize = 1, volumeIsDamaged = 9, volumeIsMarked = 10, volumeMarkDate = 34 };
 
 static bool isMarked(std::string_view info) { return info.size() > volumeIsMarked && info[volumeIsMarked] == 1; }

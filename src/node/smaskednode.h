@@ -10,7 +10,7 @@
 struct AskedNode {
     std::uint32_t id = 0;
     bool isOwn = true;
-    std::vector<AccessRule> rules{}; // by which another node lets this session read objects
+    std::vector<AccessRule> rules{}; // rules by which another node lets this session read objects
     bool shows(std::uint32_t fs) const;
 };
 // Finds the node by its name; without a name it is the session's own. nodeNotFound: the node lets the session read

@@ -1,5 +1,5 @@
-// Changes of stored backups, which the client makes when a file has gone, or is called or managed in another way. All
-// are made when the transaction commits.
+// Changes of stored backups, for files that were deleted or renamed at the client, or have another management class
+// now. The changes are made when the transaction commits.
 #include "node/node.h"
 
 #include "inventory/imlongname.h"
@@ -8,15 +8,14 @@
 
 namespace
 {
-struct ObjectFields { // all these verbs have them
+struct ObjectFields { // the fields that name an object in each of these verbs
     VerbNumber<std::uint32_t> fs;
     VerbNumber<std::uint8_t> type;
     VerbText high, low;
 };
 } // namespace
 
-static constexpr ObjectFields usualFields{vb::BackDel::fsId, vb::BackDel::objType, vb::BackDel::hl,
-                                          vb::BackDel::ll}; // the group follows
+static constexpr ObjectFields usualFields{vb::BackDel::fsId, vb::BackDel::objType, vb::BackDel::hl, vb::BackDel::ll};
 
 static ImObjectDesc objectOf(const NodeSession& node, const Verb& verb, const ObjectFields& fields = usualFields)
 {

@@ -159,7 +159,7 @@ static std::optional<ImState> stateOf(std::uint8_t state)
 
 namespace
 {
-struct Question { // the same fields in two verbs
+struct Question { // the fields of a question, which two verbs have
     VerbText node, high, low, owner;
     VerbNumber<std::uint32_t> fs, copyGroup, managementClass;
     VerbNumber<std::uint8_t> type, state, wantsOrder;
@@ -179,7 +179,8 @@ static int answerBackups(NodeSession& node, const Verb& verb, const Question& as
     wanted.managementClass = verb[asked.managementClass];
     wanted.state = stateOf(verb[asked.state]);
     wanted.owner = pattern(asked.owner);
-    if (node.sess.funcMap.has(canEnhancedSignOn)) wanted.pointInTime = verb[asked.pointInTime]; // else it is not set
+    // Older clients do not set the point in time.
+    if (node.sess.funcMap.has(canEnhancedSignOn)) wanted.pointInTime = verb[asked.pointInTime];
     std::unique_ptr<tbHandle> inSets;
     if (contents)
         if (const int rc = nodeShowContents(node, contents, &inSets)) return rc;

@@ -1,4 +1,4 @@
-// A client describes the image of a file system as it describes a file that it backs up.
+// The verbs by which a client describes a backup by a file server. The image of a file system is described like a file.
 #include "inventory/imvfs.h"
 #include "messages/admin.h"
 #include "messages/node.h"
@@ -115,7 +115,7 @@ static int insertByIds(NodeSession& node, const Verb& verb)
     return addImage(node, {verb[objType], verb[size], verb[fsId], verb[mgmtClassId]});
 }
 
-static int passReference(NodeSession& node, const Verb& verb) // needs no work: the server already knows the reference
+static int passReference(NodeSession& node, const Verb& verb) // does nothing: the server already knows the reference
 {
     return node.filerWork ? int{nodeOk} : nodeRefuse(node, verb);
 }

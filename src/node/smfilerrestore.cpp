@@ -1,5 +1,5 @@
-// Restores from a file server's images: of a whole image, or of files that the client has found in a loaded table of
-// contents; and their destination.
+// The verbs by which a client describes a restore from a file server's images: a whole image, or files from a loaded
+// table of contents, and the destination.
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtoc.h"

@@ -36,7 +36,7 @@ static int SmDoFSAdd(NodeSession& node, const Verb& verb)
 
 namespace
 {
-struct Change { // of a filespace, with one of the flags
+struct Change { // a change of a filespace, and the flag that requests it
     std::uint16_t flag;
     ImRc (*make)(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb);
 };
@@ -67,7 +67,7 @@ static ImRc endRenamePrompt(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs
 static constexpr std::uint16_t nameFlag = 1, firstFlagOfLongVerb = 0x800;
 static constexpr std::uint16_t sizes = 0x20 | 0x40 | 0x800 | 0x1000; // the flags that a session of one user may set
 static constexpr Change changes[] = {
-    // made in this order
+    // The changes are made in this order.
     {nameFlag, set<imUpdateFsName, vb::FSUpd::name>},
     {0x2, set<imUpdateFsType, vb::FSUpd::fsType>},
     {0x4, set<imUpdateFsInfo, vb::FSUpd::fsInfo>},
@@ -122,7 +122,7 @@ static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
     if (!rc && deletion.archives) rc = imFsHasArchiveObjects(txn, deletion.node, deletion.ids[0], hasArchives);
     if (rc) return reasonOf(node, rc);
     deletion.shownName = outDisplayName(name) + " (fsId=" + std::to_string(deletion.ids[0]) + ")";
-    deletion.backups = deletion.backups && attributes->mayDeleteBackups; // spares objects that are stored only now
+    deletion.backups = deletion.backups && attributes->mayDeleteBackups; // spares backups that are stored meanwhile
     deletion.archives = deletion.archives && attributes->mayDeleteArchives;
     const bool mayDelete = (!hasBackups || deletion.backups) && (!hasArchives || deletion.archives);
     return mayDelete ? nodeOk : nodeMayNotDelete;

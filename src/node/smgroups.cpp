@@ -16,7 +16,7 @@ enum GroupAction : std::uint16_t { // fixed: sent
     removeMembers = 6,
 };
 
-// The leader is the next object that the client stores.
+// Opens a new group, whose leader will be the next object that the client stores.
 static int openNew(NodeSession& node, bool isReported)
 {
     ObjectGroup group;
@@ -51,7 +51,7 @@ static int openStored(NodeSession& node, std::uint64_t leader)
     return nodeBadGroup;
 }
 
-// The inventory refuses members that belong to others when the transaction commits.
+// At the commit the inventory refuses members that belong to other users.
 static int changeMembers(NodeSession& node, const Verb& verb, bool removes)
 {
     using namespace vb::GroupHandler;

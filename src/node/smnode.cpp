@@ -230,7 +230,7 @@ static int endIfNoMemory(const NodeSession& node)
     return nodeSessionLost;
 }
 
-// The message comes once a session.
+// Makes the transaction fail if data has arrived damaged. The message comes once a session.
 static void noteCrcFailure(NodeSession& node)
 {
     if (!smTakeCrcFailure(node.sess) || node.reason) return;

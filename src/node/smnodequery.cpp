@@ -17,7 +17,7 @@
 
 // ---- The policy of a node ------------------------------------------------------------------------------------------
 
-// No pool is sent as one that the client can reach without this server.
+// Encodes the policy for the client. No pool is marked as one that the client reaches without this server.
 static bool encode(const Policy& policy, std::vector<std::string>& pieces)
 {
     int rc = tbOk;
@@ -122,7 +122,7 @@ static int SmDoQryNodes(NodeSession& node, const Verb& verb)
     return reason;
 }
 
-// For a server that keeps its data here.
+// Gives a server that keeps its data here the id of its node.
 static int SmDoServerQry(NodeSession& node, const Verb& verb)
 {
     const SESSDESC& sess = node.sess;
@@ -145,7 +145,7 @@ struct RestoreFields { // the fields that both forms of the answer have, in diff
     VerbDate restartTime, pitDate;
     VerbNumber<std::uint8_t> describeMigrated, confirmAll, selector, mountWait;
     VerbNumber<std::uint16_t> pathCount;
-    VerbText path; // its place stands in the last two bytes of a number, without a length
+    VerbText path; // the verb has its offset in the last two bytes of a number, and no length
     VerbNumber<std::uint8_t> topDirMode;
     VerbNumber<std::uint32_t> txnByteLimit, confirmSize;
     VerbBlock options;

@@ -19,7 +19,7 @@ struct RestoreLimits { // as the client wants it
 // reported before. Older clients are not told.
 [[nodiscard]] int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes);
 
-// The types of objects that a restore brings, as they are sent.
+// The number by which verbs tell the type of a restore's objects.
 std::uint8_t nodeRestoreTypeToWire(std::uint8_t objectClass);
 
 // Ends a transaction of a restore. nodeOk: the client has everything in place; nodeByClient: it has not.

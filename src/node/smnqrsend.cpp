@@ -69,7 +69,7 @@ private:
     std::uint32_t inGroup = 0;
     std::uint64_t groupBytes = 0;
 
-    const ImRestoreObject* object = nullptr; // the present one, with its row
+    const ImRestoreObject* object = nullptr; // the object that is being sent, with its row
     StoredObject stored;
     std::string key;
     std::optional<SpaceManagedObject> migrated; // set: the client recalls the file from space management
@@ -232,8 +232,8 @@ ImRc RestoreTransfer::isAvailable()
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
-// Sends a description of the object, and may ask the client whether it wants the data. Without a question the header in
-// front of the data is enough, but a storage agent leaves that out.
+// Sends a description of the object, and may ask the client whether it wants the data. When the client is not asked,
+// the header in front of the data describes the object; only storage agents do not send that header.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;

@@ -66,7 +66,7 @@ static ProxyResult resultOf(AdmAnswer answer)
     case admOk:
         return proxyDone;
     case admNoNode:
-        return proxyNotAllowed; // the same as for an existing node, so that nobody can probe for names
+        return proxyNotAllowed; // the answer for existing nodes, too, so that nobody can probe for names
     case admNoMemory:
         return proxyNoMemory;
     case admNodeLocked:

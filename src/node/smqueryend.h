@@ -31,7 +31,7 @@ public:
 private:
     std::vector<std::byte> newest;
     File file;                       // holds the answers before `newest`
-    std::vector<std::size_t> pieces; // their sizes; each has whole verbs
+    std::vector<std::size_t> pieces; // sizes of the pieces in the file; each piece has whole verbs
 };
 
 // Sends all that a query finds. Answers are sent only while the query holds no lock, so a slow client keeps nobody

@@ -49,7 +49,7 @@ static int reasonOfRetrieve(NodeSession& node, BfRc rc, std::uint64_t id)
 static int reasonOfSink(NodeSession& node, int sent)
 {
     if (smHasEnded(node.sess)) return nodeSessionLost;
-    return sent == sendDataFailed ? nodeByClient : nodeDataUnavailable; // declined, or the header is wrong
+    return sent == sendDataFailed ? nodeByClient : nodeDataUnavailable; // the client declined; or a wrong header
 }
 
 // None: the agent cannot send the object, or must not.

@@ -7,7 +7,8 @@ struct NodeObjectRequest {
     std::uint8_t repository = 0; // as clients name it
     bool isPartial = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
-    tmTxnDesc* shown = nullptr; // of a loaded table of contents: sees backups that the inventory may no longer have
+    // Sees the backups of a loaded table of contents, which the inventory may no longer have.
+    tmTxnDesc* shown = nullptr;
 };
 // Sends an object from its pool, with the verbs around its data, if the client may have it. nodeOk also when the client
 // was told that it does not get the object.

@@ -31,11 +31,11 @@ struct SetRestore {
     std::uint8_t objType = 0;
     bool withFoldersAbove = false; // also the directories above the wanted objects
     std::string owner{};           // encoded pattern; empty: any
-    std::uint32_t contents = 0; // handle of a loaded table of contents, whose set is wanted; 0: the set has that name
+    std::uint32_t contents = 0;    // handle of the set's loaded table of contents; 0: the set is found by `name`
     std::uint32_t txnBytes = 0;
     std::vector<Wanted> wanted{};
     ArchiveObject set{};
-    ImSetNames names{}; // of its filespaces
+    ImSetNames names{}; // names of the set's filespaces
     ImSetVolumes volumes{};
 };
 } // namespace
@@ -189,8 +189,8 @@ static int reasonOf(SsRc rc)
     }
 }
 
-// Sends the chosen objects. Damaged ones are left out, and the client learns at the end that some are missing, unless
-// it has not asked for them.
+// Sends the chosen objects. Damaged objects are left out; if the client may have wanted one of them, the result at the
+// end is a failure.
 static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& input, ObjectSetSend& send)
 {
     std::vector<std::byte> verb;

@@ -29,7 +29,7 @@ bool SmIsPathAllowed(const NodeSession& node, NodePath path)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// The reason for a result that a pool causes, after a message with its name. None: another result.
+// The reason for a result that a pool causes, after a message with its name. None: no pool is the cause.
 static std::optional<int> reasonOfPool(const NodeSession& node, BfRc rc, std::string_view pool)
 {
     struct Answer {

@@ -110,7 +110,7 @@ private:
     static constexpr int mostUnopened = 3;
     SESSDESC& sess;
     int unopened = 0; // volumes in a row that the agent could not open
-    std::string lent; // the last one's name
+    std::string lent; // name of the volume that the agent got last
 };
 } // namespace
 
@@ -132,7 +132,7 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
     const SsRc rc = findVolume(waits, store, volume);
     VerbBuilder answer = agentMediaVerb(AgentMedia::useVolume, rc);
     if (!rc) {
-        answer.set(serverId, dbGetInstallId()); // stands in the blocks of tapes
+        answer.set(serverId, dbGetInstallId()); // the agent writes this id into the blocks of tapes
         agentPutVolume(answer, volume);
         lent = volume.isNewScratch ? "*SCRATCH*" : volume.name;
         PvrKeep::giveUp(); // the agent may need the drive

@@ -21,7 +21,7 @@ struct WorkKind {
     ObjectReport ClientReports::*report;
     ObjectCounts SESSDESC::*ofSession;
     ObjectCounts SessionTotals::*ofAll;
-    bool isStored; // else it is fetched
+    bool isStored; // the client stores objects; false: it gets them back
 };
 struct Work {
     std::uint32_t objects, failed;
@@ -48,8 +48,8 @@ static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
 
 // ---- The session that writes the summary ---------------------------------------------------------------------------
 
-// Whether the session's own counts are its report: such clients report nothing at their end, or not to this server, or
-// have only this session.
+// Whether the session's own counts replace the client's report: the client sends no report, sends it to another server,
+// or has only this session.
 static bool countsAreItsReport(const SESSDESC& sess)
 {
     constexpr std::uint8_t programInterface = 3; // fixed: sent

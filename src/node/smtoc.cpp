@@ -167,7 +167,7 @@ private:
     std::unique_ptr<tbHandle> places;
     tmTxn loaded{HERE}; // sees only the loaded tables
     TocSets sets;
-    ArchiveObject set; // the open one
+    ArchiveObject set; // the open set
     std::optional<BfSetInput> input;
 };
 } // namespace

@@ -21,7 +21,7 @@ struct Object { // the fields of an object that both kinds of answers have
     Date inserted{}, expires{};
 };
 
-class Place // where its data lies, in one of the forms
+class Place // where an object's data lies, in the form that the client knows
 {
 public:
     Place(NodeSession& node, bool hasOrder) : node(node), place(hasOrder) {}

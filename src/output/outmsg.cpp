@@ -234,7 +234,7 @@ void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_li
 
 void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
-    outStreamDesc* const console = stream ? outReaderAtConsole(*stream) : nullptr; // shown before a block ends
+    outStreamDesc* const console = stream ? outReaderAtConsole(*stream) : nullptr; // gets the message at once
     if (stream) show(console ? *console : *stream, *stream, outMakeMessage(number, inserts));
     issue(number, inserts, false, console);
 }

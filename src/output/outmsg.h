@@ -37,7 +37,7 @@ void outTextf(outStreamDesc* stream, Message<I...> message, const std::type_iden
     outPutText(stream, message.number, {inserts...});
 }
 
-// To the stream, if there is one, and to the server's log. The console shows it only once.
+// A message to the stream, if there is one, and to the server's log. The console shows the message only once.
 template <typename... I>
 void outTextLogf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {

@@ -74,7 +74,8 @@ private:
     const OutStream gathered;
 };
 
-// A parsed record, for all readers that show text: consoles, sessions, the activity log, web pages.
+// A parsed record, for all readers that show text: consoles, sessions, the activity log, web pages. The notes name the
+// kinds of records that have the field.
 struct StreamRecord {
     RecordKind kind = RecordKind::end;
     std::string text;                       // text, question, message: whole lines, no line end after the last one

@@ -38,7 +38,7 @@ struct Column {
         : heading(heading), width(width), alignment(alignment), tag(tag)
     {
     }
-    // With a heading that is not in the message file, such as a column of a SELECT.
+    // A column with a heading that is not in the message file, such as a column of a SELECT.
     constexpr Column(std::string_view text, std::uint16_t width, Alignment alignment = alignLeft, std::uint16_t tag = 0)
         : text(text), width(width), alignment(alignment), tag(tag)
     {

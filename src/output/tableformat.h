@@ -20,7 +20,7 @@ using ShowLines = std::function<void(std::string_view lines)>;
 // with one line per value. A table without rows shows nothing. Each row is shown as soon as it arrives.
 void showTable(outStreamDesc& stream, int width, const ShowLines& show);
 
-// The same for any source of bytes. The source fills a buffer and returns 0 or an error, which becomes the result; -1:
-// the bytes are no table.
+// Shows a table from any source of bytes. The source fills a buffer and returns 0 or an error, which becomes the
+// result; -1: the bytes are no table.
 using TableSource = std::function<int(std::span<std::byte> buffer)>;
 [[nodiscard]] int formatTable(const TableSource& source, int width, const ShowLines& show);

@@ -1,4 +1,4 @@
-// Shared by the trace records and the TRACE commands.
+// The state of the trace, for the trace records and the TRACE commands.
 #pragma once
 
 #include <atomic>

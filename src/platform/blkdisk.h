@@ -22,7 +22,7 @@ enum class BlkCache {
     pass, // pages go straight between the disk and buffers, which must begin at multiples of a page's size
 };
 
-// The volume must exist and hold at least a page.
+// Opens a volume, which must exist and hold at least a page.
 [[nodiscard]] int blkDiskOpen(const std::string& path, BlkCache cache, blkDisk& disk,
                               unsigned mode = fileRead | fileWrite);
 [[nodiscard]] int blkDiskClose(blkDisk& disk);

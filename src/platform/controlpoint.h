@@ -26,9 +26,10 @@ class ControlPoint // for one thread at a time
 public:
     virtual ~ControlPoint() = default;
     [[nodiscard]] virtual bool request(std::uint32_t code,
-                                       std::span<std::byte> record) = 0; // false: see its sense data
+                                       std::span<std::byte> record) = 0; // false: see the record's sense data
 };
 
 inline constexpr const char* controlPointModule = "libquenby.so";
-// 0 or the system's error number; ELIBACC: the module is missing, ELIBBAD: the module has another version.
+// Opens a manager. 0 or the system's error number; ELIBACC: the module is missing, ELIBBAD: the module has another
+// version.
 [[nodiscard]] int controlPointOpen(const std::string& name, std::unique_ptr<ControlPoint>& point);

@@ -1,4 +1,4 @@
-// A copy of the process is made and ended at once by the signal that leaves a core file.
+// Writes a core file while the process goes on: a copy of the process is made, and ended by a signal that dumps it.
 #include "platform/core.h"
 
 #include <signal.h>

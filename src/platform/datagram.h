@@ -11,7 +11,7 @@ class DatagramSocket
 {
 public:
     struct Sender {
-        std::array<std::byte, 16> storage{}; // as the system has it
+        std::array<std::byte, 16> storage{}; // the sender's address in the system's form
         std::string address() const;         // in digits
         int port() const;
     };

@@ -144,9 +144,9 @@ static bool stopDirect(int handle)
 
 int File::close() { return resultOf(::close(std::exchange(handle, -1))); }
 
-static constexpr off_t atPosition = -1; // as the system's calls take it
+static constexpr off_t atPosition = -1; // this offset stands for the file's position
 
-// Drops the bytes that have been moved off the front.
+// Removes bytes that have been transferred from the front of the buffers.
 static void dropFront(std::span<iovec>& buffers, std::size_t bytes)
 {
     while (!buffers.empty() && bytes >= buffers[0].iov_len) {
@@ -249,7 +249,7 @@ int File::makePrivate()
 {
     struct stat status;
     if (fstat(handle, &status) != 0) return errno;
-    return S_ISREG(status.st_mode) ? resultOf(::fchmod(handle, 0600)) : 0; // other programs need a device
+    return S_ISREG(status.st_mode) ? resultOf(::fchmod(handle, 0600)) : 0; // devices stay open to others
 }
 
 bool File::isOfFolder() const

@@ -50,7 +50,7 @@ public:
     // Read and write at an offset, by any number of threads at once; the file's position stays.
     [[nodiscard]] int readAt(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got);
     [[nodiscard]] int writeAt(std::uint64_t offset, std::span<const std::byte> data);
-    // The same for one range of the file that lies in several buffers.
+    // Read and write one range of the file from or to several buffers.
     [[nodiscard]] int readAt(std::uint64_t offset, std::span<const std::span<std::byte>> buffers, std::size_t& got);
     [[nodiscard]] int writeAt(std::uint64_t offset, std::span<const std::span<const std::byte>> data);
 

@@ -17,7 +17,7 @@ struct FileCalls {
     ssize_t (*write)(int handle, const iovec* buffers, int count, off_t offset, int flags);
     int (*sync)(int handle);
     int (*resize)(int handle, off_t bytes);
-    int (*allocate)(int handle, off_t offset, off_t bytes); // answers the error
+    int (*allocate)(int handle, off_t offset, off_t bytes); // returns the error's number
     int (*rename)(const char* from, const char* to);
     int (*link)(int handle, const char* path); // names a file that has no name
     int (*remove)(const char* path);

@@ -25,12 +25,12 @@ struct FileFault {
     std::string name;            // in the path of the file
     int error = EIO;             // 0: only a short transfer, which callers must not notice
     unsigned pass = 1;           // counts these operations from now on
-    bool lasts = false;          // all later ones fail too
+    bool lasts = false;          // all later operations fail, too
     std::size_t bytesBefore = 0; // so many bytes are transferred before the failure
 };
 void fileFail(const FileFault& fault);
 void filesSetSpace(std::uint64_t bytes); // free space for files that grow; counts down
-void filesForgetFaults();                // the failing operations and the limit of space
+void filesForgetFaults();                // ends failing operations and the limit of space
 
 // Simulates a power failure: files go back to their last synced state. Unsynced changes are kept in a journal, so that
 // this process can undo them, or the next one if this one was killed. A process that ends normally removes the journal.

@@ -18,7 +18,7 @@ using MemPiece = std::unique_ptr<char[], MemFree>;
 inline constexpr std::size_t memFromSystem = 132 << 10; // blocks of at least this size are zeroed and start at a page
 [[nodiscard]] MemPiece memTake(std::size_t bytes);
 
-template <typename T> struct MemAllocator { // the same for containers
+template <typename T> struct MemAllocator { // such memory for containers
     using value_type = T;
     MemAllocator() = default;
     template <typename U> MemAllocator(const MemAllocator<U>&) {}

@@ -60,7 +60,7 @@ public:
     void wait(pkMutex& mutex) REQUIRES(mutex);
     // False: the time is over.
     [[nodiscard]] bool waitFor(pkMutex& mutex, std::uint32_t milliseconds) REQUIRES(mutex);
-    [[nodiscard]] bool waitUntil(pkMutex& mutex, std::uint64_t monotonicNs) REQUIRES(mutex); // the same for loops
+    [[nodiscard]] bool waitUntil(pkMutex& mutex, std::uint64_t monotonicNs) REQUIRES(mutex); // up to a fixed time
     void signal();                                                                           // wakes one waiter
     void broadcast();                                                                        // wakes all of them
 

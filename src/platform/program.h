@@ -19,8 +19,8 @@ public:
     [[nodiscard]] int start(const std::string& path);
     // Discards unread output of the program, so that the next line answers this text. EPIPE: the program has ended.
     [[nodiscard]] int write(std::string_view text);
-    // One line without its line end, cut to `longest`. ETIMEDOUT: nothing has come in time; EPIPE: the program has
-    // ended. Text without a line end counts as a line when nothing more comes in that time.
+    // Reads one line without its line end, cut to `longest`. ETIMEDOUT: nothing has come in time; EPIPE: the program
+    // has ended. Text without a line end counts as a line when nothing more comes in that time.
     [[nodiscard]] int readLine(std::string& line, std::size_t longest, std::uint32_t milliseconds);
     // Closes the program's input and waits so long for its end. The program is never killed.
     void end(std::uint32_t milliseconds);

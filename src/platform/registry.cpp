@@ -1,4 +1,5 @@
-// The registry file, kept as lines: a change of a value changes only its line. Keys and names are found in any case.
+// The registry file, kept as lines: a change of a value changes only its line. Capitals and small letters are the same
+// in keys and names.
 #include "platform/registry.h"
 
 #include <strings.h>

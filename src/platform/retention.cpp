@@ -42,7 +42,7 @@ int psFileSetRO(const std::string& path)
     return resultOf(chmod(path.c_str(), status.st_mode & permissions & ~writing));
 }
 
-// Such a file system refuses to rename folders, so a test folder is made and renamed.
+// A write-once file system refuses to rename folders, so this routine makes a test folder and renames it.
 int psIsSLDir(const std::string& folder, bool& isWriteOnce)
 {
     isWriteOnce = false;

@@ -46,7 +46,7 @@ public:
     void releaseShared() RELEASE_SHARED()
     {
         const std::uint32_t before = state.fetch_sub(1);
-        if (before > waiter && (before & sharers) == 1) wake(); // was the last sharer, and a thread waits for it
+        if (before > waiter && (before & sharers) == 1) wake(); // the last sharer has left, and a thread waits
     }
 
 private:

@@ -32,5 +32,6 @@ public:
     // Resets the device, which drops the reservations and settings of other initiators. 0 or the system's error number.
     [[nodiscard]] virtual int reset() = 0;
 };
-// ENOENT; EBUSY: another program has the device open; ENOTTY: the device takes no SCSI commands; EACCES, ...
+// Opens a device by its name. ENOENT; EBUSY: another program has the device open; ENOTTY: the device takes no SCSI
+// commands; EACCES, ...
 [[nodiscard]] int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link);

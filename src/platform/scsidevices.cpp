@@ -1,4 +1,4 @@
-// The system shows each device as a folder with a small file for each property.
+// Finds the devices in the system's folders: each device is a folder with a small file for each property.
 #include "platform/scsidevices.h"
 
 #include <algorithm>

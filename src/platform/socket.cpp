@@ -100,7 +100,7 @@ std::uint16_t Socket::port() const
 {
     Address own;
     if (getsockname(handle, own.get(), &own.size) != 0) return 0;
-    return ntohs(reinterpret_cast<const sockaddr_in*>(&own.storage)->sin_port); // the same place in both versions
+    return ntohs(reinterpret_cast<const sockaddr_in*>(&own.storage)->sin_port); // IPv6 has the port in the same place
 }
 
 int Socket::accept(Socket& connection)
@@ -326,7 +326,7 @@ static void limitNameService()
     res_init();
     _res.retrans = 1;
     _res.retry = 1;
-    _res.options |= RES_NORELOAD; // otherwise the library sometimes resets both
+    _res.options |= RES_NORELOAD; // otherwise the library sometimes resets both limits
 }
 
 std::string socketPeerName(const Socket& connection)

@@ -29,7 +29,7 @@ public:
     // Listens within this machine, at a file that the caller removes at the end, before the socket is closed. The file
     // of a killed process is replaced. A name that begins with "@" has no file, and every process may connect.
     [[nodiscard]] int listenLocal(const std::string& name, LocalAccess access = {});
-    std::uint16_t port() const; // of this side
+    std::uint16_t port() const; // this side's port
     bool hasVersion6() const;
     // Waits for the next connection. An error concerns this machine, not the client: a resource is exhausted, or the
     // socket was shut down.
@@ -38,12 +38,12 @@ public:
 
     [[nodiscard]] int send(std::span<const std::byte> data, std::span<const std::byte> more = {}); // sends all bytes
     static constexpr std::size_t mostPieces = 64;
-    [[nodiscard]] int send(std::span<const std::span<const std::byte>> pieces); // at most this many pieces, completely
+    [[nodiscard]] int send(std::span<const std::span<const std::byte>> pieces); // all bytes; at most mostPieces pieces
     // Waits until some bytes arrive. Bytes that do not fit into `data` go to `ahead`. 0 bytes: the other side sends no
     // more.
     [[nodiscard]] int receive(std::span<std::byte> data, std::span<std::byte> ahead, std::size_t& got);
     std::size_t receiveNow(std::span<std::byte> data); // received bytes; 0: none yet, or the connection has ended
-    bool isClosed() const;                             // by the other side, with nothing left to receive; never waits
+    bool isClosed() const;                             // the other side has closed, and no data is left; never waits
     [[nodiscard]] int sendIfRoom(std::byte byte);      // never waits; without room the byte is dropped
     [[nodiscard]] int sendSome(std::span<const std::byte> data, std::size_t& sent); // as much as has room; never waits
     void shutdown();
@@ -77,7 +77,7 @@ struct SocketPeer {
 SocketPeer socketPeer(const Socket& connection);
 // The network of an address, in which one machine can use any number of addresses: for IPv6 the first 64 bits.
 std::string socketNetworkOf(const std::string& address);
-std::string socketOwnAddress(const Socket& connection); // of this side
+std::string socketOwnAddress(const Socket& connection); // this side's address
 std::string
 socketPeerName(const Socket& connection); // as the name service knows it; empty when it does not answer within seconds
 std::string socketHostName();             // the name of this machine in the network

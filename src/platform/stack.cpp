@@ -104,7 +104,7 @@ std::vector<ProgramRoutine> programRoutines() { return ProgramSymbols().routines
 
 static std::string describe(void* returnAddress, const ProgramSymbols& program)
 {
-    const std::uintptr_t address = reinterpret_cast<std::uintptr_t>(returnAddress) - 1; // within the call
+    const std::uintptr_t address = reinterpret_cast<std::uintptr_t>(returnAddress) - 1; // in the call instruction
     Dl_info info{};
     link_map* module = nullptr;
     char text[64];

@@ -220,7 +220,7 @@ static TerminalInput readPlainLine(std::string& line, int milliseconds)
 {
     if (takeLine(line)) return TerminalInput::line;
     const TerminalInput more = readMore(milliseconds);
-    if (more == TerminalInput::ended && !terminal.typed.empty()) terminal.typed += '\n'; // the last line may end so
+    if (more == TerminalInput::ended && !terminal.typed.empty()) terminal.typed += '\n'; // a last line may lack its end
     if (takeLine(line)) return TerminalInput::line;
     return more == TerminalInput::ended ? more : TerminalInput::nothing;
 }

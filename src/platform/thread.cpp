@@ -24,7 +24,7 @@ int threadStart(Routine routine, pthread_t& thread)
     std::unique_ptr<Routine> start(new (std::nothrow) Routine(std::move(routine)));
     if (!start) return ENOMEM;
     const int error = pthread_create(&thread, nullptr, runRoutine, start.get());
-    if (error == 0) start.release(); // the thread frees it
+    if (error == 0) start.release(); // the new thread frees this object
     return error;
 }
 

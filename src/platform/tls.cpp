@@ -193,7 +193,8 @@ template <typename Call> std::string TlsConnection::repeat(const Call& call, std
     }
 }
 
-// Checks the host's name in its certificate. A chain with one certificate means that this one is trusted itself.
+// Checks the host's name in its certificate. If the chain has only one certificate, that is itself in the list of
+// trusted ones.
 std::string TlsConnection::checkHost(const std::string& host)
 {
     const Locked lock(mutex);

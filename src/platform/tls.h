@@ -56,7 +56,7 @@ public:
     TlsConnection& operator=(const TlsConnection&) = delete;
 
     // Must be the first call. A client gives the name of the host. A certificate that is itself in the trusted file is
-    // valid for any host; all others must be issued for this one.
+    // valid for any host; all others must be issued for the host that is named here.
     [[nodiscard]] std::string handshake(std::uint32_t milliseconds, const std::string& host = {});
 
     // Waits until some bytes arrive; 0: the other side has ended its data.

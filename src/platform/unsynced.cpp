@@ -1,5 +1,5 @@
-// The journal has a record for each change, in the order of the writes. After a sync, another record marks the older
-// ones as safe. When no unsynced change is left, the journal is emptied.
+// The journal of unsynced changes. It has a record for each change, in the order of the writes. After a sync, another
+// record marks the older ones as safe. When no unsynced change is left, the journal is emptied.
 #include "platform/unsynced.h"
 
 #ifdef KORB_POINTS
@@ -26,7 +26,7 @@ struct UnsyncedRecord {
     std::uint64_t length = 0; // of the data after the path; of `renamed`: length of the new path
     std::uint64_t fileSize = 0;
 };
-static constexpr std::uint64_t ofDevice = ~std::uint64_t{0}; // a device, which has no file size
+static constexpr std::uint64_t ofDevice = ~std::uint64_t{0}; // the fileSize of a device, which has none
 
 [[noreturn]] static void fail(const std::string& path)
 {
@@ -157,7 +157,7 @@ static std::map<std::string, UndoList> readJournal(std::string_view journal)
         case UnsyncedRecord::dropped:
             std::erase_if(list, [&](const Undo& undo) { return undo.number <= record.number; });
             break;
-        case UnsyncedRecord::renamed: // the name is permanent then, the content is not
+        case UnsyncedRecord::renamed: // after a rename the name is permanent, the content is not
             std::erase_if(list, [&](const Undo& undo) { return undo.isNew; });
             files[bytes] = std::move(list);
             [[fallthrough]];

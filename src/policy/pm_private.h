@@ -1,4 +1,4 @@
-// Shared by the files for policy.
+// The locks, the directory of domains, and other parts that only the files of this folder use.
 #pragma once
 
 #include <string_view>
@@ -8,7 +8,7 @@
 #include "policy/policy.h"
 
 enum class PmLock : std::uint32_t { domain = 15001, className = 15010, attributes = 15020 };
-// Exclusive, until the transaction ends. admLockConflict.
+// Takes the lock exclusively until the transaction ends. admLockConflict.
 [[nodiscard]] AdmAnswer pmLock(tmTxnDesc* txn, PmLock lock, std::string_view name = {});
 
 extern Directory<Policy> policyDirectory;       // all domains, also those without an active set

@@ -1,5 +1,5 @@
-// Policy is small: it is read whole, and each row is corrected and written again where it is wrong. Rows on which
-// others rely are checked first.
+// Audits the tables of policy. They are small: all rows are read, and those that are wrong are corrected and written
+// again. Rows on which others rely are checked first.
 #include "policy/pmaudit.h"
 
 #include <tuple>
@@ -13,7 +13,7 @@
 namespace
 {
 using SetKey = std::pair<std::string, std::string>;                 // domain and set
-using ClassKey = std::tuple<std::string, std::string, std::string>; // and class
+using ClassKey = std::tuple<std::string, std::string, std::string>; // domain, set and class
 
 class PolicyAudit
 {

@@ -1,5 +1,5 @@
-// The start of policy, and which nodes belong to which domain. A domain that has nodes cannot be deleted, so its count
-// of them changes with each node that comes or goes, under the lock of the domain.
+// The start of policy, and which nodes belong to which domain. A domain that has nodes cannot be deleted, so its node
+// count changes with each node that comes or goes, under the lock of the domain.
 #include "policy/pmdomain.h"
 
 #include <set>

@@ -1,5 +1,5 @@
-// Policy domains: groups of nodes that are served by the same rules. Every node belongs to one of them, which must have
-// an active policy set by then. A domain knows how many nodes it has.
+// Policy domains: groups of nodes that are served by the same rules. Every node belongs to one domain, which must have
+// an active policy set when the node enters it. A domain knows how many nodes it has.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +11,7 @@
 class tmTxnDesc;
 
 // Start step of a server, after its administration: enters the default policy in a new database, then keeps all active
-// policy in memory. 0, or the cause has been told.
+// policy in memory. 0, or another value after a message.
 int pmInit();
 void pmHalt();
 
@@ -22,7 +22,7 @@ void pmHalt();
 // admNoDomain; admNoPolicySet: the domain was never activated; admLockConflict, ...
 [[nodiscard]] AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
 [[nodiscard]] AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
-[[nodiscard]] AdmAnswer pmRemoveNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId); // admNoNode: it is in none
+[[nodiscard]] AdmAnswer pmRemoveNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId); // admNoNode: the node is in no domain
 
 std::string pmDomainNameForNode(std::uint32_t nodeId); // empty: there is no such node
 

@@ -1,5 +1,5 @@
-// Fields that can contain each other: a length of two bytes that counts itself, a code of two bytes, and the value. All
-// numbers have their highest byte first. Codes and order are fixed: clients read them.
+// Encodes policy for clients. A field is a length of two bytes that counts itself, a code of two bytes, and the value,
+// which can consist of fields. All numbers have their highest byte first. Codes and order are fixed: clients read them.
 #include "policy/pmencode.h"
 
 #include "kernel/bytes.h"

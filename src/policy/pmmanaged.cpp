@@ -1,4 +1,4 @@
-// When a managed domain is replaced by a new version, it stays activated, and the set that is in force stays as it is.
+// Sends and receives managed domains. A replaced domain stays activated, and its set in force stays as it is.
 #include "policy/pmmanaged.h"
 
 #include "command/operands.h"

@@ -19,7 +19,7 @@ PoolIds pmDecodePools(std::string_view bytes);
 std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& domain); // sorted
 
 bool pmTestActiveDataPool(std::int32_t pool);                                      // whether any domain lists the pool
-std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool);             // the nodes of those domains, by id
+std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool);             // nodes whose domains list the pool
 [[nodiscard]] AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool); // removes the pool from all lists
 
 // Replaces the pool's name in the classes and copy groups of all domains.

@@ -19,8 +19,8 @@ AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change)
     return admAnswerOfTable(policyDomains.update(txn, domain, &PolicyDomain::pending));
 }
 
-// Objects are bound to classes by these ids. The name is locked until the transaction ends, since the id of a new name
-// is void when that is undone.
+// Objects are bound to classes by these ids. The name is locked until the transaction ends: if the transaction is
+// undone, the id of a new name is void.
 AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id)
 {
     if (const AdmAnswer answer = pmLock(txn, PmLock::className, className)) return answer;
@@ -130,13 +130,13 @@ AdmAnswer pmCopyInside(tmTxnDesc* txn, const ManagementClass& from, const Manage
     return admAnswerOfTable(copy(txn, copyGroups, move, from.domain, from.set, from.name));
 }
 
-template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&... key) // of a domain or a set
+template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&... key) // all inside a domain or a set
 {
     const int rc = removeAll(txn, copyGroups, key...);
     return rc ? rc : removeAll(txn, managementClasses, key...);
 }
 
-// Takes the domain from the administrators who have rights over it. They must not have them over a later domain of the
+// Takes the domain from the administrators who have rights over it. The rights must not pass to a later domain of the
 // same name.
 static AdmAnswer revokeRights(tmTxnDesc* txn, const std::string& domain)
 {
@@ -211,7 +211,7 @@ AdmAnswer pmActivate(tmTxnDesc* txn, PolicyDomain& domain, PolicySet& set, const
     domain.defaultClass = standard.name;
     domain.defaultClassId = standard.id;
     domain.activated = domain.changed = stamp.date;
-    if (domain.changedBy != admConfigManager) domain.changedBy = stamp.by; // else it would no longer be managed
+    if (domain.changedBy != admConfigManager) domain.changedBy = stamp.by; // else the domain would no longer be managed
     domain.pending.reset();
     rc = policyDomains.remove(txn, domain);
     if (!rc) rc = policyDomains.insert(txn, domain);

@@ -37,19 +37,19 @@ struct PolicySet {
     std::string defaultClass{};
     Date changed{};
     std::string changedBy{};
-    bool isPending = false; // changed since it was activated, as in the next rows
+    bool isPending = false; // changed since the last activation
 };
 extern const Table<PolicySet> policySets;
 
 enum class SpaceTechnique : std::uint16_t { automatic = 1, selective = 2, none = 3 }; // fixed: stored
 struct ManagementClass {
     std::string domain{}, set{}, name{}; // the key
-    std::uint32_t id = 0;                // of the name, in whatever domain: objects keep it
+    std::uint32_t id = 0;                // belongs to the name, in all domains: objects keep it
     std::string description{};
     Date changed{};
     std::string changedBy{};
     SpaceTechnique technique = SpaceTechnique::none;
-    std::uint16_t migrateAfterDays = 0; // without use
+    std::uint16_t migrateAfterDays = 0; // days without use
     std::uint16_t needsBackup = 1;      // before an object migrates: 1 yes, 2 no
     std::string migrationPool = "SPACEMGPOOL";
     bool isPending = false;
@@ -60,7 +60,7 @@ enum class CopyType : std::uint16_t { backup = 1, archive = 2 }; // these are fi
 enum class CopyMode : std::uint16_t { modified = 1, absolute = 2 };
 enum class Serialization : std::uint16_t { fixed = 1, sharedFixed = 2, sharedDynamic = 3, dynamic = 4 };
 inline constexpr std::uint16_t pmNoLimit = 10000, pmKeepForever = 32767; // versions and their days; days of archives
-inline constexpr std::uint16_t pmOnCommand = 10000;                      // a frequency
+inline constexpr std::uint16_t pmOnCommand = 10000;                      // as a frequency: only on command
 
 struct CopyGroup {
     std::string domain{}, set{}, className{}; // the key, with the next two
@@ -70,7 +70,7 @@ struct CopyGroup {
     std::uint16_t frequencyDays = 0;
     CopyMode mode = CopyMode::modified;
     Serialization serialization = Serialization::sharedFixed;
-    std::optional<std::uint16_t> versionsExisting{}, versionsDeleted{}; // these four are of backups
+    std::optional<std::uint16_t> versionsExisting{}, versionsDeleted{}; // these four are only for backups
     std::optional<std::uint16_t> extraDays{}, onlyDays{};
     std::uint16_t archiveDays = 365;
     std::string pool{};

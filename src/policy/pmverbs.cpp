@@ -1,5 +1,5 @@
-// Older peers get definitions that they do not know in a form that keeps files longer, never shorter. When there is no
-// such form, that is logged.
+// Sends and receives policy. Older peers get rules that they do not know in a form that keeps files longer, never
+// shorter. When there is no such form, that is logged.
 #include "policy/pmverbs.h"
 
 #include "messages/server.h"
@@ -96,7 +96,7 @@ static void putClass(VerbBuilder& verb, const ManagementClass& one)
 }
 
 static constexpr std::uint16_t noLeastDays = 65534;
-static constexpr std::uint16_t oldKeepForever = 10000; // in the older form
+static constexpr std::uint16_t oldKeepForever = 10000; // in the older verbs
 
 static std::uint16_t archiveDaysFor(VerbCode code, const CopyGroup& group)
 {

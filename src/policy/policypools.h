@@ -9,11 +9,11 @@
 
 struct PolicyPool {
     std::int32_t id = 0;
-    unsigned format = 0; // of its data
+    unsigned format = 0; // the format of the pool's data
     bool isPrimary() const { return id > 0; }
     bool isActiveData() const { return id < -999999; }
     bool isCopy() const { return id < 0 && !isActiveData(); }
     bool takesContents() const { return format == 0 || format == 2; } // tables of contents need their own format
 };
 [[nodiscard]] int pmFindPool(tmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool); // TbRc
-std::string pmPoolName(tmTxnDesc* txn, std::int32_t id); // empty: there is none
+std::string pmPoolName(tmTxnDesc* txn, std::int32_t id); // empty: no pool has this id

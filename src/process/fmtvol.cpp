@@ -1,5 +1,5 @@
-// A new volume file is filled with zeros to its end. The first sync of a page that was only allocated takes twice the
-// time, and commits would have to wait for that.
+// Makes the files of new volumes, and fills them with zeros: the first sync of a page that was only allocated takes
+// twice the time, and commits would have to wait for that.
 #include "process/fmtvol.h"
 
 #include <cerrno>

@@ -41,7 +41,7 @@ public:
     psVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes);
     std::string text() override;
     void cancel() override { state = FormatState::cancelling; }
-    bool advance(FormatState to); // false: it was cancelled
+    bool advance(FormatState to); // false: the process was cancelled
     bool isNew() const;           // no file or folder has this name, and no other process makes one
     // Tells the stream that the volume's folder will be made, since a new folder can mean that a disk is not mounted.
     void tellNewFolder(outStreamDesc* out) const;
@@ -65,7 +65,7 @@ void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); /
 
 // ---- Volumes that the system adds by itself ------------------------------------------------------------------------
 
-class psVolumeGrowth final : public procStatus // shows the newest of its files, and cancels all of them
+class psVolumeGrowth final : public procStatus // the process of one growth: shows the newest file, and cancels all
 {
 public:
     std::string text() override;

@@ -65,14 +65,14 @@ void ProcessTable::add(const ProcessPointer& process)
 {
     const Locked lock(mutex);
     process->number = ++lastNumber;
-    if (admIsHalting()) process->status->end = End::interrupted; // procHalt may have passed over the table already
+    if (admIsHalting()) process->status->end = End::interrupted; // procHalt may have cancelled all others already
     processes.push_back(process);
 }
 
 void ProcessTable::remove(const ProcessPointer& process, bool success)
 {
     const Locked lock(mutex);
-    if (!success && process->work && !process->foreground) process->work->hasFailed = true; // else the caller knows
+    if (!success && process->work && !process->foreground) process->work->hasFailed = true; // a foreground caller knows
     std::erase(processes, process);
     processEnded.broadcast();
 }

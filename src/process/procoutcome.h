@@ -10,4 +10,5 @@
 void procSetOutcome(std::string text);
 
 bool procAreAtWork(const std::shared_ptr<BegunWork>& work);
-[[nodiscard]] bool procWaitForSuccess(const std::shared_ptr<BegunWork>& work); // waits for their end; false: one failed
+// Waits for the end of the processes. False: one has failed.
+[[nodiscard]] bool procWaitForSuccess(const std::shared_ptr<BegunWork>& work);

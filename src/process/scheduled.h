@@ -10,7 +10,7 @@
 #include "kernel/date.h"
 
 struct BegunWork {                       // the processes that a command has begun, for a caller that waits for them
-    std::atomic<bool> hasFailed = false; // at least one process
+    std::atomic<bool> hasFailed = false; // at least one process has failed
     std::atomic<bool> hasHalted = false; // the command has halted the server
 };
 

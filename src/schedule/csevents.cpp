@@ -1,4 +1,4 @@
-// Events are found by their key: node, schedule and start. Walks go over whole groups of them at once.
+// Lists and deletes events, a group at a time: a group has the events of one node and one schedule.
 #include "schedule/csevents.h"
 
 #include <atomic>

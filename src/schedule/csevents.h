@@ -15,13 +15,13 @@ inline constexpr std::int32_t csMissed = -99; // as the result of an event
 
 struct EventStatusRow {
     EventStatus status;
-    const char* text; // of the SQL table
+    const char* text; // in the SQL table
     Message<> word;
-    int code; // that programs know
+    int code; // the number by which programs know the status
 };
 const EventStatusRow& csStatusRow(EventStatus status); // an unknown status has a row, too
 inline Message<> csStatusWord(EventStatus status) { return csStatusRow(status).word; }
-Message<> csReason(const ScheduleEvent& event); // of its result
+Message<> csReason(const ScheduleEvent& event); // the reason for the event's result
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
@@ -31,7 +31,7 @@ struct EventQuestion {
     std::set<std::uint32_t> nodes{};            // none: all
     bool ofClients = true, ofServer = true;
 };
-struct ShownEvent : ScheduleEvent { // with its status of now
+struct ShownEvent : ScheduleEvent { // an event with its present status
     bool hasRow = false;
     bool isAssociated = true; // the node still has the schedule
     std::string nodeName{};
@@ -56,13 +56,13 @@ private:
     tmTxnDesc* const txn;
     const EventQuestion question;
     const Date now, deletedBefore;
-    enum { others, all, over } phase = others;
-    ScheduleEvent group{}; // the last one of the others
+    enum { others, all, over } phase = others; // others: events of nodes that no longer have the schedule
+    ScheduleEvent group{};                     // the last group that was read in the phase `others`
     struct Plan {
         Schedule schedule;
-        Date deadline; // of its next window; others may begin before that
+        Date deadline; // the end of the schedule's next window; further windows may begin before that
     };
-    std::map<std::tuple<Date, std::string, std::string>, Plan> plans; // by the begin of that window
+    std::map<std::tuple<Date, std::string, std::string>, Plan> plans; // by the begin of the schedule's next window
     std::vector<ShownEvent> ready;                                    // the last one comes first
 };
 

@@ -95,7 +95,7 @@ struct RunningCommand {
         }
         lookAgain();
     }
-    void awaitProcesses() // the schedule's next command can begin
+    void awaitProcesses() // meanwhile the schedule's next command can begin
     {
         {
             const Locked locked(mutex);
@@ -262,7 +262,7 @@ static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
         outMsgf(ADM_ADMIN_NOT_REGISTERED, schedule.changedBy);
     else
         result = runCommand(schedule, work, hasFailed);
-    if (!hasFailed && procAreAtWork(work)) { // for days, if a tape is not mounted
+    if (!hasFailed && procAreAtWork(work)) { // the processes can work for days, if a tape is not mounted
         keepEnd(entry, {});
         runs.awaitProcesses();
     }
@@ -270,7 +270,7 @@ static void CsRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
         hasFailed = true;
         outMsgf(CS_SCHCMD_COMPLETE_FAILURE, schedule.name);
     }
-    if (hasFailed && admIsHalting() && !work->hasHalted) return; // begins again after the next start
+    if (hasFailed && admIsHalting() && !work->hasHalted) return; // the command begins again after the next start
     keepEnd(entry, hasFailed && result == RC_OK ? int{RC_ERROR} : result, hasFailed);
 }
 
@@ -353,7 +353,7 @@ static Date nextStep(const PendingEntry& entry)
 // again.
 static bool treat(PendingEntry entry, Date now)
 {
-    if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // the plan goes on at its end
+    if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // goes on at the command's end
     if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
@@ -401,7 +401,7 @@ CsPace::~CsPace()
     if (restMs) pkDelayThread(static_cast<std::uint32_t>(std::min(restMs, longestMs)));
 }
 
-// The clock can be set meanwhile, so no rest is long.
+// Each wait is short, since the clock can be set meanwhile.
 bool csWaitUntil(Date next, std::uint64_t& lastChange)
 {
     static constexpr std::int64_t longestSeconds = 30;

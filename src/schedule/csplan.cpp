@@ -1,4 +1,4 @@
-// The rows that hang on a schedule. Each node has at most one entry of it in the plan.
+// Changes the nodes of schedules, and the plan. A node has at most one entry in the plan for each schedule.
 #include "schedule/csplan.h"
 
 #include "admin/scripts/scripts.h"

@@ -19,16 +19,16 @@
 [[nodiscard]] int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last = {});
 [[nodiscard]] int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                        std::uint32_t node);
-[[nodiscard]] int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule); // for all its nodes
+[[nodiscard]] int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule); // for all nodes of the schedule
 
-// Nodes that have the schedule already only get a new plan, and are not among the added ones.
+// Gives the schedule to nodes. Those that have it already get a new plan, and are not among the added ones.
 [[nodiscard]] int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
                                     const std::string& by, std::vector<std::uint32_t>& added);
 [[nodiscard]] int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule,
                                        const std::vector<std::uint32_t>& nodes, std::vector<std::uint32_t>& removed);
 bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // of a command of the server
 
-[[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with all that belongs to it
+[[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with all rows of the schedule
 
 // The names of the active server commands that run with this administrator's rights, or run a script line that the
 // administrator has changed since; and of the schedules of a domain that a node has. Both TbRc.

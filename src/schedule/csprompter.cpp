@@ -139,7 +139,7 @@ static int readAddresses(tmTxnDesc* txn, std::vector<PromptAddress>& addresses)
     return rc;
 }
 
-static bool isLocked(const Node& node) // with a message, once
+static bool isLocked(const Node& node) // reported once
 {
     if (!node.isLocked) return false;
     const Locked locked(mutex);
@@ -147,7 +147,7 @@ static bool isLocked(const Node& node) // with a message, once
     return true;
 }
 
-static Date callDueNodes() // returns when the prompter has to look again
+static Date callDueNodes() // returns the time of the next look
 {
     static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 60; // a node can get another address
     const Date now = LocalDate();

@@ -25,7 +25,7 @@ static std::atomic<int> sessionsInUse;
 int csStartSession()
 {
     static constexpr int tooMany = -1, notNow = 13;
-    if (isStorageAgent()) return 0; // which only moves the data of a session that the server has admitted
+    if (isStorageAgent()) return 0; // the agent only moves data, for sessions that its server has admitted
     if (!csIsManagerActive()) {
         smTell(CS_SESS_DENIED_INACTIVE);
         return notNow;

@@ -43,13 +43,13 @@ enum class ScheduleAction : std::uint32_t {
 
 // Sets of the enhanced style, as they are stored and sent: bit 0 is the highest one of the first byte.
 using DaySet = std::string;
-inline constexpr unsigned csAny = 0;                                     // stands for "any" in all of these sets
-inline constexpr unsigned csLastDay = 31;                                // and before it those that count from the end
-inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5;               // of the month
+inline constexpr unsigned csAny = 0;                       // stands for "any" in all of these sets
+inline constexpr unsigned csLastDay = 31;                  // of the month; the numbers below it are the days before
+inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5; // of the month
 inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3; // and the days that follow
 inline bool csHas(const DaySet& set, unsigned bit) { return bit / 8 < set.size() && set[bit / 8] & (0x80 >> bit % 8); }
-void csAdd(DaySet& set, unsigned bit); // which it has room for
-bool csAllowsAny(const DaySet& set);   // also an empty one
+void csAdd(DaySet& set, unsigned bit); // the set must have room for the bit
+bool csAllowsAny(const DaySet& set);   // true also for an empty set
 DaySet csAnyOf(std::size_t bytes);
 
 struct Schedule {
@@ -78,7 +78,7 @@ struct Schedule {
 };
 extern const Table<Schedule> schedules;
 
-struct Association { // a node that runs a schedule; of a command of the server: that it is active
+struct Association { // a node that runs a schedule. For a command of the server: the command is active
     std::string domain{}, schedule{};
     std::uint32_t node = 0; // the key, with the two before
     Date since{};
@@ -93,7 +93,7 @@ struct PendingEntry { // the window that a node has to use next
     std::uint16_t priority = 0;
     Date deadline{};
     std::optional<Date> unreported{}; // the previous window, if its work has begun and its end was never reported
-    std::optional<std::uint32_t> affinity{}; // of the sessions that work for it
+    std::optional<std::uint32_t> affinity{}; // the cluster of the sessions that work for this window
 };
 extern const Table<PendingEntry> pendingEntries;
 
@@ -106,7 +106,7 @@ enum class EventStatus : std::uint32_t { // fixed: stored
     completed = 32,
     failedForGood = 64,
     inProgress = 128,
-    future = 4096, // these three are never stored
+    future = 4096, // the values from here on are never stored
     pending = 8192,
     uncertain = 16384,
 };
@@ -118,7 +118,7 @@ struct ScheduleEvent { // what became of a window
     Date deadline{};
     EventStatus status = EventStatus::started;
     std::int32_t result = 0;
-    std::optional<std::uint32_t> isNoted{}; // a message about the missing report of its end was logged
+    std::optional<std::uint32_t> isNoted{}; // the missing report of the window's end was logged
 
     bool isOpen() const // the work has begun, and its end was not reported yet
     {

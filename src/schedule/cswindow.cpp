@@ -67,8 +67,8 @@ static Date onClocks(Date date)
     return shown < date ? AddSeconds(date, SecondsBetween(date, shown)) : shown;
 }
 
-// The window that begins then. It ends at least a minute before the next one can begin, or just when that begins if
-// there is no more than a minute between them. None: local clocks skip its start, and the next window begins as soon.
+// The window that begins at `planned`. It ends at least a minute before the next window can begin, at `following`; if
+// both begin within a minute, it ends at `following`. None: local clocks skip the start up to the next window.
 static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date following)
 {
     const Date start = onClocks(planned);

@@ -1,5 +1,4 @@
-// When schedules run. Times are those of the place. A monthly schedule of the 31st runs on the last day of shorter
-// months.
+// When schedules run. Times are local. A monthly schedule of the 31st runs on the last day of shorter months.
 #pragma once
 
 #include "schedule/cstables.h"
@@ -9,16 +8,16 @@ std::uint32_t csDayOfWeek(Date date); // 0: Sunday
 
 bool csRunsSeveralTimesADay(const Schedule& schedule);
 bool csFitsPeriod(const Schedule& schedule); // of the classic style: a window must be over before the next one
-// Of the enhanced style, what its sets must not do: count days both in the month and in its weeks; name the weekdays or
-// the weekend without saying at which end of the month; name only days that never come.
+// Three faults of schedules in the enhanced style: their sets count days both in the month and in its weeks; name the
+// weekdays or the weekend without saying at which end of the month; name only days that never come.
 bool csCountsTwice(const Schedule& schedule);
 bool csLacksEndOfMonth(const Schedule& schedule);
 bool csNeverComes(const Schedule& schedule);
 
 struct ScheduleWindow {
-    Date start{}, deadline{}; // forever: it never closes
+    Date start{}, deadline{}; // forever: the window never closes
     bool isNone() const { return start.isNone(); }
 };
-// The window that is open then, or the next one. None: the schedule has run for the last time, has expired by the
+// The window that is open at `now`, or the next one. None: the schedule has run for the last time, has expired by the
 // window's start, or names no day that comes within four years. Windows of one schedule never overlap.
 ScheduleWindow CsComputeNextExecution(const Schedule& schedule, Date now);

@@ -23,7 +23,7 @@
 
 // ---- Languages -----------------------------------------------------------------------------------------------------
 
-// Clients that know more of languages than a name send a record of bytes.
+// A byte of the record in which newer clients describe their language. Older clients send only its name.
 static unsigned languageByte(const SESSDESC& sess, std::size_t index)
 {
     return index < sess.languageRecord.size() ? static_cast<unsigned char>(sess.languageRecord[index]) : 0;
@@ -85,7 +85,7 @@ private:
 };
 } // namespace
 
-// A peer that is gone needs no more output, so the command can stop.
+// Sends the collected output. If that fails, the session is aborted, which also ends the command.
 void OutputSender::send()
 {
     verbWriteHeader(verb.data(), VB_AdmCmdResp, used);
@@ -140,7 +140,7 @@ template <std::size_t size> std::array<std::byte, size> OutputSender::pass()
     return head;
 }
 
-// The first text begins the document, unless it is one itself.
+// Passes a text on. Before the first one goes the head of the XML document, unless the text is a document itself.
 void OutputSender::passText(RecordKind kind)
 {
     static constexpr std::string_view mark = "<?xml";

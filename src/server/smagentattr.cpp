@@ -161,7 +161,7 @@ static void tellSessionKey(const SESSDESC& agent, Question question, Record& rec
     for (const Session& sess : smSessions()) {
         const Locked locked(sess->mutex);
         if (sess->kind == SessionKind::admin && sess->id == question[reqName] && sess->owner == mark)
-            record.assign(sess->key.bytes().begin(), sess->key.bytes().end()); // the newest one
+            record.assign(sess->key.bytes().begin(), sess->key.bytes().end()); // the newest session counts
     }
 }
 
@@ -208,7 +208,7 @@ static std::uint32_t noteCancelled(SESSDESC&, Question question, Record&)
 struct QuestionRow {
     AgentQuestion kind;
     std::uint32_t (*answer)(SESSDESC& sess, Question question,
-                            Record& record); // AdmAnswer; with one there is no record
+                            Record& record); // AdmAnswer; if not 0, there is no record
 };
 static constexpr QuestionRow questions[] = {
     {AgentQuestion::settings, answerSettings},
@@ -241,7 +241,7 @@ bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb)
         .set(kind, answerTo(row->kind))
         .set(agentRecord, record);
     const bool isSent = SmSendVerb(sess, answer) == 0;
-    wipeMemory(record); // it can hold a password
+    wipeMemory(record); // the record can hold a password
     wipeMemory(answer.finish());
     return isSent;
 }

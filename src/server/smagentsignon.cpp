@@ -1,6 +1,5 @@
-// Sessions in which a storage agent speaks for one of its clients. The agent has proved who it is; then it tells once
-// whose session this is, and from then on it is that client's. The other verbs that only agents send
-// are answered here, too.
+// Sessions that a storage agent opens for its clients. The agent signs on, and then names the client to which the
+// session belongs from then on. The other verbs that only agents send are answered here, too.
 #include "command/admres.h"
 #include "messages/lanfree.h"
 #include "nas/na.h"
@@ -27,7 +26,7 @@ static void DoSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
         return smTell(SM_STA_DOWNLEVEL, sess.id);
     const RelayedClient client{verb[isAdmin] ? std::string(verb[userId]) : std::string(), verb[sessNum],
                                keySizeOf(verb[encKeyType])};
-    const bool moves = verb[osLevel] == "LANFREE"; // the client's data, where it reaches the volumes
+    const bool moves = verb[osLevel] == "LANFREE"; // the agent moves the client's data, where it reaches the volumes
     if (moves) signOn.agent = smMakeAgent(sess);
     smRunRelayed(sess, SmRecvVerb(sess), client, signOn);
 }

@@ -1,6 +1,6 @@
 // Changes of the inventory that storage agents pass on. An agent sends each change twice: as its client's verb, which
 // has the object, and as an entry of its own, which has what the agent has made of it. First come all verbs, then their
-// entries in the same order. They are made as those of this server's own clients, all of them or none.
+// entries in the same order. Either all changes of a batch are made, or none.
 #include "inventory/imchange.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -35,7 +35,7 @@ struct ObjectFields {
     VerbNumber<std::uint8_t> type;
     VerbText high, low;
 };
-// Most verbs have these in the same places, and behind them the copy group.
+// The places of the object's fields in most verbs; the copy group follows them.
 static constexpr ObjectFields usualFields{vb::BackDel::fsId, vb::BackDel::objType, vb::BackDel::hl, vb::BackDel::ll};
 
 static ImObjectDesc objectOf(const PassedOn& change, const ObjectFields& fields)
@@ -313,6 +313,6 @@ std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch)
     const StaTables turn(txn); // the agent's other sessions wait
     const std::uint32_t answer = isSound ? answerFor(changes->apply(txn)) : failed;
     TRACE(DBNETDB, "%zu changes of the inventory by %s: %u.", verbs.size() / 2, sess.id.c_str(), answer);
-    if (answer) tmCondemn(txn); // its agent must not commit a part of them
+    if (answer) tmCondemn(txn); // the agent must not commit only some of the changes
     return answer;
 }

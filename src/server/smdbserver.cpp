@@ -141,7 +141,7 @@ private:
     }
 
     static inline pkMutex mutex{"sessions of agents"};
-    static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex); // by agent; 0: it was here before
+    static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex); // by agent; 0: all sessions ended
     SESSDESC& sess;
 };
 } // namespace
@@ -153,7 +153,7 @@ void SmDatabaseServerSession(SESSDESC& sess, SignOn&)
     do {
         verb = SmRecvVerb(sess);
     } while (verb && verb.code() != VB_SignOff && serve(sess, verb));
-    if (!verb) smSetSessInTxn(sess); // an agent that goes without a word is told as lost
+    if (!verb) smSetSessInTxn(sess); // reports a session that has ended without a sign-off as broken
 }
 
 // ---- Display -------------------------------------------------------------------------------------------------------

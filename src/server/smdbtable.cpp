@@ -72,7 +72,7 @@ class TableOperation
 public:
     TableOperation(const Verb& verb, bool wantsRow) : verb(verb), wantsRow(wantsRow) {}
 
-    TbRc run(const StaTxn& txn); // when it opens a table, it writes the handle and the numbers of columns into the verb
+    TbRc run(const StaTxn& txn); // opening a table also writes its handle and the numbers of columns into the verb
     bool hasRow() const { return fetched.size() > 0; }
     const tbRow& found() const { return fetched; }
     const std::string& tableName() const { return name; }
@@ -270,7 +270,7 @@ static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, co
 bool DoTableOperation(SESSDESC& sess, const Verb& verb)
 {
     TableOperation operation(verb, true);
-    const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex])); // its use of the transaction is over now
+    const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex])); // releases the transaction at once
     write(verb, rc, static_cast<std::uint32_t>(result));
     if (result == tbOk && operation.hasRow()) return sendRow(sess, verb, operation.tableName(), operation.found());
     return SmSendVerb(sess, verb.bytes()) == 0;

@@ -1,5 +1,5 @@
 // Events of other servers, for which this one is the event server. The rules for the sender say which receivers here
-// get them; each tells the names of all servers that it came through.
+// get them; each event has the names of all servers that have passed it on.
 #include "admin/events/eventrules.h" // who gets which events
 #include "command/admtables.h"
 #include "kernel/convert.h"
@@ -29,7 +29,7 @@ static bool isLogged(const Event& event)
     for (const LogEntry& entry : activityLog.scanBackwards(txn, rc)) {
         if (entry.date < oldest) break;
         if (entry.node == event.node && entry.origin == LogOrigin::server)
-            return entry.number == event.number && event.text.ends_with(entry.text); // a long one has several entries
+            return entry.number == event.number && event.text.ends_with(entry.text); // a long text has several
     }
     return false;
 }

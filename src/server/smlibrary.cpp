@@ -77,7 +77,8 @@ void SmLibraryServerSession(SESSDESC& sess, SignOn&)
 
 // ---- Owners of volumes ---------------------------------------------------------------------------------------------
 
-// An agent keeps sessions with its server's database for as long as it runs.
+// Whether the name is that of a running storage agent of this server. Such an agent always has a session with the
+// server's database.
 static bool isStorageAgentOfThisServer(const std::string& name)
 {
     const std::vector<Session> all = smSessions();
@@ -247,8 +248,8 @@ static bool DoVolumeUsed(LibrarySession& session, const Verb& verb)
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
-// Whether the peer may end the session: any one for the server of this storage agent, else only those that work for the
-// peer.
+// Whether the peer may end the session. A storage agent's own server may end any session there, other peers only
+// sessions that work for them.
 static bool mayCancel(const LibrarySession& session, const SESSDESC& target)
 {
     if (isStorageAgent() && session.peer() == options.agentServerName.get()) return true;

@@ -26,12 +26,12 @@ enum LibraryReason : std::uint8_t { // fixed: sent; why a request is refused
 
 struct LibrarySession {
     SESSDESC& sess;
-    std::uint64_t confirmsSinceNs = 0; // the first one of a row of confirmations; 0: the last request was another one
+    std::uint64_t confirmsSinceNs = 0; // time of the first of several confirmations in a row; 0: none
 
     const std::string& peer() const { return sess.id; }
     // The peer has gone, so that it would never get an answer.
     bool isOver() const { return smHasEnded(sess) || sess.connection->isClosed(); }
-    // These answer whether the session goes on.
+    // The next routines answer whether the session goes on.
     [[nodiscard]] bool send(VerbBuilder& verb) const;
     [[nodiscard]] bool end(LibraryReason reason) const;
 };

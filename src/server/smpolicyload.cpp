@@ -8,7 +8,7 @@
 
 static std::uint64_t stateOf(const Policy& policy)
 {
-    static const std::uint64_t run = static_cast<std::uint64_t>(clockMilliseconds()) << 20; // a new run repeats ids
+    static const std::uint64_t run = static_cast<std::uint64_t>(clockMilliseconds()) << 20; // a restart repeats the ids
     return run + policy.id;
 }
 

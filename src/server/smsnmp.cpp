@@ -63,7 +63,7 @@ static constexpr SnmpForm forms[] = {
     {SnmpType::portData, 1, 0, headerSize + 4, "SNMP9"},
 };
 
-// The index is what the subagent has called this server; 0 until it has.
+// `index`: the number that the subagent has given to this server; 0: none yet.
 static SnmpMessage messageOf(SnmpType type, std::uint32_t index = 0)
 {
     const SnmpForm& form =
@@ -104,7 +104,7 @@ class SnmpInfo
 {
 public:
     void run();  // on a thread of its own
-    void halt(); // ends that
+    void halt(); // ends the thread of run()
     bool trap(const EventRecord& record);
     void sendEvent(const Event& event); // on the receiver's thread
 
@@ -149,7 +149,8 @@ static bool sendAll(Socket& to, std::initializer_list<SnmpMessage> pieces)
     return std::all_of(pieces.begin(), pieces.end(), [&to](const SnmpMessage& one) { return to.send(one) == 0; });
 }
 
-// A subagent that has got a part only would not understand what follows.
+// Sends messages that belong together. After a failure the connection is given up: a subagent that has only some of the
+// messages would not understand the next one.
 bool SnmpInfo::send(std::initializer_list<SnmpMessage> pieces)
 {
     const std::shared_ptr<Socket> to = connection();
@@ -350,7 +351,7 @@ int smSnmpStart()
     };
     if (pkCreateThread("CommunicatorThread", work) != 0) {
         outMsgf(SNMP_INITTHREAD_CREATION);
-        return 0; // the server works without
+        return 0; // the server works without a subagent
     }
     exchange(info);
     admElBeginAtStart(receiverSnmp);

@@ -1,9 +1,9 @@
-// The SNMP subagent: a program beside this server that tells monitoring programs of it. It gets the events of the
-// receiver SNMP as traps.
+// The SNMP subagent: a program beside this server that informs monitoring programs. It gets the events of the receiver
+// SNMP as traps.
 #pragma once
 
 #include "output/receivers/record.h"
 
 int smSnmpStart(); // start step; does nothing unless the options name SNMP. 0, or -1 after a message
-void smSnmpHalt(); // takes leave of the subagent
+void smSnmpHalt(); // signs off from the subagent
 bool snmpTrap(const EventRecord& trap); // false: it could not be sent, or no subagent is wanted

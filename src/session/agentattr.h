@@ -19,7 +19,7 @@ enum class AgentQuestion : std::uint16_t { // fixed: sent
     conversionState = 13,
     sessionCancelled = 29,
 };
-inline constexpr std::uint16_t answerTo(AgentQuestion question) // the kind of the answer: the next one with a record
+inline constexpr std::uint16_t answerTo(AgentQuestion question) // its number: one higher if the answer has a record
 {
     const bool hasRecord = question == AgentQuestion::settings || question == AgentQuestion::openNode ||
                            question == AgentQuestion::openAdmin || question == AgentQuestion::authority ||
@@ -27,7 +27,7 @@ inline constexpr std::uint16_t answerTo(AgentQuestion question) // the kind of t
     return static_cast<std::uint16_t>(static_cast<std::uint16_t>(question) + hasRecord);
 }
 
-// Where the record lies in the verb.
+// The field of an answer's verb that holds the record.
 inline constexpr VerbBlock agentRecord{93};
 
 namespace AgentSettings // settings of the server that hold for its storage agents

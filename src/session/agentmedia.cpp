@@ -27,12 +27,12 @@ static bool readText(std::span<const std::byte> record, std::size_t field, std::
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-namespace VolumeRecord // where its fields stand; fixed: sent
+namespace VolumeRecord // where the fields of a volume's record stand; fixed: sent
 {
 static constexpr std::size_t id = 1, name = 5, pool = 9, poolName = 13, classId = 17, className = 21, position = 25,
                              nextSegment = 29, isEmpty = 34, isNewScratch = 35, attributes = 41, capacity = 45,
                              fixedSize = 81;
-// Version 2 goes on with this, and then with the key of the volume's data.
+// Records of version 2 continue with these fields, and then with the key of the volume's data.
 static constexpr std::size_t key = 1, keyExtension = 21, attributesSize = 56;
 } // namespace VolumeRecord
 

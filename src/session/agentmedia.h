@@ -15,7 +15,7 @@ enum class AgentMedia : std::uint16_t { // LFStoreMgr's actions; fixed: sent
     endOfData = 4,
     mountNoted = 5,
     volumeFull = 7,
-    sendData = 12, // to the client, in place of the server
+    sendData = 12, // the agent sends the client a bitfile's data
 };
 VerbBuilder agentMediaVerb(AgentMedia action, int rc = 0);
 
@@ -28,10 +28,10 @@ struct AgentVolume {
     std::string className{};
     std::string position{}; // of the next block, at most 48 bytes; empty: the beginning
     std::uint32_t nextSegment = 1;
-    bool isEmpty = false; // no data on the volume counts
+    bool isEmpty = false; // the volume holds no valid data
     std::uint64_t capacity = 0;
-    bool isNewScratch = false; // any scratch volume: the agent's mount chooses it
-    std::string attributes{};  // kept in the volume's row; with the key of its data
+    bool isNewScratch = false; // any scratch volume will do: the agent's mount chooses one
+    std::string attributes{};  // as in the volume's row, with the key of the volume's data
 };
 void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume);
 [[nodiscard]] bool agentReadVolume(const Verb& verb, AgentVolume& volume); // false: no volume, or an invalid one
@@ -39,15 +39,15 @@ void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume);
 struct AgentSegment { // a part of a bitfile, as the rows of its volume have it
     std::uint32_t volume = 0, start = 0, offset = 0;
     std::uint64_t size = 0; // with frame headers, without block headers
-    std::string position{}; // of its first block
+    std::string position{}; // of the segment's first block
 };
 void agentPutSegments(VerbBuilder& verb, const std::vector<AgentSegment>& segments);
 [[nodiscard]] bool agentReadSegments(const Verb& verb, std::vector<AgentSegment>& segments);
 
-struct AgentAmounts { // what they mean depends on the action
+struct AgentAmounts { // numbers whose meaning depends on the action
     std::uint8_t kind = 0;
     std::uint64_t first = 0, second = 0; // endOfData: bytes of the bitfile so far, and of this object
-    std::uint32_t count = 0, format = 0; // objects so far
+    std::uint32_t count = 0, format = 0; // endOfData: objects of the bitfile so far
 };
 void agentPutAmounts(VerbBuilder& verb, const AgentAmounts& amounts);
 [[nodiscard]] bool agentReadAmounts(const Verb& verb, AgentAmounts& amounts);

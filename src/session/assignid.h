@@ -10,9 +10,9 @@ enum class IdKind : std::uint32_t { object = 0, volume = 1 }; // fixed: sent
 
 std::string imFormatId(std::uint64_t id); // "0.17"
 
-using IdSource = int (*)(std::uint64_t& id); // 0, or the owner's code
+using IdSource = int (*)(std::uint64_t& id); // 0, or an error code
 void smSetIdSource(IdKind kind, IdSource source);
 
 inline constexpr int idsNotServed = 1;                        // no source is set, or the agent's server does not answer
-[[nodiscard]] int smAssignId(IdKind kind, std::uint64_t& id); // 0, idsNotServed, or the owner's code
-[[nodiscard]] int smMakeIds(IdKind kind, std::size_t count, std::vector<std::uint64_t>& ids); // failure: some are made
+[[nodiscard]] int smAssignId(IdKind kind, std::uint64_t& id); // 0, idsNotServed, or the IdSource's error
+[[nodiscard]] int smMakeIds(IdKind kind, std::size_t count, std::vector<std::uint64_t>& ids); // failure: `ids` has some

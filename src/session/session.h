@@ -145,11 +145,11 @@ struct SESSDESC {
     // Any thread may read these.
     std::atomic<TermReason> termReason{TermReason::none};
     std::atomic<SessState> state{SessState::start};
-    std::atomic<std::uint64_t> stateNs{0}; // since when
-    std::atomic<bool> inTxn{false};        // a wait for the peer is communication wait in a transaction, else idle wait
+    std::atomic<std::uint64_t> stateNs{0}; // since when the session has its state
+    std::atomic<bool> inTxn{false};        // true: a wait for the peer is communication wait; false: idle wait
     std::atomic<bool> isSignedOn{false};   // false: the peer has not proved yet who it is
     std::atomic<bool> preemptInFlight{false};
-    std::atomic<TermReason> reasonToEndNext{TermReason::none}; // came during a preemption, and applies after it
+    std::atomic<TermReason> reasonToEndNext{TermReason::none}; // a reason that waits for the end of a preemption
     std::atomic<bool> waitsForMounts{true}; // false: the client wants to be told when no mount point is free
     std::atomic<bool> isPooled{false};      // stays open for several uses without a thread; only its owner ends it
     std::atomic<CrcMode> crcMode{CrcMode::undecided};
@@ -176,7 +176,7 @@ std::vector<Session> smSessions();
 Session smFindSession(std::uint32_t sessNum); // null: has ended, or never was
 bool SmIsSessionActive(std::uint32_t sessNum);
 
-// A new session of the calling thread, in the table from now on; null while the server halts.
+// Begins a session of the calling thread, and enters it in the table; null while the server halts.
 Session smBeginSession(const Connection& connection, bool isOutbound = false);
 void EndSession(SESSDESC& sess);    // frees what components keep for the session, and removes it from the table
 void smEndMessage(SESSDESC& sess);  // logs that the session has ended, and why
@@ -200,20 +200,21 @@ void smClearSessInTxn(SESSDESC& sess);
 // ---- The session manager -------------------------------------------------------------------------------------------
 
 int smInit(bool refuseSessions = false); // start step; with refuseSessions only library clients can sign on
-void smAbortAll();                       // except pooled sessions; new ones can begin meanwhile
+void smAbortAll();                       // ends all sessions except pooled ones; new sessions can begin meanwhile
 void smHalt();                           // ends all sessions and waits for their threads
 
 bool smRefusesSessions();
-bool smCountClientSession(SESSDESC& sess); // a client has proved who it is; false: there are MAXSESSIONS already
+bool smCountClientSession(SESSDESC& sess); // counts a client that has proved who it is; false: too many
 FunctionMap smServerFunctions();           // the functions that this server offers to its peers
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 
-// 0, or -1 when the session has ended, which sess.termReason then tells.
+// 0, or -1 when the session has ended, with the reason in sess.termReason.
 [[nodiscard]] int SmSendVerb(SESSDESC& sess, VerbBuilder& verb);
 [[nodiscard]] int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb); // complete, as it was received or stored
 [[nodiscard]] int SmFlushVerb(SESSDESC& sess);
-// The next verb, checked and deciphered; it lies in the session's buffer until the next call. None: the session ends.
+// Receives the next verb, checked and deciphered; it lies in the session's buffer until the next call. Without a verb
+// the session has ended.
 [[nodiscard]] Verb SmRecvVerb(SESSDESC& sess);
 [[nodiscard]] int SmPushVerb(SESSDESC& sess, const Verb& verb); // the next receive gets it again
 

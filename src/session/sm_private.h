@@ -11,9 +11,9 @@ struct smGlobals {
     const bool refuseSessions;
     const FunctionMap serverFuncBitmap; // without functions that depend on settings
 
-    pkMutex mutex{"&SMV->mutex", LockRank::sessions}; // never held while a connection works
+    pkMutex mutex{"&SMV->mutex", LockRank::sessions}; // never held during a call to a connection
     std::vector<Session> sessTable GUARDED_BY(mutex);
-    std::uint32_t nextSessNum GUARDED_BY(mutex) = 0; // the last one given
+    std::uint32_t nextSessNum GUARDED_BY(mutex) = 0; // the last number that was given to a session
     int clientSessCount GUARDED_BY(mutex) = 0;       // node sessions, which MAXSESSIONS limits
     bool isHalting GUARDED_BY(mutex) = false;
     pkCondition changed; // a session began or ended

@@ -12,7 +12,7 @@
 
 // ---- Records -------------------------------------------------------------------------------------------------------
 
-// The head ends with room for the length of the text.
+// Sends a record: the head, which ends with room for the length of the text, and the text.
 static bool sendRecord(SESSDESC& sess, std::vector<std::byte> head, std::string_view text)
 {
     constexpr std::size_t longest = 32000; // beside the heads of record and verb

@@ -61,7 +61,7 @@ public:
             const Locked locked(mutex);
             running.push_back({command.issuer, &server});
         }
-        if (outStreamIsCancelled(*command.out)) server.cancel(); // the cancel came before the entry
+        if (outStreamIsCancelled(*command.out)) server.cancel(); // the command was cancelled before it was in `running`
     }
     ~Cancellable()
     {
@@ -139,7 +139,7 @@ std::string Relay::take(std::size_t size)
     return taken;
 }
 
-static bool isError(std::string_view text) // its number ends with the severity
+static bool isError(std::string_view text) // the number of an error message ends with its severity
 {
     const std::size_t end = text.find_first_not_of("0123456789", 3);
     return text.starts_with("KVQ") && end != text.npos && (text[end] == 'E' || text[end] == 'S');
@@ -181,7 +181,8 @@ bool Relay::takeRow(unsigned columns, std::string& row)
     return !row.empty();
 }
 
-// Reads and writes a table. Its end is always written, also when the output breaks off, since readers wait for it.
+// Passes a table on to the output. The table's end is written even when the other server's output breaks off, since
+// readers wait for it.
 void Relay::passTable()
 {
     constexpr std::string_view tableEnd("\xFF\0\0\0\0\0", 6);

@@ -21,8 +21,8 @@ private:
 
 struct RoutedCommand {
     outStreamDesc* out = nullptr;
-    std::string text;         // as the servers get it
-    std::string shown;        // without the passwords in it
+    std::string text;         // the command as the servers get it
+    std::string shown;        // the command without its passwords
     std::uint32_t issuer = 0; // the session that gave the command, and whose end cancels it; 0: none
     OutputTurn turn{};
 };

@@ -198,7 +198,7 @@ void smUpdatePathInfo(SmServSess& manager, const std::string& library, const std
 
 namespace
 {
-struct ClassFields { // where a verb has them
+struct ClassFields { // the places of a device class's fields in a verb
     VerbText devClass, library;
     VerbNumber<std::uint32_t> devType, format;
     VerbNumber<std::uint8_t> classFlag;

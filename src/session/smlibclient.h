@@ -12,7 +12,7 @@ enum LibShareRc : int { // the results of all routines here
     libShareRefused = 2,
     libShareNoMemory = 3,
     libShareUnknown = 4, // the manager knows no such library, volume or mount point
-    libShareLost = 8,    // the session, after a message
+    libShareLost = 8,    // the session is lost, after a message
 };
 
 struct LibShareClass { // describes the client's device class, so that the manager finds one of its own that fits
@@ -28,11 +28,11 @@ struct LibShareDrive {
     bool isOnline = true;
 };
 [[nodiscard]] int smQuerySharedLib(SmServSess& manager, const std::string& library, std::vector<LibShareDrive>& drives);
-// Whether that server has a path to a drive of the library; an empty name stands for this one.
+// Whether `server` has a path to a drive of the library; an empty name stands for this server.
 [[nodiscard]] int smQueryLibraryPath(SmServSess& manager, const std::string& library, const std::string& server,
                                      bool& exists);
 struct LibShareVolume {
-    std::string name{}, owner{}; // a server; a blank: scratch
+    std::string name{}, owner{}; // owner: a server; a blank: it is a scratch volume
 };
 [[nodiscard]] int smQuerySharedLibVols(SmServSess& manager, const std::string& library, const std::string& volume,
                                        bool withHistory, std::vector<LibShareVolume>& volumes);
@@ -60,7 +60,7 @@ struct LibShareWanted {
     bool waits = false;
     std::uint32_t priority = 0;
 };
-// `result` is the manager's own answer when it grants none: then there are no tokens.
+// When the manager grants no mount points, there are no tokens, and `result` is the manager's reason.
 [[nodiscard]] int smAcquireMountPoint(SmServSess& manager, const LibShareClass& of, const LibShareWanted& wanted,
                                       std::vector<LibShareToken>& tokens, int& result);
 [[nodiscard]] int smReleaseMountPoint(SmServSess& manager, const LibShareClass& of, const LibShareToken& token);
@@ -68,7 +68,7 @@ struct LibShareWanted {
                                       const std::string& drive, const std::string& volume);
 
 struct LibShareOpen {
-    std::string volume{}; // empty: any scratch one; then the one that was chosen
+    std::string volume{}; // empty: any scratch volume; afterwards the chosen one
     bool writes = false;
     std::uint32_t use = 1; // the kind of use, as in LibVolume::lastUse
     std::string drive{}, device{}, serial{};
@@ -78,9 +78,9 @@ struct LibShareOpen {
                             LibShareOpen& open, int& result);
 struct LibShareClose {
     std::string volume{};
-    std::uint32_t retentionMinutes = 0; // how long it stays in its drive
+    std::uint32_t retentionMinutes = 0; // how long the volume stays in its drive
     bool dismounts = false, waits = false, needsCleaning = false;
-    bool hasDriveFailed = false, isDriveBroken = false; // failed: mounts choose it last; broken: no mount gets it
+    bool hasDriveFailed = false, isDriveBroken = false; // failed: mounts choose the drive last; broken: never
     std::uint64_t kilobytes = 0;                        // read and written
 };
 // `token` becomes that of the mount point where the volume stays idle, if it stays mounted.

@@ -49,10 +49,10 @@ static bool answersAt(const Place& place)
     return answers;
 }
 
-// Asks for as long as COMMTIMEOUT, since a network can fail for a moment.
+// Repeats the question for as long as COMMTIMEOUT, since a network can fail for a moment.
 static int ask(const Place& place)
 {
-    const auto restMs = static_cast<std::uint32_t>(limitNs() / 4 / 1'000'000); // each failure is logged
+    const auto restMs = static_cast<std::uint32_t>(limitNs() / 4 / 1'000'000); // a pause, since each failure is logged
     const std::uint64_t until = clockMonotonicNs() + limitNs();
     bool isThere = false;
     while (!(isThere = answersAt(place)) && clockMonotonicNs() < until)

@@ -3,6 +3,6 @@
 
 #include <cstdint>
 
-void smShareFiles(std::uint64_t most); // `most`: open files of this process; logs if too few for MAXSESSIONS
+void smShareFiles(std::uint64_t most); // shares out the `most` files that may be open; logs if MAXSESSIONS needs more
 int smMostClients();                   // MAXSESSIONS, or fewer when there are few open files
 int smMostStrangers();

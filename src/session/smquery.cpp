@@ -108,7 +108,7 @@ static void showSessions(outStreamDesc* out, const std::vector<SessionView>& ses
     std::vector<Column> columns;
     for (const QueryColumn& column : queryColumns)
         if (column.formats & format) columns.push_back(column.column);
-    if (sessions.back().number > widestUsual) columns.front().width++; // they stand in the order of their numbers
+    if (sessions.back().number > widestUsual) columns.front().width++; // sessions stand in the order of their numbers
 
     OutputTable table(out, columns);
     for (const SessionView& sess : sessions) {
@@ -150,7 +150,7 @@ static bool readFormat(const std::string& text, unsigned& format)
     return false;
 }
 
-// The word that is wrong; empty: none.
+// Reads an operand with a keyword. The result is the word that is wrong; empty: none.
 static std::string readKeyword(const admToken& token, Wanted& wanted)
 {
     const std::string keyword = strUpper(token.text), value = strUpper(token.value);

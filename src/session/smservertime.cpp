@@ -38,7 +38,7 @@ int smSyncServerTime(SmServSess& server)
 {
     constexpr int rounds = 3;
     ClockDistance sum, found;
-    int rc = askTime(server, found); // the first one is slow and does not count
+    int rc = askTime(server, found); // the first question is slow, and its result does not count
     for (int i = 0; i < rounds && !rc; i++) {
         rc = askTime(server, found);
         sum.local += found.local;

@@ -47,7 +47,7 @@ smGlobals::smGlobals(bool refuseSessions) : refuseSessions(refuseSessions), serv
 int smInit(bool refuseSessions)
 {
     static std::unique_ptr<smGlobals>
-        globals; // outlives the halt: the last session's thread may just let go of the mutex
+        globals; // never deleted: after the halt the last session's thread may still hold the mutex
     globals = std::make_unique<smGlobals>(refuseSessions);
     SMV = globals.get();
     return 0;
@@ -100,8 +100,8 @@ Session smFindSession(std::uint32_t sessNum)
 
 bool SmIsSessionActive(std::uint32_t sessNum) { return smFindSession(sessNum) != nullptr; }
 
-// Of the files that the process may open, clients' connections get a quarter, strangers another one, and the volumes
-// with their data the third. The last one is kept for the server itself and its administrators.
+// Of the files that the process may open, a quarter is for connections of clients, a quarter for peers that have not
+// signed on, and a quarter for volumes. The last quarter is for the server itself and its administrators.
 static std::atomic<std::uint64_t> quarterOfFiles{UINT64_MAX};
 
 int smMostClients() { return static_cast<int>(std::min<std::uint64_t>(options.maxSessions, quarterOfFiles)); }

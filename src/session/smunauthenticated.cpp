@@ -1,4 +1,4 @@
-// The limits for peers that have not signed on. Each Stranger belongs to the thread that works for its peer.
+// The limits for peers that have not signed on. Each of them is a Stranger, which its peer's thread uses.
 #include "session/smunauthenticated.h"
 
 #include <algorithm>
@@ -59,7 +59,7 @@ static std::map<std::string, Crowd> crowds GUARDED_BY(mutex); // by network
 static std::map<ThreadIndex, std::string> addresses GUARDED_BY(mutex);
 static std::map<std::string, Known> knownAddresses GUARDED_BY(mutex);
 static Period period GUARDED_BY(mutex);
-static thread_local std::string lastAcceptedAddress; // address of the peer that this accepting thread has got last
+static thread_local std::string lastAcceptedAddress; // address of the peer that this thread has accepted last
 static thread_local Stranger* mine;
 
 // ---- A stranger ----------------------------------------------------------------------------------------------------
@@ -210,7 +210,7 @@ static bool isWaitingStranger(const SESSDESC& sess)
     return isWaiting && !sess.isSignedOn && !sess.isOutbound && !smHasEnded(sess);
 }
 
-using CrowdSize = std::pair<int, int>; // from a network, and from one address there
+using CrowdSize = std::pair<int, int>; // the number of strangers from a network, and from one address in it
 
 static CrowdSize crowdAt(const std::string& address) REQUIRES(mutex)
 {

@@ -1,5 +1,5 @@
-// Strangers: peers that have connected and have not signed on yet. Anybody who reaches a port can be any number of
-// them, so there is a limit to how many there are at once, and to what is said about them.
+// Strangers: peers that have connected and have not signed on yet. Anybody who reaches a port can open any number of
+// connections, so the number of strangers is limited, and the number of messages about them, too.
 #pragma once
 
 #include <cstdint>
@@ -11,14 +11,14 @@
 
 // ---- The number of strangers ---------------------------------------------------------------------------------------
 
-// Whether the peer that this thread has just accepted may stay. Above the limit, the largest crowd loses its oldest
-// stranger: the crowd from the address that has the most, in the network that has the most. A new peer of that crowd
-// is refused when another one was let in within the last millisecond. An address from which a client has signed on has
-// ten places of its own.
+// Whether the peer that this thread has just accepted may stay. Above the limit, one stranger is disconnected: the
+// oldest from the address with the most strangers, in the network with the most. A new peer from that address is
+// refused if a stranger was disconnected for another peer within the last millisecond. An address from which a client
+// has signed on has ten places of its own.
 bool smHasRoomForPeer();
 
-// What the thread of an accepted connection runs. Its peer counts as a stranger from now on, until it has signed on or
-// the routine is gone.
+// Gives the routine that the thread of an accepted connection runs. The connection's peer counts as a stranger from now
+// on, until it has signed on or the routine is destroyed.
 std::function<int()> smAsUnauthenticated(std::function<int()> runSession);
 void smNotePeer(const std::string& address); // notes the address of a new connection
 void smNoteAuthenticated();                  // called when the peer has signed on
@@ -26,10 +26,10 @@ void smNoteAuthenticated();                  // called when the peer has signed 
 // ---- Messages about strangers --------------------------------------------------------------------------------------
 
 // A message about the calling thread's peer. It is kept until the peer has signed on or gone. In ten minutes the log
-// tells of 200 peers that went without signing on, and then how many were left out.
+// gets the messages about 200 peers that went without signing on, and then the number of those left out.
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts);
 void smTellOfPeer(std::function<void()> tell);   // like smTell, by a routine that issues the message
-void smReportOmitted(std::uint64_t monotonicNs); // when the ten minutes are over by then
+void smReportOmitted(std::uint64_t monotonicNs); // logs the number left out, when the ten minutes are over
 
 struct smKeptInsert {
     explicit smKeptInsert(const Insert& insert) : insert(insert), text(insert.string) {}

@@ -1,5 +1,5 @@
-// Copies what others may know of a session. Its mutex is held for the copy alone; a report of a fault can be made by a
-// thread that holds it already.
+// Copies what other threads may know of a session. The session's mutex is held only during the copy; a report of a
+// fault can come from a thread that holds the mutex already.
 #include "session/smview.h"
 
 #include <algorithm>

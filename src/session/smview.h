@@ -8,21 +8,21 @@
 struct SessionWho {
     SessionKind kind{};
     ClientType clientType{};
-    std::string name; // as people know it
+    std::string name; // as messages show the peer
     std::string id, owner, platform, agentName;
     std::string client; // the node that has signed on, also when it acts for another one
 
-    bool isExport() const { return kind == SessionKind::serverExport; } // ends with its process
+    bool isExport() const { return kind == SessionKind::serverExport; } // an export's session ends with its process
 };
 SessionWho smGetWho(const SESSDESC& sess);
 
-struct SessionLoad {          // since its first data, without the time in which it waited for media
-    std::int64_t seconds = 0; // 0: it has not moved data yet
+struct SessionLoad {          // of a session since its first data, without waits for media
+    std::int64_t seconds = 0; // 0: the session has not moved data yet
     std::int64_t kilobytesPerSecond = 0;
 };
 SessionLoad smGetLoad(const SESSDESC& sess);
 
-struct StateWord { // for people, and for programs that read the answer
+struct StateWord { // a word in the output of commands, and its code for programs
     Message<> text;
     int code; // fixed
 };
@@ -43,6 +43,6 @@ struct SessionView {
 };
 SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs);
 
-std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs); // 0 when that is still to come
-// The subjects of an entry: device classes while it waits for mount points, else a volume.
+std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs); // 0 when thenNs is later
+// The names of the media of an entry: device classes while the session waits for mount points, else a volume.
 std::vector<std::string> smMediaNames(const Media& entry, const char* scratch);

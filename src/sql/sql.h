@@ -27,7 +27,7 @@ public:
     [[nodiscard]] bool fetch(); // false: the status has the reason
     void close();
     void cancel() { run.cancelled = true; } // the query's next step returns sqlCancelled
-    void cancelWhen(std::function<bool()> mustEnd) { run.mustEnd = std::move(mustEnd); } // the same when this is true
+    void cancelWhen(std::function<bool()> mustEnd) { run.mustEnd = std::move(mustEnd); } // cancels if mustEnd() is true
 
     bool isOpen() const { return opened; }
     const SqlStatus& status() const { return run.status; }

@@ -291,7 +291,7 @@ static SqlBoundPtr make(const SqlTree& tree, SqlRun& run)
                                                           : "TRIM()",
                          tree, run);
     default:
-        return run.fail(sqlBadToken, tree.token), nullptr; // these kinds are bound elsewhere
+        return run.fail(sqlBadToken, tree.token), nullptr; // all other kinds are bound elsewhere
     }
 }
 

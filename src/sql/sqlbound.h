@@ -20,7 +20,7 @@ protected:
 
     bool wantText(const SqlNode& operand) { return operand.type.isText() || failAt(operand, sqlWantsText); }
     bool wantWhole(const SqlNode& operand);
-    bool wantSame(const SqlNode& a, const SqlNode& b); // comparable types
+    bool wantSame(const SqlNode& a, const SqlNode& b); // reports operands that cannot be compared
 
     // Reads an operand's value for the current row. If it is null, this node becomes null, too, and `known` is false.
     bool read(std::size_t operand, bool& known);
@@ -39,7 +39,7 @@ bool sqlCoerce(SqlNode& a, SqlNode& b);
 SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run);
 
 // The kinds of expressions, without their operands.
-SqlBoundPtr sqlMakeComparison(const SqlTree& tree, SqlRun& run); // and all other conditions
+SqlBoundPtr sqlMakeComparison(const SqlTree& tree, SqlRun& run); // comparisons and all other conditions
 SqlBoundPtr sqlMakeCase(const SqlTree& tree, SqlRun& run);
 SqlBoundPtr sqlMakeArithmetic(SqlRun& run, int token, SqlArithmetic operation, const SqlType* qualifier);
 SqlBoundPtr sqlMakeCast(SqlRun& run, int token, const SqlType& type);

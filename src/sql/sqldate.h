@@ -1,5 +1,5 @@
 // Dates, times of day and timestamps: the Gregorian calendar from the year 1 to 9999, without time zones. Invalid dates
-// and times are first changed to the nearest valid ones, except by the two tests.
+// and times are first changed to the nearest valid ones, except by sqlIsDate() and sqlIsTime().
 #pragma once
 
 #include <cstdint>
@@ -59,7 +59,7 @@ enum class SqlDateFormat : std::uint8_t { iso, usa, eur, jis, local }; // fixed;
 void sqlAppendDate(std::string& out, const SqlDate& date, SqlDateFormat format);
 void sqlAppendTime(std::string& out, const SqlTime& time, SqlDateFormat format, bool withFraction);
 
-// Return the number of characters used from the start of the text; 0: no date or time. All formats are accepted.
+// Each parser returns how many characters it has read from the start; 0: no date or time. All formats are accepted.
 std::size_t sqlParseDate(std::string_view text, SqlDate& date);
 std::size_t sqlParseTime(std::string_view text, SqlTime& time);
 std::size_t sqlParseMoment(std::string_view text, SqlMoment& moment); // a date without a time is its midnight

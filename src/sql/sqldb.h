@@ -49,7 +49,7 @@ struct SqlColumnDesc {
     std::string name;
     SqlType type;
     bool nullable = false;
-    int remark = 0; // number of the message that describes it
+    int remark = 0; // number of the message that describes the column
 };
 
 struct SqlTableDesc {

@@ -58,7 +58,7 @@ const SqlValue* SqlRowMemory::keep(SqlRowView row)
     auto* const kept = reinterpret_cast<SqlValue*>(place);
     char* texts = place + row.size() * sizeof(SqlValue);
     for (std::size_t column = 0; column < row.size(); column++) {
-        // They own no memory, so they need not be destroyed.
+        // These values own no memory, so they need not be destroyed.
         SqlValue* const value = std::construct_at(kept + column);
         if (row[column]->content() != SqlContent::text) {
             value->refer(*row[column]);

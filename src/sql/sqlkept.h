@@ -21,7 +21,7 @@ class SqlSpillReader;
 
 extern std::atomic<std::size_t> sqlKeptBytes; // the limit for all statements; only tests change it
 
-class SqlShare // the part of that limit that one set of rows uses
+class SqlShare // the part of sqlKeptBytes that one set of rows uses
 {
 public:
     SqlShare() = default;
@@ -115,7 +115,7 @@ public:
     [[nodiscard]] bool add(std::uint64_t hash, SqlRowView row);
     [[nodiscard]] bool addToMemory(std::uint64_t hash, SqlRowView row); // false: no memory is left
     [[nodiscard]] bool find(std::uint64_t hash);
-    SqlFetch next(const SqlValue*& row); // the next row with that hash, in the order of addition
+    SqlFetch next(const SqlValue*& row); // the next row with the hash of find(), in the order of addition
     bool isEmpty() const { return count == 0; }
     void clear();
 

@@ -318,7 +318,7 @@ SqlTreePtr Parser::in(SqlTreePtr tested, bool negated)
 {
     SqlTreePtr tree = make(SqlTreeKind::inList, next++);
     if (!add(*tree, wanted(std::move(tested), false))) return nullptr;
-    if (isAt(SqlTokenKind::open) && isKeyword(next + 1, "SELECT")) { // = ANY, or <> ALL
+    if (isAt(SqlTokenKind::open) && isKeyword(next + 1, "SELECT")) { // IN means = ANY, and NOT IN means <> ALL
         tree->kind = SqlTreeKind::quantified;
         tree->compare = negated ? SqlCompare::notEqual : SqlCompare::equal;
         tree->all = negated;

@@ -12,7 +12,7 @@ constexpr Tables outerQuery = Tables(1) << sqlMaxTables;
 
 struct Condition {
     SqlNode* node;
-    Tables tables; // tables whose columns it reads
+    Tables tables; // tables whose columns the condition reads
 };
 
 // A condition that compares a value from one table's columns with a value that needs other tables.
@@ -74,7 +74,7 @@ private:
     const std::span<const SqlColumn> columns;
     std::vector<Condition> conditions;
     std::vector<Comparison> comparisons;
-    std::vector<SqlNodePtr> made;                 // for the plan
+    std::vector<SqlNodePtr> made;                 // nodes that are made for the plan
     std::vector<const SqlSelectTree*> subqueries; // the subqueries around the current expression
 };
 

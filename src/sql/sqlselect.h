@@ -42,6 +42,6 @@ SqlRowsPtr sqlBindGroups(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope
 // Removes duplicates if necessary, and sorts the rows. Rows that are in this order already are passed through.
 SqlRowsPtr sqlBindOrder(const SqlStatementTree& tree, SqlRowsPtr rows, SqlRun& run);
 
-bool sqlCheckWidth(SqlRun& run, int token, std::size_t columns); // for rows that are kept
+bool sqlCheckWidth(SqlRun& run, int token, std::size_t columns); // false: too many columns for rows that are kept
 
 std::vector<const SqlValue*> sqlValuesOf(std::span<const SqlColumn> columns);

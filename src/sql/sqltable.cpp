@@ -32,8 +32,8 @@ void SqlTableScan::Limit::tighten(const SqlValue& other, bool inclusive, int dir
 
 static bool isChar(const SqlValue& value) { return value.content() == SqlContent::text && value.isPadded(); }
 
-// Compares a row's value with a high bound in the scan's order, by bytes: a text comes before its extensions. A padded
-// comparison can find the text above the bound while rows that are still to come are not; then this returns -1.
+// Compares a row's value with a high bound. Texts are sorted by bytes, but compared with padding: a text that is above
+// the bound can be followed by rows that are not. Then this returns -1, so that the scan goes on.
 static int orderInScan(const SqlValue& value, const SqlValue& high)
 {
     const int order = sqlCompare(value, high);
@@ -55,9 +55,9 @@ static std::string_view withoutFilling(const SqlValue& value)
     return isChar(value) ? sqlTrim(value.text(), SqlTrim::trailing) : value.text();
 }
 
-// Cursors compare bytes, without padding. Their low bound ends before the first byte below the blank, since a shorter
-// text can be above the CHAR when it is padded. Their high bound gets a byte above the blank, since a CHAR also equals
-// texts with more blanks.
+// Bounds for cursors, which compare bytes, without padding. The low bound is cut before the first byte below the blank,
+// since a shorter text can be above the CHAR when it is padded. The high bound gets a byte above the blank, since a
+// CHAR also equals texts with more blanks.
 static SqlValue lowForCursor(const SqlValue& value)
 {
     SqlValue result = value;
@@ -120,8 +120,8 @@ bool SqlTableScan::isBehindEnd(std::size_t keyColumns) const
     return false;
 }
 
-// A text that equals a CHAR can have more blanks at its end. Such rows come behind those with fewer blanks, so a bound
-// on a later key column does not end the scan: it continues behind the text of this row.
+// Continues a scan behind the text of the current row. A text that equals a CHAR can have more blanks at its end, and
+// such rows come later: a bound on a later key column does not end the scan before them.
 bool SqlTableScan::findBlanks(bool& found)
 {
     do endColumns--;

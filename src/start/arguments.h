@@ -4,5 +4,5 @@
 #include <string>
 #include <vector>
 
-// Passwords among them are gone from the list of processes afterwards, which everybody on the machine can read.
+// Removes passwords in the arguments from the list of processes, which all users of the machine can read.
 std::vector<std::string> takeArguments(int count, char** words);

@@ -29,16 +29,16 @@ static int auditFiles(AuditControl& control) { return withInventory(control, bfA
 static int auditInventory(AuditControl& control) { return withInventory(control, imAudit); }
 
 struct ComponentAudit {
-    std::string_view groups; // the words that ask for it
+    std::string_view groups; // the operands of AUDITDB with which this audit runs
     const char* name;
-    int (*run)(AuditControl&); // 0, or why it could not go on
+    int (*run)(AuditControl&); // 0, or why the audit could not go on
 };
 static constexpr ComponentAudit audits[] = {
-    {"ALL", "the space maps", dbAudit},    // first: what the others add must not overwrite anything
+    {"ALL", "the space maps", dbAudit},    // first, so that later audits get pages that are really free
     {"STORAGE", "storage pools", ssAudit}, // before policy, which names storage pools
     {"STORAGE", "libraries", pvrAudit},
     {"STORAGE FILES", "stored files", auditFiles},
-    {"INVENTORY", "the inventory", auditInventory}, // after the others: objects without data by now have lost it
+    {"INVENTORY", "the inventory", auditInventory}, // after storage, which shows the objects that have lost their data
     {"ADMIN", "policy", pmAudit},
     {"ADMIN", "schedules", csAudit}, // of the domains that are left
     {"ADMIN", "configuration profiles", ccAudit},
@@ -53,8 +53,8 @@ static AdmRc readOperands(const StartRequest& request, std::string& group, Audit
     const auto aGroup = aWord<const char*>(group, {{"ALL", 3, ""},
                                                    {"ADMIN", 5, "ADMIN"},
                                                    {"STORAGE", 7, "STORAGE"},
-                                                   {"DISKSTORAGE", 4, "FILES"}, // the two kinds tell of each other, so
-                                                   {"ARCHSTORAGE", 5, "FILES"}, // both are examined
+                                                   {"DISKSTORAGE", 4, "FILES"}, // both kinds of pools refer to
+                                                   {"ARCHSTORAGE", 5, "FILES"}, // each other: examines both
                                                    {"ARCHD", 5, "INVENTORY"},
                                                    {"INVENTORY", 3, "INVENTORY"}});
     return admOperands(cmd, 0, {aGroup}, {{"FIX", aYesNo(control.fix)}, {"DETAIL", aYesNo(control.detail)}});

@@ -106,7 +106,7 @@ static std::string asTyped(const std::string& word)
 
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd)
 {
-    cmd.administrator = serverConsole; // who starts the program has its rights
+    cmd.administrator = serverConsole; // a user who can start the program has the console's rights
     for (const std::string& word : request.words) cmd.text += asTyped(word) + " ";
     return admSplitCommand(cmd);
 }
@@ -137,7 +137,7 @@ static void show(const StartMode& mode)
     outPrintf(nullptr, "  %s%s~      %s~", *mode.word ? mode.word : "(none)", mode.operands, mode.help);
 }
 
-// A server that does not start has no console that would explain its messages.
+// Explains a message or a command, as HELP does at the console of a running server.
 static int explain(const std::string& message)
 {
     admCmdDesc command;

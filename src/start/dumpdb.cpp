@@ -36,7 +36,7 @@ namespace
 {
 struct Wanted {
     const char* mode;
-    std::string deviceClass{}, table{}; // empty: a file; all tables
+    std::string deviceClass{}, table{}; // deviceClass empty: a file; table empty: all tables
     std::vector<std::string> volumes{};
     bool takesScratch = true;
     bool isFile() const { return deviceClass.empty(); }
@@ -70,7 +70,7 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
 
 namespace
 {
-class DumpFile final : public IcOutput // is gone again unless it was closed
+class DumpFile final : public IcOutput // a file for the dump; removed again unless it was closed
 {
 public:
     explicit DumpFile(std::string name) : name(std::move(name)) {}
@@ -107,14 +107,14 @@ public:
         try {
             isUpToDate = startEngine() == 0;
             if (isUpToDate) haltEngine();
-        } catch (const LogicError&) { // has been told; the volumes are still open
+        } catch (const LogicError&) { // already reported; the volumes are still open
             isBroken = true;
         }
     }
     ~DatabaseVolumes()
     {
         if (isBroken)
-            lvmHalt(); // the start's threads may still know them
+            lvmHalt(); // threads of the failed start may still use the volumes
         else
             haltVolumes();
     }
@@ -138,7 +138,7 @@ private:
             hasLog = startLog({}) == 0 && startTransactions({}) == 0 && dbBringForward() == 0;
             haltTransactions();
             haltLog();
-        } catch (const LogicError&) { // as above
+        } catch (const LogicError&) { // already reported
             isBroken = true;
         }
         hasLog = lvmUseKept(hasLog);
@@ -316,7 +316,7 @@ static bool isNew(const Wanted& wanted)
     return content.empty();
 }
 
-// The database is new, or a load of this dump was broken off. The page shadow of a new one knows it by another number.
+// Begins to load a dump into a new database, or into one for which a load of the same dump was interrupted.
 static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
 {
     if (startVolumes({})) return false;
@@ -332,8 +332,8 @@ static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
     return dbBeginLoad(dump.date, dump.install) && startUnfinishedDatabase() == 0;
 }
 
-// Begins to load one table into a database that has all others. After an interruption only the same load can go on. The
-// log mode from before the load is then known from the dump alone.
+// Begins to load one table into a database that has all others. After an interruption only the same load can go on, and
+// takes the log mode from the dump.
 static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
 {
     const std::uint32_t load = Crc32Update(dump.date, std::as_bytes(std::span(wanted.table)));

@@ -1,5 +1,5 @@
-// The engine comes up in four steps: volumes, log, transactions, database. Making a new one goes the same way, with the
-// formatting of each part before its first start.
+// Starts the database engine in four steps: volumes, log, transactions, database. A new engine is made in the same
+// steps, where each part is formatted before its first start.
 #include "start/engine.h"
 
 #include <charconv>
@@ -149,7 +149,7 @@ int workInDatabase(const StartRequest& request, const std::function<int()>& work
 int lookAtVolumes(const StartRequest& request, const std::function<int()>& work)
 {
     if (!takeInstance(request)) return 1;
-    (void)optReadFile(optFileName()); // bad options have been told, and are no reason to see nothing
+    (void)optReadFile(optFileName()); // the volumes are shown even with bad options, which were reported
     const int rc = startVolumesToRead() ? 1 : work();
     haltVolumes();
     leaveInstance();
@@ -302,7 +302,7 @@ static int format(const std::vector<Volume>& logs, const std::vector<Volume>& da
         return 0;
     }
     made.insert(made.end(), {psInInstance(definitionFile), psInInstance(definitionCopy)});
-    for (const std::string& file : made) (void)fileRemove(file); // the cause has been told
+    for (const std::string& file : made) (void)fileRemove(file); // the cause has been reported
     return 1;
 }
 
@@ -347,7 +347,7 @@ static int extendDatabase(std::uint32_t megabytes)
     const bool isLoading = dbDumpBegun() != 0; // LOADDB may have stopped because the database was too small
     if (const int rc = isLoading ? startUnfinishedDatabase() : startFrom(1)) return rc;
     const std::uint32_t after = lvmGetAllocatedPages(lvDb);
-    const std::uint32_t taken = after > before ? (after - before) / 256 : 0; // to undo transactions, which counts
+    const std::uint32_t taken = after > before ? (after - before) / 256 : 0; // added by the start, to undo transactions
     const DbRc rc = taken < megabytes ? dbExtend(megabytes - taken) : dbOk;
     if (!rc)
         outMsgf(ADM_DB_EXTENDED);
@@ -356,13 +356,13 @@ static int extendDatabase(std::uint32_t megabytes)
     return rc;
 }
 
-// Whether the space is too small even with the new file. That must be known before the file is made: it would stay, and
-// keep its name from a larger one.
+// Whether the space is too small even with the new file. This is checked before the file is made, since the file would
+// stay, and a larger one could not get its name.
 static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabytes)
 {
     constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize, partitionMB = lvmPartitionPages / pagesPerMB;
     const std::uint32_t free = (lvmGetDefinedPages(logical) - lvmGetAllocatedPages(logical)) / pagesPerMB;
-    const std::uint32_t added = (volume.megabytes - 1) / partitionMB * partitionMB; // one is the volume manager's
+    const std::uint32_t added = (volume.megabytes - 1) / partitionMB * partitionMB; // 1 MB is the volume manager's
     return volume.megabytes > 0 && std::uint64_t{free} + added < megabytes;
 }
 

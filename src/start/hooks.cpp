@@ -78,7 +78,7 @@ void joinServer()
     admSetRemote(&smServersAccounts());
     smSetCancelNote(smTellCancelled);
     smSessionRoutines[SessionKind::node] = smSessionRoutines[SessionKind::scheduledNode] = SmStgAgentSession;
-    smSessionRoutines[SessionKind::serverNode] = nullptr; // such servers sign on at the server itself
+    smSessionRoutines[SessionKind::serverNode] = nullptr; // servers with data to store sign on at the server itself
 }
 
 void leaveServer()

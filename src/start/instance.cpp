@@ -83,7 +83,7 @@ void closeFiles()
     for (const LvId kind : {lvDb, lvLog})
         for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
             for (const LvmVolumeInfo::Copy& copy : volume.copies) closeFile(psInInstance(copy.name));
-    for (const std::string& volume : dsVolumeNames()) closeFile(volume); // other kinds may lie elsewhere
+    for (const std::string& volume : dsVolumeNames()) closeFile(volume); // volumes of other kinds may lie elsewhere
 }
 
 static constexpr const char* firstOptions =
@@ -100,7 +100,7 @@ DEVCONFIG devconfig.txt
 VOLUMEHISTORY volhist.txt
 )";
 
-// A storage agent's ports are not those of a server on the same machine.
+// The options of a new storage agent. Its ports differ from those of a server on the same machine.
 static constexpr const char* firstAgentOptions =
     R"(* The options of this storage agent, one a line. An option that is not here has its default.
 * Lines that begin with an asterisk are comments.
@@ -126,7 +126,7 @@ static int makeFolder(const StartRequest& request, const std::string& folder)
         return 1;
     }
     const std::string file = folder + optFileBaseName();
-    if (fileExists(file)) return 0; // of an instance that lived here before
+    if (fileExists(file)) return 0; // kept from an earlier instance in this folder
     int error = isServer(request) ? makePasswordKey(folder) : 0;
     if (!error) error = fileReplace(file, isServer(request) ? firstOptions : firstAgentOptions);
     if (error) {

@@ -14,7 +14,7 @@
 
 static constexpr const char* fileName = "volkept.txt";
 
-// Reads the volume history files. That there are none is no failure, and gets no message.
+// Reads the volume history files. If there are none, the result is empty, without a message.
 std::vector<VolHistRow> readHistory()
 {
     const std::vector<std::string> files = options.volumeHistoryFiles.get();
@@ -24,7 +24,7 @@ std::vector<VolHistRow> readHistory()
     return entries;
 }
 
-// Files are never written over, and may be deleted by hand. Their class may not be known.
+// Whether the volume is a file. Files are never overwritten, so they need no entry. The device class may be unknown.
 static bool isFile(const VolHistRow& entry)
 {
     const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
@@ -59,8 +59,8 @@ bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>&
     return keepVolumes(entries);
 }
 
-// A tape that the database knows may have been used again since. The file tells dates as they were where it was
-// written; zones lie whole quarters of an hour apart.
+// Whether both entries are of the same use of a volume: a tape may have been written anew since. Dates in the file can
+// be from another time zone, which differs by whole quarters of an hour.
 static bool isSame(const VolHistRow& known, const VolHistRow& kept)
 {
     static constexpr std::int64_t quarter = 15 * 60;

@@ -1,6 +1,6 @@
-// Volumes that hold what the database does not know: dumps that start modes have written, and whatever is newer than
-// the state to which it was restored. They stand in a file until the next start enters them in the volume history.
-// There all but exports count as dumps, so that they are not overwritten until an administrator deletes these entries.
+// Volumes that the database does not know: dumps that start modes have written, and volumes that were written after the
+// state to which the database was restored. They are listed in a file, and the next start enters them in the volume
+// history, as dumps unless they are exports: so they are not overwritten until an administrator deletes the entries.
 #pragma once
 
 #include <string>

@@ -45,7 +45,7 @@ static int run(StartRequest& request, const std::vector<std::string>& arguments)
     return runStartMode(request);
 }
 
-// The main thread has no entry that would catch what its work throws.
+// Runs the start mode, and catches all exceptions, which nothing else would do on the main thread.
 static int runSafely(StartRequest& request, const std::vector<std::string>& arguments)
 {
     try {

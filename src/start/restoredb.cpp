@@ -40,7 +40,7 @@ namespace
 {
 struct Wanted {
     Date until = foreverDate;
-    bool isLatest = true; // not the state of a backup
+    bool isLatest = true; // to the latest state, not to that of a backup
     bool isSnapshot = false, isPreview = false;
     bool isLast = true;            // no other run follows
     std::string databaseVolume{};  // only this volume is restored; empty: all volumes
@@ -120,7 +120,7 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
     }
     for (const VolHistRow& entry : known) {
         if (entry.series != last->series || entry.number > last->number) continue;
-        const bool isFirst = plan.backups.empty() && wanted.volumes.empty(); // else it can go on with an earlier run
+        const bool isFirst = plan.backups.empty() && wanted.volumes.empty(); // else an earlier run may be continued
         if ((!isFirst || entry.number == 0) && add(entry, plan.backups)) continue;
         const Date shown = TimeToDate(last->time);
         outMsgf(IC_RESTORE_TODATE_INCOMPLETE_VOL_LIST, FmtDateStr(shown), FmtTimeStr(shown));
@@ -244,7 +244,7 @@ static void tellSize(const Backup& backup)
 
 // ---- The volumes ---------------------------------------------------------------------------------------------------
 
-// A volume keeps a megabyte for itself.
+// Adds a volume with room for the pages, and one more megabyte, which each volume needs for itself.
 static bool addVolume(const std::string& prefix, std::uint32_t pages)
 {
     char name[16];
@@ -319,8 +319,8 @@ static bool findVolume(const std::string& name, Range& range)
     return false;
 }
 
-// The restored database will be older than the volume history files. If the date was wrong, these are needed to go
-// forward again, and so are all the volumes that they name.
+// Copies the volume history files, which are newer than the restored database, and keeps the volumes that they name
+// from being overwritten. If the date of the restore was wrong, both are needed to restore a later state.
 static bool keepHistoryFiles()
 {
     const Date now = LocalDate();

@@ -24,5 +24,5 @@ int runStartMode(StartRequest& request);
 // For modes whose operands are written like those of a command: the tokens of the command line. The caller has named
 // the command.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd);
-// The same where the name has a second word, which can be shortened, too.
+// As above, for modes whose name has a second word, which can be shortened, too.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd, unsigned leastObject);

@@ -298,10 +298,10 @@ static constexpr StartStep allSteps[] = {
     {"storage agents", inServer, nullptr, smAbortAllStaTxns},
     {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
     {"volumes on other servers", inServer, nullptr, smEndVolumeDeletions},
-    {"refresh of the configuration", inServer, nullptr, ccHaltRefresh}, // its session has ended by then
+    {"refresh of the configuration", inServer, nullptr, ccHaltRefresh}, // the session of the refresh has ended by then
     {"session manager", inBoth, startSessionManager, smHalt},
     {"session monitor", inBoth, startMonitor, smMonitorStop},
-    {"session with the event server", inBoth, nullptr, smHaltEventReceiver}, // sends events until then
+    {"session with the event server", inBoth, nullptr, smHaltEventReceiver}, // events are sent until this halt
     {"schedules", inServer, startSchedules, csHalt}, // after the processes: its commands can wait for them
     {"processes", inBoth, nullptr, haltProcesses},
     {"migration", inServer, startMigration, bfHaltMigration}, // begins processes

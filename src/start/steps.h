@@ -25,7 +25,7 @@ enum StepUse : unsigned {
 struct StartStep {
     const char* name;
     unsigned use;                      // StepUse
-    int (*start)(const StartRequest&); // 0, or the code that ends the start; it has told its cause by then
+    int (*start)(const StartRequest&); // 0, or the exit code of the failed start, after a message
     void (*halt)();                    // may be null
 };
 

@@ -12,7 +12,7 @@ int runSetStorageServer(StartRequest& request)
 {
     admCmdDesc cmd;
     cmd.name = "SETSTORAGESERVER";
-    if (request.kind == InstanceKind::server) { // it would overwrite the server's device configuration
+    if (request.kind == InstanceKind::server) { // the mode would overwrite the server's device configuration
         outMsgf(START_NOT_ON_SERVER, cmd.name);
         return 2;
     }

@@ -1,5 +1,5 @@
-// The start modes PREPAREDB and EXTRACTDB. Whatever can be refused is refused before the database is touched, and the
-// second one extracts nothing that the first one would not let pass.
+// The start modes PREPAREDB and EXTRACTDB. Operands are checked before the database is opened. EXTRACTDB repeats the
+// checks of PREPAREDB, and extracts nothing if they fail.
 #include "start/upgrade.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -181,7 +181,7 @@ static int resultOf(TbxiRc rc)
     return rc == TbxiRc::whole ? 0 : 1;
 }
 
-// The new server finds the volumes by it, and the device classes that they need.
+// Writes the manifest, by which the new server finds the volumes and the device classes that they need.
 static bool writeManifest(const Extraction& extraction, const std::vector<std::string>& volumes)
 {
     AdmSecret text;

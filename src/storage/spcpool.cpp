@@ -205,7 +205,7 @@ private:
 };
 } // namespace
 
-// Begins with the next volume. Failed ones are repeated, since the cause may be temporary.
+// Takes the number of the next volume to create. A failed volume is tried again, since the cause may be temporary.
 bool VolumeMakers::begin(std::uint64_t& number)
 {
     const Locked lock(mutex);
@@ -273,7 +273,7 @@ static void beginGrowth(const std::string& pool, const SpcPoolTrigger& trigger, 
     outMsgf(SPC_STG_TRIGGERED, pool, std::to_string(std::llround(capacity)), static_cast<int>(trigger.expansionPct),
             std::to_string(megabytes));
     const auto growth = std::make_shared<psVolumeGrowth>();
-    // The work owns the run, which therefore ends even if no thread can be created or an exception is thrown.
+    // `work` owns the GrowthRun, which therefore ends even if no thread can be created or an exception is thrown.
     const auto work = [=, plan = planFor(megabytes, trigger, files),
                        run = std::make_shared<GrowthRun>(pool)](procStatus&) { return grow(*growth, *run, plan); };
     if (procBeginProcess("STGPOOL SPACE TRIGGER", growth, work) != procOk) outMsgf(SPC_STG_EXPAND_FAILURE, pool);
@@ -302,7 +302,7 @@ static bool mustGrow(const Candidate& one, SpcPoolTrigger& trigger, bool& isOff)
     isOff = isFull && watch.isOff;
     if (isOff) watch.toldOff = clockSeconds();
     if (isOff) return false;
-    // A cancelled growth does not begin again at once.
+    // The next measurement is postponed, so that a cancelled growth does not begin again at once.
     const double part = isFull ? trigger.fullPct * trigger.expansionPct / 100.0 : untilFull;
     watch.left = static_cast<std::uint64_t>(one.space.triggerMegabytes * part / 100 * bytesInMegabyte);
     return watch.grows = isFull;
@@ -340,7 +340,7 @@ static int SpcStgTriggerAgent()
     for (bool all = false; waitForWork(due, all);) {
         std::vector<Candidate> found;
         tmTxn txn(HERE);
-        if (!txn) continue; // has been reported; the next store triggers another attempt
+        if (!txn) continue; // the error has been reported; the next store triggers another attempt
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (!all && !due.contains(pool.name)) continue;

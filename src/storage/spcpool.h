@@ -15,8 +15,8 @@ void spcStgRemoveTrigger(const std::string& pool);
 struct StoragePool;
 bool spcStgCanGrow(const StoragePool& pool); // disk pools, and file pools without retention
 
-inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // neither the pool nor a next one had space
+inline constexpr std::uint64_t spcNoRoom = UINT64_MAX; // in place of bytes: neither the pool nor a next one had space
 void BfCheckTrigger(const std::string& pool, std::uint64_t bytes); // counts bytes stored in the pool
 
-[[nodiscard]] int spcStgStart(); // called when the volumes are online; not 0 after a message
+[[nodiscard]] int spcStgStart(); // called when the volumes are online; not 0: failed, with a message
 void spcStgHalt();               // also deletes the triggers

@@ -12,14 +12,14 @@
 
 enum SsRc : int { // fixed: storage agents get these numbers
     ssOk = 0,
-    ssTooLarge = 1, // the object, for the pool
+    ssTooLarge = 1, // the object is too large for the pool
     ssNoSpace = 2,
     ssPoolNotWritable = 3,
     ssSegmentMoved = 20, // the caller must read the object's row again
     ssNoData = 21,       // empty objects are not stored
     ssNoMountPoint = 23, // the device class's mount limit is reached
     ssUnavailable = 25,
-    ssMountRefused = 26, // the limit of the client's node is reached
+    ssMountRefused = 26, // the client's node has reached its limit
     ssSinkFailed = 28,
     ssReadFailed = 30,
     ssWriteFailed = 31,
@@ -29,7 +29,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssPastEnd = 37,
     ssClassExists = 100,
     ssNoClass = 101,
-    ssClassIsNeeded = 102, // by the server itself
+    ssClassIsNeeded = 102, // the server itself needs the class
     ssClassIsFixed = 103,
     ssClassHasPools = 104,
     ssBadForClass = 105,
@@ -37,7 +37,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssClassInHistory = 107,
     ssBadVolName = 140,
     ssVolAmbiguous = 141, // the name matches several volumes
-    ssVolExists = 142,    // in a pool or in the volume history
+    ssVolExists = 142,    // the volume is in a pool or in the volume history
     ssVolIsDb = 143,
     ssVolIsLog = 144,
     ssNoVol = 145,
@@ -46,14 +46,14 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssVolNotOnline = 151,
     ssVolHasData = 152,
     ssVolMustBeOffline = 153,
-    ssVolInUse = 154, // by another transaction, server or stream
+    ssVolInUse = 154, // another transaction, server or stream uses the volume
     ssVolUnavailable = 157,
     ssOffsiteNeedsCopy = 160,
     ssDestroyedNeedsPrimary = 161,
-    ssVolOffsite = 162, // an empty scratch volume, which stays in its pool
+    ssVolOffsite = 162, // an empty scratch volume is offsite, and stays in its pool
     ssVolDestroyed = 163,
-    ssVolDeleted = 164, // since the change left an empty volume
-    ssVolNoRoom = 169,  // the file is empty
+    ssVolDeleted = 164, // the change left an empty scratch volume, which was deleted
+    ssVolNoRoom = 169,  // the volume is too small for any data
     ssLockConflict = 252,
     ssNoMemory = 253,
     ssNoLogSpace = 254,
@@ -62,7 +62,7 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssInternal = 257,
     ssNoSegment = 275,
     ssVolTooLarge = 276,
-    ssPoolKeepsVolumes = 277, // under retention: volumes cannot be defined
+    ssPoolKeepsVolumes = 277, // a pool under retention: volumes cannot be defined
     ssPoolExists = 320,
     ssNoPool = 321,
     ssNoNextPool = 322,
@@ -82,13 +82,13 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssListedPoolType = 339,
     ssListsItself = 340,
     ssPoolIsListed = 341,
-    ssOtherReclamation = 345, // than other pools of the class
+    ssOtherReclamation = 345, // the class's other pools have another reclamation type
     ssNoPoolId = 346,
     ssTooManyListed = 347,
     ssShredsAndCaches = 349,
 };
 
-int ssInit();  // first start: creates the defaults; then volumes go online; not 0 after a message
+int ssInit();  // creates the defaults at the first start, and brings volumes online; not 0: failed, with a message
 void ssHalt(); // after all stores and reads have ended
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
@@ -132,7 +132,7 @@ struct PoolRequest {
     std::string nextPool{}, reclaimPool{}; // names; empty: none
     std::vector<std::string> copyPools{}, activePools{};
     std::vector<std::string> notShredding{}; // result: pools that get data of this one, but do not shred
-    std::vector<std::string> notKeeping{};   // result: the same for volumes under retention
+    std::vector<std::string> notKeeping{};   // result: pools that get data of this one, but have no retention
     std::vector<std::string> unprotected{};  // result: directories without write protection by the file system
     unsigned given = 0;                      // bits of PoolKeyword
     bool has(PoolKeyword keyword) const { return given >> static_cast<unsigned>(keyword) & 1; }
@@ -152,7 +152,7 @@ struct PoolRequest {
 [[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
 // Also finds a renamed pool by its former name, which sessions may still use.
 [[nodiscard]] SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool);
-std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" when there is none
+std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" if no pool has the id 12
 // Whether the pool is on content-addressed storage: its data never migrates, and none migrates to it.
 bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name);
 bool ssAreActivePoolsDefined(tmTxnDesc* txn);
@@ -193,7 +193,7 @@ struct VolumeChange {
     {
     }
     VolumeAccess access;
-    std::optional<std::string> location; // null: unchanged, like the next two
+    std::optional<std::string> location; // null: unchanged, like mediaDate and mediaState
     Date mediaDate{};                    // when the volume left the building or came back
     std::optional<std::uint16_t> mediaState{};
 };
@@ -235,7 +235,7 @@ std::vector<std::uint32_t> ssListLeases();
 enum class VolumeState { online, offline, empty, filling, full, pending };
 struct SequentialStatus { // only for sequential volumes
     double reclaimablePct = 0;
-    double freedPct = 0; // the same without deleted files in aggregates
+    double freedPct = 0; // the same, but not counting deleted files in aggregates
     bool isScratch = false, hasErrors = false;
     std::uint32_t timesMounted = 0, timesBegun = 0, writeErrors = 0, readErrors = 0;
     Date lastWrite{}, lastRead{}, pendingSince{}; // each may be missing

@@ -1,4 +1,5 @@
-// Shared by the storage services and the two strategies: disk volumes, and sequential volumes such as files and tapes.
+// Declarations shared by the storage services and the two strategies: disk volumes, and sequential volumes such as
+// files and tapes.
 #pragma once
 
 #include <functional>
@@ -35,7 +36,7 @@ public:
     void end(tmTxnDesc* txn, bool aborts) override;
     void beforeAbort(tmTxnDesc* txn) override;
 
-    int openStores = 0;                           // not closed, or failed: prevents the commit
+    int openStores = 0;                           // stores that are not closed or have failed: they prevent the commit
     std::unique_ptr<class SsOutput> lastOutput{}; // of objects from closeLater()
     std::uint16_t archiveDays = 0;                // the longest retention of stored archives
     std::unique_ptr<SsStrategyTxn> disk, sequential;
@@ -43,7 +44,7 @@ public:
 private:
     std::vector<AtEnd> works;
 };
-SsTxn* ssGetTxnDesc(tmTxnDesc* txn); // null: it cannot join the transaction
+SsTxn* ssGetTxnDesc(tmTxnDesc* txn); // null: no memory
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
@@ -51,13 +52,13 @@ enum class SsLock : std::uint32_t { // fixed
     universe = 34000,
     pool = 34001,
     volumeName = 34030,
-    segment = 34040, // moves and repairs try it without waiting
+    segment = 34040, // moves and repairs do not wait for this lock
     globals = 34050
 };
 // Locks until the transaction ends; ssLockConflict.
 [[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
-// Must be held to store or free a segment. Repairs skip locked segments, whose object's rows may be committed later or
-// restored by an abort.
+// Locks a segment that is to be stored or freed. Repairs skip locked segments, whose object's rows may be committed
+// later or restored by an abort.
 [[nodiscard]] SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
                                  bool waits = true);
 // Locks the volume as a whole for an audit. False: a running transaction has stored or freed segments there.
@@ -91,7 +92,7 @@ template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<R
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
-// All pools of a device class have retention, or none has.
+// Checks that all pools of a device class have retention, or none has.
 [[nodiscard]] SsRc ssCheckReclaimType(tmTxnDesc* txn, PoolRequest& request); // ssOtherReclamation, ssBadForClass
 struct ClassDefinition;
 // Reports the directories without write protection by the file system, if the class has pools with retention.
@@ -134,7 +135,7 @@ public:
     [[nodiscard]] virtual SsRc flush() { return ssOk; }
     [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // further bytes in frames; ssNoSpace
     [[nodiscard]] virtual SsRc finish(std::vector<SsSegment>& segments) = 0;
-    // May fill in the segments only at end(). The output can take another object before.
+    // As finish(), but may fill in the segments only at end(). The output can take another object before.
     [[nodiscard]] virtual SsRc finishLater(std::vector<SsSegment>& segments) { return finish(segments); }
     virtual bool goesOn(std::int32_t /*pool*/, std::uint64_t /*size*/) const { return false; }
     [[nodiscard]] virtual SsRc end() { return ssOk; }
@@ -164,7 +165,7 @@ protected:
     static Sum sumOf(std::span<const std::byte> data);
 };
 
-std::uint64_t ssStoredSize(std::uint64_t size); // for this much data in frames
+std::uint64_t ssStoredSize(std::uint64_t size); // the size of this much data in frames
 [[nodiscard]] SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool);
 
 // ---- Strategies ----------------------------------------------------------------------------------------------------
@@ -189,6 +190,6 @@ extern SsFreeCachedSpace ssFreeCachedSpace; // null: there are no cached copies
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume); // its rows in the catalogue
+[[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume); // inserts the volume's rows in the catalogue
 // Limited to 100, since the figures may be outdated.
 inline double ssPercent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }

@@ -33,7 +33,7 @@ private:
     int answerOf(std::uint64_t number) const REQUIRES(mutex);
 
     const ThreadContext user = pkGetThreadContext(); // session and process of the owner
-    std::uint64_t begun = 0;                         // only used by the owner's thread, like the next one
+    std::uint64_t begun = 0;                         // only used by the owner's thread, like hasHelper
     bool hasHelper = false;                          // false: no thread was needed yet
 
     pkMutex mutex{"background work"};

@@ -1,4 +1,5 @@
-// A change of a class locks the catalogue until the transaction ends, so changes reach memory in the order of commits.
+// Defines, changes and deletes device classes. Each change locks the catalogue until the transaction ends, so changes
+// reach memory in the order of commits.
 #include "storage/ssclass.h"
 
 #include "db/icvolhist.h"
@@ -48,7 +49,7 @@ DevClass ssToDevClass(const ClassDefinition& one)
     take(made.scalePercent, one.scaledCapacityPct);
     const TapeType* const tape = made.capacity ? nullptr : tapeTypeOf(made.type);
     made.hasOwnCapacity = !tape;
-    static constexpr std::uint64_t ofCenteraVolume = std::uint64_t{1} << 40; // unlimited: it only groups objects
+    static constexpr std::uint64_t ofCenteraVolume = std::uint64_t{1} << 40; // unlimited: a volume only groups objects
     if (made.type == DeviceType::centera) made.capacity = ofCenteraVolume;
     if (tape) made.capacity = tapeCapacity(*tape, made.format) * made.scalePercent / 100;
     return made;
@@ -148,8 +149,8 @@ SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::
     return store(txn, administrator, one);
 }
 
-// Whether the class is needed for volumes outside of pools, which are read by it: volumes of running streams, and those
-// in the volume history. Volumes on other servers do not count.
+// Whether volumes outside of pools need the class: volumes of running streams, and those in the volume history. Volumes
+// on other servers do not count.
 static SsRc checkHistory(tmTxnDesc* txn, const std::string& name)
 {
     if (asIsSdClass(name)) return ssClassInHistory;

@@ -3,12 +3,12 @@
 
 #include "storage/ss.h"
 
-// Answers for pools with different formats. ssBadForFormat: with the faulty keyword, or without one if the class does
-// not match.
+// Answers for pools with different formats. ssBadForFormat: PoolRequest has the faulty keyword, or none if the device
+// class does not match.
 inline constexpr SsRc ssBadForFormat = static_cast<SsRc>(336), ssNextNotNative = static_cast<SsRc>(337),
                       ssReclaimNotNative = static_cast<SsRc>(342), ssListedNotNative = static_cast<SsRc>(348);
 
-inline bool ssIsNative(const StoragePool& pool) { return pool.format == 0 || pool.format == 2; } // not for file servers
+inline bool ssIsNative(const StoragePool& pool) { return pool.format == 0 || pool.format == 2; } // false: NAS formats
 inline bool ssHaveSameFormat(const StoragePool& one, const StoragePool& other)
 {
     return ssIsNative(one) ? ssIsNative(other) : one.format == other.format;

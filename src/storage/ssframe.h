@@ -23,11 +23,11 @@ enum class SsFormat : std::uint32_t {
     frames32K = 6,
     frames64K = 7,
     frames256K = 9,
-    blocks32K = 20,       // each frame has space for a block header; with it, whole blocks
+    blocks32K = 20,       // frames leave space for a block header, and fill whole blocks with it
     blocks32KLabels = 21, // for devices that use 8 bytes of each block
     blocks256K = 22
 };
-std::uint32_t ssGetFrameSize(SsFormat format); // with its header; 0: no such format
+std::uint32_t ssGetFrameSize(SsFormat format); // including the frame header; 0: no such format
 inline std::uint32_t ssDataOfFrame(std::uint32_t frameSize) { return frameSize - ssFrameHeader; }
 
 struct SsFrame {

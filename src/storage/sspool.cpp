@@ -26,7 +26,7 @@ const char* ssKeywordName(PoolKeyword keyword)
 namespace
 {
 using K = PoolKeyword;
-// The first keyword in a list that was given is the one that is reported.
+// Keywords that a type of pool does not take. If several are given, the first one in the list is reported.
 constexpr K notForCopies[] = {K::nextPool,    K::reclaimPool,  K::highMig,  K::lowMig,      K::migProcess,
                               K::maxSize,     K::cache,        K::migDelay, K::migContinue, K::copyPools,
                               K::activePools, K::copyContinue, K::shred};
@@ -82,7 +82,7 @@ static SsRc checkKeywords(PoolRequest& request, Strategy strategy)
     return rc ? rc : refuse(request, onlyForCopies, ssBadForPoolType);
 }
 
-// Only file servers read and write the tapes with their images.
+// Tapes of file servers take only pools in their format, and other classes only pools in the server's own.
 static SsRc checkFormat(PoolRequest& request, const StoragePool& pool, const DeviceClass& one)
 {
     if (ssIsNative(pool) == (ssDeviceTypeOf(one) == filerTapes)) return ssBadForFormat;
@@ -399,7 +399,7 @@ SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool) { return ssFetch(txn, storage
 SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
 {
     PoolName name{id};
-    for (std::string tried;; tried = name.name) { // it may be renamed between the two reads
+    for (std::string tried;; tried = name.name) { // the pool may be renamed between the two reads
         if (const SsRc rc = ssFetch(txn, poolNames, name, ssNoPool)) return rc;
         pool = {name.name};
         const SsRc rc = ssFindPool(txn, pool);

@@ -21,11 +21,11 @@ SsRc ssRemoveUnowned(const Table<Row>& segments, const Row& found, const PoolVol
 {
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
-    if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // being stored
+    if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // the segment is being stored
     Row row = found;
     const SsRc rc = ssFetch(txn, segments, row, ssNoSegment);
     if (rc) return rc == ssNoSegment ? ssOk : rc;
-    if (isOwned(row.volume, row.start, row.offset)) return ssOk; // stored a moment ago
+    if (isOwned(row.volume, row.start, row.offset)) return ssOk; // the segment was stored a moment ago
     const SsSegment segment{volume.pool, row.volume, row.start, row.offset, row.size};
     if (const SsRc failed = ssStrategy(volume.strategy)->dealloc(txn, segment)) return failed;
     if (txn.end() != tmOk) return ssInternal;

@@ -1,4 +1,5 @@
-// Pools with retention are only possible for FILE classes, and on servers with archive retention protection.
+// Checks for pools with retention, which are only possible for FILE classes, and on servers with archive retention
+// protection.
 #include "command/admsettings.h"
 #include "messages/device.h"
 #include "platform/retention.h"

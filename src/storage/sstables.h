@@ -22,7 +22,7 @@ struct StorageGlobals { // a single row with the next ids, which are never reuse
 };
 extern const Table<StorageGlobals> storageGlobals;
 
-// The column's bytes: text, or a 32-bit or 64-bit number, little-endian.
+// An attribute's value: text, or a 32-bit or 64-bit number, little-endian.
 using ClassAttribute = std::optional<std::string>; // null: not set
 ClassAttribute ssClassNumber(std::uint32_t number);
 ClassAttribute ssClassNumber(std::uint64_t number);
@@ -49,7 +49,7 @@ struct DeviceClass {
 extern const Table<DeviceClass> deviceClasses;
 
 struct ClassDirectory {
-    std::uint32_t classId = 0; // the key, up to the number
+    std::uint32_t classId = 0; // the key: all fields up to `number`
     std::uint32_t server = 0;  // 0: this server
     std::string library{}, destination{};
     std::uint32_t number = 0; // from 1

@@ -1,4 +1,5 @@
-// Data is received directly into frames, and checked in the buffer into which it was read, without copying.
+// Stores and retrieves objects. Data is received directly into frames, and checked in the buffer into which it was
+// read, without copying.
 #include "storage/sstransfer.h"
 
 #include <cstring>
@@ -154,7 +155,7 @@ void SsStore::ended()
     output.reset();
     active.reset();
     if (!part) return;
-    // Sequential pools show the new data only after the commit.
+    // Counted after the commit, since sequential pools do not show the new data before.
     part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); });
     part->openStores--;
 }
@@ -497,7 +498,7 @@ SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments)
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, segments.front().pool, pool)) return rc;
     if (pool.shredCount) {
-        SsTxn* const part = ssGetTxnDesc(txn); // may still be writing the object
+        SsTxn* const part = ssGetTxnDesc(txn); // the transaction may still be writing the object
         if (!part || (part->disk && !part->disk->prepare())) return ssWriteFailed;
         if (const SsRc rc = ssShred(txn, segments, pool.shredCount, false)) return rc;
     }

@@ -50,7 +50,7 @@ void ssBeginForce(tmTxnDesc* txn);
 struct SsWish {                 // how a pool takes an object
     std::uint64_t together = 0; // expected total size of the following objects, for which there should be space
     bool insists = false;       // for the last possible pool: may wait for volumes in use
-    std::uint64_t largest = 0;  // size of the largest file in it, for MAXSIZE; 0: the object is a single file
+    std::uint64_t largest = 0;  // size of the object's largest file, for MAXSIZE; 0: the object is a single file
 };
 
 class SsOutput;
@@ -149,7 +149,7 @@ std::uint64_t ssStoredToDataSize(const SsStored& stored); // calculated from the
 
 // To be called before an object's rows of a segment are deleted: repairs skip the segment until the transaction ends.
 [[nodiscard]] SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment);
-// Frees the space at the commit. ssNoSegment.
+// Frees the segment's space at the commit. ssNoSegment.
 [[nodiscard]] SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment);
 // Frees segments that this transaction has stored. In shredding pools they are overwritten first.
 [[nodiscard]] SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments);

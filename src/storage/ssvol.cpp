@@ -1,5 +1,5 @@
-// Volumes in the catalogue: each has three rows, which are inserted and deleted together. Its contents and access are
-// managed by its strategy.
+// Volumes in the catalogue: each has three rows, which are inserted and deleted together. A volume's contents and
+// access are managed by its strategy.
 #include <map>
 
 #include "db/icvolhist.h"
@@ -51,8 +51,8 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// A stream is checked after the lock: it registers its volumes before it releases the lock of the name, and removes
-// them only after they are in the volume history.
+// Streams are asked after the name is locked: a stream registers its volumes before it releases the lock of the name,
+// and removes them only after they are in the volume history.
 SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);

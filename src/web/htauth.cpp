@@ -34,7 +34,7 @@ struct SignedOn {
 } // namespace
 static pkMutex mutex{"&HTV->mutex"};
 static std::map<Sha256, SignedOn> signedOn GUARDED_BY(mutex);
-static std::map<std::string, Date, std::less<>> loggedOff GUARDED_BY(mutex); // tokens made before are not valid
+static std::map<std::string, Date, std::less<>> loggedOff GUARDED_BY(mutex); // older tokens are not valid
 
 static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
 
@@ -56,7 +56,7 @@ static Date oldestValidSignOn() // the earliest sign-on still valid; none: they 
     return minutes ? AddSeconds(GmtDate(), -60 * minutes) : noDate;
 }
 
-// Also true for a time in the future, which comes from a clock that was ahead.
+// Whether a sign-on from that time has timed out. Also true for a time in the future, from a clock that was ahead.
 static bool isOver(Date since)
 {
     static constexpr int hour = 3600; // clocks of other servers can be ahead by less
@@ -133,7 +133,7 @@ HtRc HtVisitor::open(std::string_view administrator, AdminOpen& admin)
 HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password)
 {
     const std::string wanted = strUpper(administrator);
-    if (!smIsAdminEnabled(wanted)) return htNotNow; // present sign-ons stay, and can change that
+    if (!smIsAdminEnabled(wanted)) return htNotNow; // earlier sign-ons stay valid, and can enable sessions again
     const Session sess = smFindSession(pkGetThreadContext().session);
     const std::optional<SmTurn> turn = sess ? smAwaitTurn(*sess, AdmParty::admin, wanted) : SmTurn();
     if (!turn) return htTooManyTries;
@@ -150,7 +150,7 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
     }
     if (rc != htOk) return rc;
     (void)admUpdateAdminSignOn(wanted, true);
-    const bool isProxys = sess && sess->id == wanted; // a web proxy, which signs on with DES
+    const bool isProxys = sess && sess->id == wanted; // the session of a web proxy, which signs on with DES
     if (isRight && !isProxys) admNoteAes(AdmParty::admin, wanted);
     if (admin.passwordExpired && !manager.empty()) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, manager);
     return htOk;
@@ -230,7 +230,7 @@ HtRc HtVisitor::admitToken(std::string& url)
     url = end < url.size() ? url.substr(end) : "/";
 
     Date made;
-    const AdmSecret password = passwordOf(administrator); // not a use of the administrator yet
+    const AdmSecret password = passwordOf(administrator); // does not count as a use of the administrator
     if (!secCheckToken(token, administrator, password.text, made)) return htSignedOff;
     AdminOpen admin;
     HtRc rc = open(administrator, admin);

@@ -30,7 +30,7 @@ public:
     HtVisitor(const HtVisitor&) = delete;
     HtVisitor& operator=(const HtVisitor&) = delete;
 
-    static bool isKnown(std::string_view cookie); // there was a sign-on with it, which may have ended
+    static bool isKnown(std::string_view cookie); // there was a sign-on with the cookie, which may have ended
     [[nodiscard]] HtRc signOn(std::string_view name, std::string_view password);
     [[nodiscard]] HtRc admitCookie(std::string_view cookie);
     // Takes "/ADMIN/name/token" off the URL; htSignedOff: the token is missing or not valid.

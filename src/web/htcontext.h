@@ -40,7 +40,7 @@ struct HtContext {
     HtContext upTo(std::string_view ofClass) const; // up to the last object of this class; else empty
 };
 
-[[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: it has no page
+[[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: no page has this URL
 std::string HtContextToUrl(const HtContext& context);
 
 // The names of the objects above the last class, the oldest first.

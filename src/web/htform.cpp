@@ -3,9 +3,9 @@
 //
 //     $PP1, $PP2, ...     words of the command, in this order
 //     $COMMAND0, ...      ends a command; the next one begins
-//     $TEXTLINES          one command for each line of it, which is the last word there
-//     $RETURN, $FORM      the page to go on with, and that of the form
-//     $SECRET             the name of a field that nothing keeps
+//     $TEXTLINES          a text: each of its lines becomes the last word of a command of its own
+//     $RETURN, $FORM      the page to show afterwards, and the page that has the form
+//     $SECRET             the name of a field whose value is never stored
 //     $WAS.keyword        the present value: the keyword is only given if the field differs from it
 //     any other name      a keyword
 #include <algorithm>

@@ -51,8 +51,8 @@ void HtWriteMessages(HtPage& page, std::string_view text)
     page.html << text;
 }
 
-// Links what HELP lists to its section: alone "    BACKUP DB    ..." by the command, else "2.17 BACKUP DB: ..." by the
-// number.
+// Links a line of a list in HELP to the section that it names. HELP alone lists commands, "    BACKUP DB    ..."; other
+// lists have numbers of sections, "2.17 BACKUP DB: ...".
 static void linkToHelp(HtPage& page, std::string_view& line)
 {
     const bool isAlone = strUpper(page.at.fixed) == "/HELP";
@@ -200,7 +200,7 @@ static void HtCommandPage(HtPage& page)
 namespace
 {
 struct Named {
-    std::string path; // in any case; also for paths below it
+    std::string path; // compared without regard to case; also stands for all paths below it
     void (*write)(HtPage& page);
 };
 } // namespace
@@ -283,7 +283,7 @@ static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& fo
     page.html << "<p>";
     offer(returnTo, HT_RETURN);
     if (page.at.endsIn(HtType::operation) && page.at.endsIn(HtType::ofClass, 1)) offer(page.at, ID_ANOTHER);
-    const HtContext set = returnTo.upTo("POLICYSET"); // its changes take effect when it is activated
+    const HtContext set = returnTo.upTo("POLICYSET"); // the set's changes take effect at its activation
     if (!set.path.empty() && form.get("$PP1") != "ACTIVATE")
         offer(set.with(HtType::operation, "ACTIVATE"), ID_ACTIVATE_NOW);
     page.html << "</p>";
@@ -307,7 +307,7 @@ static void leadToServer(HtOutput& output, const HtVisitor& visitor, const HtFor
 void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path, const HtForm& form)
 {
     if (form.get("$KEY") != visitor.formKey || visitor.formKey.empty()) {
-        const std::string sent = path == "/COMMANDFRAME" ? "" : form.kept(); // that page still shows the command line
+        const std::string sent = path == "/COMMANDFRAME" ? "" : form.kept(); // the command line is still shown there
         if (!sent.empty()) return HtResumeForm(output, visitor, HtForm(sent));
         HtPage page(output, visitor);
         return HtMessagePage(page, HT_NO_AUTH, HT_FOREIGN_FORM, "403 Forbidden");

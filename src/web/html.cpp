@@ -1,4 +1,4 @@
-// Texts cannot become markup: the five special characters are escaped.
+// Escapes texts so that they cannot become markup, converts URLs, and reads forms.
 #include "web/html.h"
 
 #include <algorithm>
@@ -83,7 +83,7 @@ HtForm::HtForm(std::string_view sent)
             if (character == '+') character = ' ';
         return HtRemoveURLFormat(spaced);
     };
-    constexpr std::ptrdiff_t most = 1000; // more than any page has
+    constexpr std::ptrdiff_t most = 1000; // more fields than any page has
     if (std::count(sent.begin(), sent.end(), '&') >= most) return;
     while (!sent.empty()) {
         const std::string_view field = sent.substr(0, sent.find('&'));
@@ -111,14 +111,15 @@ std::string HtForm::getAll(std::string_view name) const
 
 std::string HtForm::kept() const
 {
-    constexpr std::size_t longest = 10'000; // a sign-on takes no more
+    constexpr std::size_t longest = 10'000; // the sign-on form takes no larger text
     std::string sent;
     if (get("$FORM").empty()) return {};
     for (const HtField& field : all) {
         const bool isSecret = std::any_of(all.begin(), all.end(), [&field](const HtField& other) {
             return other.name == "$SECRET" && other.value == field.name;
         });
-        const bool hasSecret = admMaskPasswords(field.value).find(admPasswordMark) != std::string::npos; // a command
+        // A command in the field can have a password.
+        const bool hasSecret = admMaskPasswords(field.value).find(admPasswordMark) != std::string::npos;
         if (!isSecret && !hasSecret && field.name != "$KEY")
             sent +=
                 (sent.empty() ? "" : "&") + HtConvertToURLFormat(field.name) + "=" + HtConvertToURLFormat(field.value);

@@ -46,7 +46,7 @@ class HtForm
 {
 public:
     explicit HtForm(std::string_view sent);            // empty when there are too many fields
-    std::string_view get(std::string_view name) const; // its first value; empty: there is none
+    std::string_view get(std::string_view name) const; // the field's first value; empty: there is none
     std::string getAll(std::string_view name) const;   // with commas between them
     // The form as it was sent, without passwords, for a user who has to sign on before it can be used.
     std::string kept() const;

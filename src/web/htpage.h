@@ -82,4 +82,4 @@ void HtMessagePage(HtPage& page, Message<> title, Message<> text, const char* st
 void Ht404Page(HtPage& page);
 void HtErrorPage(HtPage& page); // the cause is in the log
 
-std::string idTitle(std::uint32_t message, std::string_view otherwise); // `otherwise`: for no title
+std::string idTitle(std::uint32_t message, std::string_view otherwise); // `otherwise`: the text when there is no title

@@ -144,8 +144,8 @@ static std::string urlOf(const HtPage& page, const HtView& view)
     return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));
 }
 
-// Each heading sorts the list by its column. Not behind a web proxy, which passes on only one value of a URL: that
-// turns the pages.
+// Writes the headings, each with a link that sorts the list by its column. Behind a web proxy there are no such links:
+// it passes on only one value of a URL, which is needed to turn the pages.
 static void writeHeadings(HtPage& page, const IdObjects& objects)
 {
     int column = 0;
@@ -252,7 +252,7 @@ static void writeTurns(HtPage& page, bool hasMore) // links to the pages before 
 
 static void writeSearch(HtPage& page, const IdObjects& objects)
 {
-    constexpr std::size_t shortList = 20; // needs no search
+    constexpr std::size_t shortList = 20; // a list of this length needs no search
     const HtView& view = page.at.view;
     if (!page.visitor.proxy.empty()) return;
     if (!objects.areEvents && view.find.empty() && !objects.hasMore && objects.rows.size() < shortList) return;

@@ -30,7 +30,7 @@ struct Operation {
     const char* name;
     Message<> title;
     IdOpKind kind;
-    std::string command; // its first words; those with $ are filled in from the page's path
+    std::string command; // the command's first words; words with $ are filled in from the page's path
     Parms parms;         // the other parameters
     std::uint8_t rights; // IdRight; 0: as in the catalogue of commands
 };
@@ -403,7 +403,7 @@ static Class sessionClass()
              .title = ID_SESSIONS.number,
              .table = "SESSIONS",
              .keys = "SESSION_ID",
-             .where = "CLIENT_PLATFORM IS NULL OR CLIENT_PLATFORM<>'WebBrowser'", // these end with their page
+             .where = "CLIENT_PLATFORM IS NULL OR CLIENT_PLATFORM<>'WebBrowser'", // these sessions end with their page
              .descriptions = "COMMMETHOD,STATE,WAIT_SECONDS,BYTES_SENT,BYTES_RECEIVED,CLIENT_PLATFORM,CLIENT_NAME"},
             {form("CANCEL", ID_OP_CANCEL, IdOpKind::forObject, "CANCEL SESSION $OBJECTNAME")}};
 }
@@ -490,7 +490,7 @@ static Class adminScheduleClass()
 {
     using enum IdOpKind;
     const IdOpParm type = fixed("TYPE", "ADMINISTRATIVE"),
-                   mayChange = choice("ACTIVE", HD_SCHCMD_ACTIVE, // all that a managed server may choose
+                   mayChange = choice("ACTIVE", HD_SCHCMD_ACTIVE, // the only field that a managed server may change
                                       "SELECT ACTIVE FROM ADMIN_SCHEDULES WHERE SCHEDULE_NAME='$OBJECTNAME'");
     return {{.name = "ADMINSCHEDULE",
              .title = ID_ADMIN_SCHEDULES.number,
@@ -673,7 +673,7 @@ static Class profileClass()
                         many("SCRIPTS", ID_SCRIPTS, "SELECT NAME FROM SCRIPT_NAMES"),
                         many("CLOPTSETS", ID_OPTION_SETS, "SELECT OPTIONSET_NAME FROM CLOPTSETS"),
                         many("SERVERS", ID_SERVERS, "SELECT SERVER_NAME FROM SERVERS")};
-    profile.row.name = "PROFILE_CM"; // only a configuration manager has them
+    profile.row.name = "PROFILE_CM"; // only a configuration manager has profiles
     profile.row.textLines = "SELECT CAST(ASSOC_OBJECT AS VARCHAR(30))||'  '||OBJECT_NAME FROM PROF_ASSOCIATIONS WHERE "
                             "PROFILE_NAME='$OBJECTNAME'";
     profile.operations.push_back(
@@ -738,7 +738,7 @@ static std::vector<Class> allClasses()
               .table = "ACTLOG",
               .keys = "DATE_TIME",
               .where = "MSGNO NOT IN (405,8590)",   // connections of browsers would hide all other events
-              .descriptions = "MESSAGE,NODENAME"}}, // which clients' own messages do not name
+              .descriptions = "MESSAGE,NODENAME"}}, // NODENAME, as clients' messages do not name the node
             {{.name = "EVENT",
               .title = ID_EVENTS.number,
               .table = "EVENTS",
@@ -964,7 +964,7 @@ int idInit()
     tmTxn txn(HERE);
     IdGroup main;
     int rc = txn ? idGetGroup(txn, idMainGroup, main) : int{tbNoMemory};
-    const bool areThere = rc == tbOk; // they stay when there is no space for newer ones
+    const bool areThere = rc == tbOk; // the definitions stay when there is no space for newer ones
     if (areThere && main.isUnchanged) {
         const int cleared = idDeleteAll(txn);
         rc = cleared ? cleared : int{tbNotFound};

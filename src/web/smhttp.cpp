@@ -133,7 +133,7 @@ void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>
     const OutStream stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents, StreamType::console);
     {
         const Locked locked(sess.mutex);
-        sess.kind = SessionKind::remoteConsole; // it only sends, so the monitor checks whether the peer is there
+        sess.kind = SessionKind::remoteConsole; // this kind only sends: the monitor checks whether the peer is there
         sess.adminStream = stream;
     }
     for (StreamRecord record; !smHasEnded(sess) && outReadRecord(*stream, record) == 0;) {

@@ -17,7 +17,7 @@ struct HttpRequest {
         const auto found = headers.find(name);
         return found == headers.end() ? std::string() : found->second;
     }
-    std::string cookie(const std::string& name) const; // empty: it has none
+    std::string cookie(const std::string& name) const; // empty: the request has none
 };
 // Reads a request. isKnown is called after the headers, and decides how long the request may be. False: the peer has
 // gone.

@@ -20,7 +20,7 @@
 #include "platform/filefaults.h"
 #include "support/server.h"
 
-static constexpr auto message = CS_SCHCMD_COMPLETE_SUCCESS; // has a text of one's own
+static constexpr auto message = CS_SCHCMD_COMPLETE_SUCCESS; // a message with a text that tests can choose
 
 class ActivityLog : public Administration
 {

@@ -60,7 +60,7 @@ TEST_F(DeviceConfig, FollowsEveryChange)
 
     run("DEFINE DEVCLASS SAFE DEVTYPE=FILE DIRECTORY=" + server.folder.path());
     ASSERT_EQ(fileReplace(server.folder / "home/config", "SET SERVERNAME OLD\n"),
-              0); // as if it could not be written for a while
+              0); // as if the file could not be written for a while
     run("BACKUP DB DEVCLASS=SAFE TYPE=FULL");
     EXPECT_TRUE(untilTrue([this] { return holds("DEFINE DEVCLASS SAFE "); })) << "whoever restores the backup needs it";
 }

@@ -52,7 +52,7 @@ TEST_F(FileNames, BelongToOneVolumeFromTheCommandToItsDefinition)
         ASSERT_EQ(fileRemove(path), 0);
     }
     EXPECT_EQ(joe->run(define).rc, RC_OK);
-    ASSERT_EQ(fileRemove(path), 0); // as if its disk were missing
+    ASSERT_EQ(fileRemove(path), 0); // as if the volume's disk were missing
     EXPECT_TRUE(joe->run("DEFINE DBVOLUME new FORMATSIZE=5").says(ADM_VOLUME_ALREADY_DEFINED));
     EXPECT_TRUE(joe->run("DEFINE LOGVOLUME large FORMATSIZE=20000").says(ADM_LOG_MAX_CAPACITY_EXCEEDED));
 }

@@ -87,7 +87,7 @@ TEST_F(ReclaimAudits, ListsFilesOfAggregatesWithAnotherSizeAndNoOthers)
     process("DELETE RECLAIM ANN FILESPACE=/other");
     process("DELETE RECLAIM ANN FILETYPE=INACTIVE");
     EXPECT_EQ(suspects().size(), 2u);
-    falsify(aggregates, {bad[0]}, &Aggregate::size, std::uint64_t{3000}); // so that its files can be deleted
+    falsify(aggregates, {bad[0]}, &Aggregate::size, std::uint64_t{3000}); // lets the aggregate's files be deleted
     process("DELETE RECLAIM A* FILESPACE=/h*");
     EXPECT_TRUE(suspects().empty());
     EXPECT_EQ(run("SELECT LL_NAME FROM BACKUPS").rows, (Rows{{"b"}, {"c"}}));

@@ -12,7 +12,7 @@
 
 static bool contains(const std::string& text, const std::string& part) { return text.find(part) != text.npos; }
 
-static AdmRc defineFrom(const std::string& lines) // its last DEFINE SERVER line
+static AdmRc defineFrom(const std::string& lines) // runs the last DEFINE SERVER line
 {
     const std::size_t begin = lines.rfind("DEFINE SERVER"), end = lines.find('\n', begin);
     admCmdDesc cmd;

@@ -194,7 +194,7 @@ TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
             }
             if (rc || txn.end() != tmOk) continue;
             mine = model;
-            EXPECT_GE(read(mine.begin()->first), 0); // its volume may be unavailable
+            EXPECT_GE(read(mine.begin()->first), 0); // the file's volume may be unavailable
         }
         running--;
         return 0;

@@ -47,7 +47,7 @@ TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
     EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, serverConsole, "x"); }), admBadPassword);
 }
 
-// Each wrong password that counts is written to the database, so there must be a limit to what strangers can cause.
+// Each wrong password that counts is written to the database, so unknown clients must not cause any number of writes.
 TEST_F(Admins, WrongPasswordsCountAsFarAsSomebodyNeedsIt)
 {
     ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "NODE"}); }), admOk);
@@ -82,7 +82,8 @@ TEST_F(Admins, EachClassCoversWhatItIsFor)
     grant(clientAdmins, {idOf("ACCESS"), node});
     restart();
 
-    // system, policy: all, STANDARD, OTHER, any; storage: all, DISK, any; operator, analyst, owner
+    // Letters of `rights`: system; policy for all, STANDARD, OTHER, any; storage for all, DISK, any; operator; analyst;
+    // owner.
     const struct {
         const char *name, *rights;
         int nodeAuthority;

@@ -1,4 +1,4 @@
-// Waits for a peer that take too long are ended: each only once, and never because of another wait.
+// Waits for peers are ended when they take too long: each only once, and never because of another wait.
 #include "command/admres.h"
 
 #include <gtest/gtest.h>
@@ -59,7 +59,7 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
     EXPECT_FALSE(admResAbortByTsn({0, 2}));
     {
         const ResourceWait next(waiter(WaitKind::lock, 3, "A"));
-    } // one wait less in front of it
+    } // another wait for the same lock has ended
     EXPECT_TRUE(admResAbortByTsn({0, 2}));
     EXPECT_EQ(ended, "1212");
 }

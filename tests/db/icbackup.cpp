@@ -79,7 +79,7 @@ public:
         for (const auto& done : committed)
             for (const std::uint32_t enough = done + 50 * 30; done < enough;) pkDelayThread(1);
     }
-    std::array<std::atomic<std::uint32_t>, writers> committed{}; // all lower keys; every third row is deleted
+    std::array<std::atomic<std::uint32_t>, writers> committed{}; // keys below are committed; every third is deleted
 
 private:
     void run(std::uint32_t writer)

@@ -64,7 +64,7 @@ struct Rows : StoreTest {
 INSTANTIATE_TEST_SUITE_P(Stores, Rows, allStores, storeName);
 
 struct Refusals : Rows {
-}; // of changes, in stores that answer each change
+}; // refusals of changes, in stores that answer each change
 INSTANTIATE_TEST_SUITE_P(Stores, Refusals, answeringStores, storeName);
 
 TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)

@@ -19,7 +19,7 @@ using Rows = std::map<std::pair<std::uint32_t, std::uint32_t>, std::string>;
 
 struct Undo : testing::Test {
     static constexpr std::uint32_t parts = 3, keys = 700;
-    static constexpr const char* names[] = {"Test.Rows", "Test.Parts"}; // a leaf of the second one has a single part
+    static constexpr const char* names[] = {"Test.Rows", "Test.Parts"}; // leaves of Test.Parts have only one part
 
     Undo()
     {

@@ -194,8 +194,8 @@ TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
     EXPECT_EQ(manager.owners().substr(0, 14), "VOL000=BRANCH ");
 }
 
-// If a client ends right after a scratch volume was mounted for it, it does not know the volume later. Without this
-// rule nobody could use the volume again.
+// If a client ends right after a scratch volume was mounted for it, it does not know the volume later. The manager
+// takes the volume back, since otherwise nobody could use it again.
 TEST_F(LibraryManager, TakesNewVolumesBackThatTheirOwnerDoesNotKnow)
 {
     ServerSession branch = as("BRANCH");

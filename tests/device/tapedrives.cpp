@@ -54,7 +54,7 @@ TEST_F(TapeDrives, BlocksAndTapemarksAreFoundWhereTheyWereWritten)
     EXPECT_EQ(drive->identity().serial, "VD0");
     EXPECT_EQ(drive->testReady(), compOk);
     EXPECT_EQ(read(*drive, data), compEndOfData);
-    // 0 to 2, mark 3, 4 to 103, marks 104 and 105, 106
+    // The tape gets the blocks 0 to 2, a mark at 3, the blocks 4 to 103, marks at 104 and 105, and the block 106.
     for (int i = 0; i < 3; i++) EXPECT_EQ(write(*drive, 80, i), compOk);
     EXPECT_EQ(drive->writeTapemarks(1), compOk);
     for (int i = 4; i < 104; i++) EXPECT_EQ(write(*drive, 1000 + static_cast<std::size_t>(i), i), compOk);

@@ -14,7 +14,7 @@ struct Exported {
     std::string node;
     std::vector<VerbBuilder> filespaces, rules; // in the form in which they are sent back
     std::set<std::string> names;
-    std::map<std::string, std::uint64_t> files; // with their ids for reading
+    std::map<std::string, std::uint64_t> files; // by name, with the ids for reading
 };
 
 class Program : public AdminClient
@@ -244,7 +244,7 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
     const Versions versions{{{oldest, ImState::inactive}, Data(100'000, std::byte{7})},
                             {{old, ImState::inactive}, Data(2, std::byte{2})},
                             {{later, ImState::active}, Data(1, std::byte{1})}};
-    command("update copygroup standard standard standard verexists=3 verdeleted=1"); // before all have arrived
+    command("update copygroup standard standard standard verexists=3 verdeleted=1"); // before all versions have arrived
     command("activate policyset standard standard");
     NodeClient ann = enter({.name = "ANN"});
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);

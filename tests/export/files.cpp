@@ -113,7 +113,7 @@ TEST_F(ExportedFiles, GroupsStayTogether)
         tmTxn txn(HERE);
         BackupObject row;
         EXPECT_EQ(ImGetBackupRow(txn, base, row), imOk);
-        row.deactivated = Date{}; // only its delta still needs it
+        row.deactivated = Date{}; // only the delta still needs the base
         EXPECT_EQ(backupObjects.update(txn, row, &BackupObject::deactivated), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -163,7 +163,7 @@ TEST_F(ExportedFiles, AFileThatIsGoneStaysGone)
         storeData({id}, 5000);
         return id;
     };
-    const std::uint64_t base = addOld(1, noDate, imDeltaLeader); // only its delta still needs it
+    const std::uint64_t base = addOld(1, noDate, imDeltaLeader); // only the delta still needs the base
     join(addOld(2, LocalDate(), imDeltaMember), base, ImGroup::delta);
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(run("select filespace_name, state, count(*) from backups group by filespace_name, state").rows,

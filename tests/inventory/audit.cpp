@@ -121,7 +121,7 @@ InventoryAudit::InventoryAudit()
         EXPECT_EQ(systemAdmins.insert(txn, {joe.id, LocalDate(), "test"}), 0);
         EXPECT_EQ(imAddFs(txn, space), imOk);
         EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
-        EXPECT_EQ(archiveDescriptions.insert(txn, {0 - node}), 0); // its archives are sorted by them
+        EXPECT_EQ(archiveDescriptions.insert(txn, {0 - node}), 0); // marks the node's archives as sorted by description
         EXPECT_EQ(admSetDeltaStored(txn, "ANN"), admOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -287,7 +287,7 @@ TEST_F(InventoryAudit, MendsManyFaultsAtOnceWithoutLosingData)
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
     std::vector<std::string> damaged = names;
-    std::erase(damaged, imAttributes.name); // its rows about ids must be valid in all rounds
+    std::erase(damaged, imAttributes.name); // the table's rows about ids must be valid in all rounds
     inDatabase([&](const StoredTables& before) {
         for (int round = 0; round < 100; round++) {
             std::string damage;

@@ -67,7 +67,7 @@ protected:
     static std::string infoOf(std::uint64_t id)
     {
         return std::string(1480 + id % 40, 'i');
-    } // some of these fit into the row
+    } // some of these texts fit into the object's row
     ImRc change(Date date, std::vector<ImChange> all) const
     {
         ImChanges changes(requester(date));
@@ -95,7 +95,7 @@ protected:
         return row;
     }
 
-    // All versions. Checks that each has its other rows.
+    // Returns all versions, and checks that each has its rows in the other tables.
     Files read() const
     {
         Files files;
@@ -474,7 +474,7 @@ TEST_F(BackupVersionsTest, AnOlderVersionThatIsImportedFollowsTheNewestToItsClas
 
 // ---- Against a plain model -----------------------------------------------------------------------------------------
 
-// The same changes on lists of versions.
+// A model: the changes of the inventory, on plain lists of versions.
 class VersionsModel
 {
 public:
@@ -576,7 +576,7 @@ public:
         return imOk;
     }
 
-    // The versions that were active then, as far as they are still kept.
+    // The versions that were active at the date, as far as they are still kept.
     std::set<std::uint64_t> versionsOf(Date then) const
     {
         std::set<std::uint64_t> found;

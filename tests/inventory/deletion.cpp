@@ -69,7 +69,7 @@ TEST_F(DeletionTest, ABackupLeavesNothingBehind)
     EXPECT_TRUE(hasActive(other));
     EXPECT_EQ(remove({older}), imOk);
     EXPECT_EQ(remove({older}), imNotFound);
-    EXPECT_EQ(countRows(), 3u); // those of the other object
+    EXPECT_EQ(countRows(), 3u); // the rows of the other object
     EXPECT_EQ(remove({other}), imOk);
     EXPECT_EQ(countRows(), 0u);
 }
@@ -101,7 +101,7 @@ TEST_F(DeletionTest, AForcedDeletionTakesWhatIsLeft)
 
 TEST_F(DeletionTest, AnObjectWhoseDataCannotBeDeletedStays)
 {
-    const std::uint64_t id = store(backup(ImState::inactive), 100); // its data is missing
+    const std::uint64_t id = store(backup(ImState::inactive), 100); // the object's data is missing
     EXPECT_NE(remove({id}), imOk);
     EXPECT_EQ(countRows(), 3u);
 }
@@ -133,7 +133,7 @@ TEST_F(DeletionTest, AFilespaceLosesItsObjectsInBatches)
     ImFsDeletion deletion{node, "ANN", "/home", {fs}};
     EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imRetained);
     EXPECT_EQ(status.items, 195u);
-    EXPECT_EQ(countRows(), 4u); // of the held object, and of the other filespace
+    EXPECT_EQ(countRows(), 4u); // rows of the held object and of the other filespace
     EXPECT_EQ(count(externalIds) + count(spaceManagedObjects), 0u);
     EXPECT_FALSE(read(fs).backupStart);
     hold(false);
@@ -227,7 +227,7 @@ TEST_F(DeletionTest, ABatchThatDoesNotEndIsTakenBack)
     EXPECT_EQ(rc, imCancelled);
     EXPECT_EQ(countRows(), rows);
 
-    store(backup(ImState::inactive), 100); // its data is missing
+    store(backup(ImState::inactive), 100); // the object's data is missing
     procStatus status;
     EXPECT_EQ(ImDeleteFsObjects(deletion, fs, status), imInternal);
     EXPECT_EQ(status.items, 0u);

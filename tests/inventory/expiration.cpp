@@ -435,7 +435,7 @@ TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
     EXPECT_EQ(count(groupMembers) + count(groupLeaders) + count(expiringObjects), 0u);
 }
 
-// A client that stores complete groups never mentions what a new one lacks.
+// A client that stores complete groups never mentions the old members that a new group lacks.
 TEST_F(ExpirationTest, ActiveMembersGoWithAnOldGroupUnlessItsLeaderWasStoredAlone)
 {
     CopyGroup kept, archives;
@@ -653,7 +653,7 @@ TEST_F(ExpirationTest, OneThatCannotBeDeletedKeepsNoOther)
 {
     std::vector<std::uint64_t> ids;
     for (int i = 0; i < 20; i++) ids.push_back(mark(fs));
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { // their data is lost
+    EXPECT_EQ(done([&](tmTxnDesc* txn) { // the data of two objects is lost
                   for (const std::uint64_t id : {ids[7], ids[13]}) {
                       StoredObject object{id};
                       object.size = 100;

@@ -34,7 +34,7 @@ protected:
             entry.since = old;
             EXPECT_EQ(expiringObjects.insert(txn, entry), 0);
 
-            // All are marked as having a newer version, which is true for only one of them.
+            // All entries are marked as having a newer version, which is true for only one of them.
             EXPECT_EQ(expiringObjects.update(txn, entryOf(withoutId), &ExpiringObject::hasActive), 0);
         });
     }

@@ -211,7 +211,7 @@ TEST_F(GroupsTest, ABaseWithoutDeltasIsAFileLikeOthers)
     EXPECT_EQ(mapOf(base), imDeltaLeader | imPeerMember);
     bool hasData;
     EXPECT_EQ(done([&](tmTxnDesc* txn) { return ImDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
-    EXPECT_EQ(mapOf(base), imPeerMember); // its peer group still keeps it
+    EXPECT_EQ(mapOf(base), imPeerMember); // the peer group still keeps the base
     EXPECT_EQ(expiring(), Ids());
 }
 

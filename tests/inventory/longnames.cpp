@@ -216,7 +216,7 @@ TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
                       BackupObject row = anyRow(id);
                       if (!imIsLongName(row.high)) continue;
                       rows.push_back(row);
-                      row.high.erase(0, 1000); // all begin alike
+                      row.high.erase(0, 1000); // all names begin alike
                       EXPECT_EQ(backupObjects.insert(*model, row), 0);
                       row = rows.back();
                       if (const ImRc rc = ImInsertLongName(txn, node, fs, row.high, row.low)) return rc;
@@ -245,7 +245,7 @@ TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
         }
         EXPECT_EQ(rc, imEnd);
 
-        random = before; // the same bounds
+        random = before; // draws the same bounds again
         low.high.erase(0, 1000);
         high.high.erase(0, 1000);
         int tableRc;

@@ -13,7 +13,7 @@ static std::string iso(Date date)
     return text;
 }
 
-// Sets the clock to half past midnight on 1 March 2024, during its life.
+// Sets the clock to half past midnight on 1 March 2024, as long as the object exists.
 struct FirstOfMarch {
     const std::int64_t jump = DateToTime({124, 3, 1, 0, 30, 0}) - clockSeconds();
     FirstOfMarch() { clockJump(jump); }

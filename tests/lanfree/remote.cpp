@@ -125,7 +125,7 @@ TEST(Remote, AnAgentThatIsKilledLeavesNothing)
     tmTxn txn(HERE);
     EXPECT_NE(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive, false), lockGranted);
     ASSERT_EQ(kill(agent, SIGKILL), 0);
-    EXPECT_EQ(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive), lockGranted); // until its lock is released
+    EXPECT_EQ(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive), lockGranted); // after the agent's end
     EXPECT_FALSE(hasPart(1));
     txn.abort();
     EXPECT_TRUE(server.says(SESS_TERM_SRVR_SEVERED));
@@ -247,7 +247,7 @@ TEST(Remote, NodesHaveThePolicyOfTheServer)
         ASSERT_EQ(txn.end(), tmOk);
     }
     EXPECT_EQ(pmOpenDomain(node.id)->backupGraceDays, 77);
-    EXPECT_TRUE(agent.examineServer().ends_with(" 1")); // all in one session
+    EXPECT_TRUE(agent.examineServer().ends_with(" 1")); // all requests used one session
 }
 
 TEST(Remote, TheServerNotesWhoseSessionIsCancelled)

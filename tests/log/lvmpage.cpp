@@ -36,7 +36,7 @@ TEST(LvmPage, ComesBackWithAnotherStamp)
     }
 }
 
-// Sealed by hand, since the layout on volumes must not change.
+// The expected page is sealed by hand, since the layout on volumes must not change.
 TEST(LvmPage, KeepsItsLayout)
 {
     Page page{};
@@ -67,7 +67,7 @@ TEST(LvmPage, ShowsEveryChangedBit)
 TEST(LvmPage, TellsTheFault)
 {
     const Page old = sealed(randomPage(1, 0), 5), now = sealed(randomPage(2, 1), 5);
-    // Torn after any number of sectors; either part can be the old one.
+    // The page is torn after any number of sectors; either part can be the old one.
     for (std::size_t sectors = 1; sectors < 8; sectors++) {
         Page front = old, back = now;
         std::copy_n(now.begin(), sectors * 512, front.begin());

@@ -336,7 +336,7 @@ TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
     EXPECT_EQ(describe(client, 5, "ARCHIVEPOOL"), nodeOk);
     EXPECT_EQ(client.change(image), 49); // policy names another pool
     EXPECT_EQ(describe(client, 5, "BACKUPPOOL"), nodeOk);
-    VerbBuilder other(VB_BackInsEnhanced); // the same with another verb
+    VerbBuilder other(VB_BackInsEnhanced); // the same image with another verb
     other.set(vb::BackInsEnhanced::fsId, 1).set(vb::BackInsEnhanced::objType, 13).set(vb::BackInsEnhanced::size, 1000);
     other.set(vb::BackInsEnhanced::mgmtClassId, 1);
     EXPECT_EQ(client.change({other, VerbBuilder(VB_RemoteRefNDMPBck)}), nodeOk);
@@ -364,7 +364,7 @@ TEST_F(NodeImages, CanBeMadeAndRestoredByClients)
     EXPECT_NE(finish(client), 2);
     EXPECT_TRUE(server.says(SPI_NAS_MOVER_OFFLINE));
 
-    // Requests that do not concern its file server end the session.
+    // Requests that do not concern the client's file server end the session.
     for (const VerbCode code : {VB_BackInsNormEnhanced, VB_ObjRtrv, VB_PNQry}) {
         NodeClient wrong(server.connect(), {.name = "NAS1", .functions = functions()}, "secret");
         EXPECT_EQ(wrong.ask(code), -1) << smGetVerbName(code);

@@ -203,7 +203,7 @@ TEST_P(FilerImages, OfChangesComeBackOnTopOfWholeOnes)
     std::uint64_t full = 0, changes = 0;
     NdmpStored first, second;
     ASSERT_EQ(store({.path = "/vol1"}, full, first), bfOk);
-    ASSERT_EQ(first.token.empty(), GetParam().tellsPaths); // such a file server has no incremental images
+    ASSERT_EQ(first.token.empty(), GetParam().tellsPaths); // a file server that tells paths has no differential images
     if (first.token.empty()) return;
     filer.remove("/vol1", "gone");
     filer.write("/vol1", "changed", "after");
@@ -231,7 +231,7 @@ TEST_P(FilerImages, ThatAreNotWholeAreNotStored)
     filer.breaks.clear();
     EXPECT_EQ(store({.path = "/vol1", .progress = [](std::uint64_t) { return false; }}, id, stored), bfCancelled);
     EXPECT_EQ(store({.path = "/none"}, id, stored), bfSourceFailed);
-    EXPECT_EQ(store({.path = "/vol1"}, id, stored), bfOk); // nothing of the failed ones is left
+    EXPECT_EQ(store({.path = "/vol1"}, id, stored), bfOk); // nothing of the failed images is left
 }
 
 INSTANTIATE_TEST_SUITE_P(Each, FilerImages,

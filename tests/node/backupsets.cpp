@@ -399,13 +399,13 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     const std::uint32_t before = load(ann);
     rename("/home", "/house");
     EXPECT_EQ(found("/house"), "/inHome");
-    EXPECT_EQ(found("/home"), "/inHome"); // by its name in the set
+    EXPECT_EQ(found("/home"), "/inHome"); // found by the filespace's name in the set
     rename("/usr", "/home");
     EXPECT_EQ(found("/house"), "/inHome");
     EXPECT_EQ(found("/home"), "/inUsr");
     rename("/house", "/usr");
     EXPECT_EQ(found("/usr"), "/inHome");
-    EXPECT_EQ(found("/usr", before), "/inUsr"); // as it was when the client loaded the table
+    EXPECT_EQ(found("/usr", before), "/inUsr"); // the filespace's name when the client loaded the table
     EXPECT_EQ(found("/usr", load(ann)), "/inHome");
     const std::uint32_t contents = load(ann, 1); // together with the current backups
     EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents))), nodeOk);
@@ -739,7 +739,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
     EXPECT_NE(contentsOfSet(), damaged);
     EXPECT_NE(load(ann), 0u);
     EXPECT_EQ(smExecuteCommand({serverConsole, "generate backupsettoc ann " + set.high, 200, [](std::string_view) {}}),
-              RC_SYNTAX); // it already has a table
+              RC_SYNTAX); // the set already has a table
 
     command("delete backupset ann *");
     tmTxn txn(HERE);

@@ -105,7 +105,7 @@ TEST_F(NodeCopyPools, KeepTheBaseOfAnActiveDifference)
     EXPECT_EQ(backUp({"/a"}, 1000, base), nodeOk);
     EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 2 BACKUPS 2 ");
-    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk); // with the same base
+    EXPECT_EQ(backUp({"/a"}, 1000, difference), nodeOk); // a delta with the same base
     EXPECT_EQ(files(), "ACTIVE 2 COPIES 3 BACKUPS 3 ");
     EXPECT_EQ(backUp({"/a"}, 1000, file), nodeOk);
     EXPECT_EQ(files(), "ACTIVE 1 COPIES 4 BACKUPS 4 ");

@@ -199,7 +199,7 @@ TEST_F(NodeFilespaces, AreDeletedByWhoMayDeleteWhatTheyHold)
     EXPECT_EQ(ann.change(fsDeletion(99, both)), nodeNoFs);
     EXPECT_EQ(ann.change(fsDeletion(1, both)), nodeMayNotDelete);
     EXPECT_EQ(ann.change(fsDeletion(1, backups)), nodeMayNotDelete);
-    EXPECT_EQ(ann.change({fsUpdate(2, 1, "/new"), fsDeletion(2, both)}), nodeOk); // it is empty
+    EXPECT_EQ(ann.change({fsUpdate(2, 1, "/new"), fsDeletion(2, both)}), nodeOk); // the filespace is empty
     EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE));
     EXPECT_EQ(ann.change(fsDeletion(1, archives)), nodeOk);
     EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE, 2));

@@ -249,7 +249,7 @@ TEST_F(Interruptions, SessionsShowWhereTheyAre)
     shows({"MediaW", "Waiting for a mount point:", "FILEPOOL,FILES,("});
     waiter.send(VB_EndTxn);
     EXPECT_EQ(other->endTxn(), nodeOk);
-    const Verb answer = waiter.receive(); // it has got the mount point
+    const Verb answer = waiter.receive(); // the waiter has got the mount point
     EXPECT_EQ(answer[vb::EndTxn::vote], 1);
 }
 

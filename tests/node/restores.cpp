@@ -87,7 +87,7 @@ public:
         return -1;
     }
 
-    std::map<std::string, std::size_t> files; // and their sizes
+    std::map<std::string, std::size_t> files; // files by name, with their sizes
     std::map<std::string, int> results;
     std::size_t received = 0;
     std::string declines, order;
@@ -532,7 +532,7 @@ TEST_F(NodeRestores, SessionsShareTheWork)
     EXPECT_EQ(first.restore(request(), 1), -1);
     EXPECT_EQ(RestoreClient(server.connect(), true, "BOB").restore(request(first.stamp, false, 0, "BOB")), isOthers);
     EXPECT_EQ(lost.restore(request(first.stamp), 0), -1);
-    lost.leave(); // its part goes to the others
+    lost.leave(); // the lost session's part goes to the others
     EXPECT_TRUE(untilTrue([] { return smSessions().size() == 2; }));
     EXPECT_EQ(second.restore(request(first.stamp), 3), -1);
     EXPECT_TRUE(second.confirm()); // no objects are left, but the first session has not confirmed its last ones

@@ -128,7 +128,7 @@ TEST_F(PolicyTest, ADomainKnowsItsNodesThroughAbortsAndRestarts)
 
 // ---- For clients ---------------------------------------------------------------------------------------------------
 
-using Field = std::pair<unsigned, std::string_view>; // its code and value
+using Field = std::pair<unsigned, std::string_view>; // a field's code and value
 
 static std::vector<Field> fieldsOf(std::string_view bytes)
 {

@@ -65,7 +65,7 @@ TEST_F(PolicyPools, OlderClassesDoNotMigrateFiles)
     tmTxn txn(HERE);
     tbHandle* classes;
     ASSERT_EQ(tbShare(txn, managementClasses.name, classes), 0);
-    std::array<tbColValue, 15> row{"STANDARD", "STANDARD", "OLD", 16u, "from before"}; // the others did not exist yet
+    std::array<tbColValue, 15> row{"STANDARD", "STANDARD", "OLD", 16u, "from before"}; // without newer columns
     ASSERT_EQ(tbInsert(*classes, row), 0);
     ASSERT_EQ(txn.end(), 0);
     const AdminReply reply = run("select spacemgtechnique, automignonuse, migrequiresbkup, migdestination from "

@@ -185,7 +185,7 @@ TEST_F(ManagedPolicy, ADomainArrivesAsADraftAndNodesKeepTheirRules)
     change([&](tmTxnDesc* txn) { return pmDeleteManagedDomain(txn, "MARS", CcDeletion::leftProfile, fate); });
     EXPECT_EQ(fate, ccInUse);
     EXPECT_TRUE(pmOpenDomain("MARS"));
-    EXPECT_EQ(distribute("MARS", CcDeletion::replacesLocal), ccInUse); // now it is a local domain
+    EXPECT_EQ(distribute("MARS", CcDeletion::replacesLocal), ccInUse); // MARS is a local domain now
 }
 
 TEST_F(ManagedPolicy, OlderServersKeepArchivesForeverRatherThanTooShort)

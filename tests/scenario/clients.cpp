@@ -15,7 +15,7 @@
 //     powercut=FILE     power failures in place of kills; FILE is a library that loses what is not synced
 //     rounds=COUNT      with pools: afterwards the server is killed so often in each kind of process that moves
 //                       data, and its database is checked each time
-//     only=WORD         of these only the kinds with the word in their name
+//     only=WORD         with rounds: only kinds of processes with the word in their name
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -182,7 +182,7 @@ private:
     std::mt19937 random;
     const std::string node, fsName, path;
     std::unique_ptr<TestClient> peer;
-    std::string session; // its name in the server's output
+    std::string session; // the session's name in the server's output
     unsigned sessionCount = 0, weatherAtSignOn = 0;
     std::uint32_t fs = 0, droppedFs = 0, fewClass = 0, lastVersion = 0;
     bool mayVanish = true, takesLongVerbs = false, hasGrown = false; // in the transaction
@@ -229,7 +229,7 @@ std::uint32_t Client::findFs() // 0: there is none
     return found;
 }
 
-// Unless it exists. While a filespace of that name is being deleted, this must wait.
+// Adds the filespace unless it exists. Waits while an older filespace of that name is being deleted.
 void Client::addFs()
 {
     while (!(fs = findFs())) {
@@ -242,7 +242,7 @@ void Client::addFs()
     }
 }
 
-// Deletes it with all its objects. The server does that in the background, and forgets it if it ends meanwhile.
+// Deletes the filespace with all its objects. The server does so in the background, and gives up if it ends meanwhile.
 void Client::dropFs()
 {
     addFs();
@@ -312,7 +312,7 @@ void Client::store(bool isArchive)
     const bool grows = stored.size > 1 && roll(8) == 0;
     hasGrown |= grows;
     const std::uint64_t announced = grows ? stored.size / 2 : stored.size;
-    struct Form { // an insert verb; their other fields have the same places
+    struct Form { // an insert verb; all other fields have the same places in both
         VerbCode code;
         VerbBlock info;
         VerbNumber<std::uint64_t> size;
@@ -333,7 +333,7 @@ void Client::store(bool isArchive)
 void Client::removeVersion(std::uint32_t version)
 {
     const auto id = ids.find(version);
-    if (id == ids.end()) return; // its id is not known yet
+    if (id == ids.end()) return; // the version's id is not known yet
     const bool isArchive = next.versions.at(version).isArchive;
     if (isArchive && roll(2)) {
         need(peer->send(std::move(VerbBuilder(VB_ArchDel).set(vb::ArchDel::objId, id->second))));
@@ -671,7 +671,8 @@ void setUp()
     runMode("INSTALL PATH=" + folder + "/home");
     must(fileReadAll(folder + "/home/zoruzev.opt", lines) == 0, "read the options");
     lines += "\nTCPPORT " + port + "\nSHMPORT " + port + "\nMAXSESSIONS 1000\n";
-    // Many small transactions, so that it can be killed in each, or one large one for several volumes.
+    // Data moves in many small transactions, so that the server can be killed in each, or in a large one for several
+    // volumes.
     if (settings.rounds) lines += settings.seed % 2 ? "MOVEBATCHSIZE 3\n" : "MOVEBATCHSIZE 40\n";
     must(fileReplace(folder + "/home/zoruzev.opt", lines) == 0, "write the options");
     runMode(settings.isCrowded ? "FORMAT 1 log=13 1 db=9" : "FORMAT 1 log=257 1 db=513");
@@ -792,7 +793,7 @@ std::string someWork(std::mt19937& random)
     }
 }
 
-// Another process may use the volume or pool, or there was nothing to do.
+// Whether the result is normal: success, nothing to do, or a volume or pool that another process uses.
 bool isExpected(const AdminReply& reply)
 {
     static constexpr AdmRc expected[] = {RC_OK, RC_NOTFOUND, RC_INUSE, RC_ISREFERENCED, RC_NOTAVAILABLE, RC_CANCELED};
@@ -835,7 +836,7 @@ void deleteMarkedObjects()
     for (const std::uint64_t id : ids) {
         const AdminReply reply =
             admin.run("delete object " + std::to_string(id >> 32) + " " + std::to_string(id & UINT32_MAX));
-        if (reply.rc != RC_OK && reply.rc != RC_NOTFOUND) // it can be deleted with its filespace
+        if (reply.rc != RC_OK && reply.rc != RC_NOTFOUND) // the object can be deleted with its filespace
             fail("Object " + std::to_string(id) + " cannot be deleted: " + reply.text);
     }
 }
@@ -966,7 +967,7 @@ void mustBeEmpty()
     const AdminReply stored = command("select * from occupancy");
     if (!stored.rows.empty()) fail("Something is left:\n" + stored.text);
     std::vector<std::string> left;
-    for (int i = 0; i < 200; i++, pkDelayThread(50)) { // empty ones are deleted in the background, if ever written
+    for (int i = 0; i < 200; i++, pkDelayThread(50)) { // empty volumes are deleted in the background, if ever written
         left = select("volume_name from volumes where devclass_name<>'DISK' and write_pass>0");
         if (left.empty()) break;
     }

@@ -31,7 +31,7 @@ namespace
 {
 constexpr int threads = 8, keysOfThread = 3000, tableCount = 2;
 constexpr const char* tableNames[tableCount] = {"Kill.Plain",
-                                                "Kill.Grouped"}; // the second one has a leaf for each thread
+                                                "Kill.Grouped"}; // each thread has its own leaves in this table
 
 struct Layout {
     const char* name;
@@ -88,8 +88,8 @@ void repeat(const std::vector<Change>& changes, Rows& rows)
     }
 }
 
-// What must be there, and what may be there. A kill can cut off the last note, before its transaction began to commit.
-// The next note must not follow such a part.
+// Reads a thread's journal: `rows` must be in the database, and the changes in `open` may be. A kill can cut off the
+// last note, before its transaction began to commit; such a part is removed from the journal.
 void replay(int thread, Rows& rows, std::vector<Change>& open)
 {
     std::string content;

@@ -22,7 +22,7 @@ protected:
     }
     NodeClient enterScheduled() { return enter({.kind = SessionKind::scheduledNode, .name = "ANN"}); }
 
-    static std::string statusOf(const std::string& schedule) // of its last event, and whether that has an end
+    static std::string statusOf(const std::string& schedule) // of the last event, and whether that has an end
     {
         tmTxn txn(HERE);
         int rc;
@@ -87,7 +87,7 @@ TEST_F(ClientSchedules, AreAskedForBegunAndReported)
     EXPECT_EQ(ann.receive().code(), VB_ConfirmResp);
     EXPECT_TRUE(server.says(CS_SCHED_SUCCESS));
     EXPECT_EQ(statusOf("BACKUP"), "32 ended");
-    EXPECT_EQ(start(ann, planned), 2); // its result was already reported
+    EXPECT_EQ(start(ann, planned), 2); // the result was already reported
 
     planned = ask(ann);
     EXPECT_EQ(planned.schedule, "NIGHTLY");
@@ -202,7 +202,7 @@ TEST_F(ClientSchedules, EventsAreSeenAfterTheClockWasAhead)
     EXPECT_TRUE(untilTrue([] { return csGetSettings().eventsDeletedBefore <= LocalDate(); }));
 }
 
-// At the console itself such commands may not wait, since it must stay free.
+// At the console itself commands may not wait for their processes, since it must stay free.
 TEST_F(ClientSchedules, CommandsThatWereScheduledAtTheConsoleMayWait)
 {
     command("define schedule expire cmd='expire inventory wait=yes' active=yes perunits=onetime");

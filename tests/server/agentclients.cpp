@@ -90,7 +90,7 @@ public:
         EXPECT_EQ(answer[vb::LFStoreMgr::action], static_cast<std::uint16_t>(AgentMedia::mountNoted));
         return answer[vb::LFStoreMgr::rc] == 0;
     }
-    void take(const Bytes& object) // without its header
+    void take(const Bytes& object) // `object`: without the header
     {
         if (step != joins) content.clear();
         content.insert(content.end(), header.begin(), header.end());
@@ -401,7 +401,8 @@ TEST_F(AgentClients, StoreThroughTheServerWhereTheAgentCannot)
     EXPECT_TRUE(restored("/plain") == data);
 }
 
-// Such a session needs no password, so it is only for storage agents, and each session can do it once.
+// In a session that an agent opens for a client, the client needs no password. So only storage agents may name a
+// client, once in each session.
 TEST_F(AgentClients, SignOnOnlyThroughWhoHasProvedToBeAnAgent)
 {
     const auto isIn = [&](const std::string& node, SessionKind kind = SessionKind::node, const std::string& user = {}) {

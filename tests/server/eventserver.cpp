@@ -78,7 +78,7 @@ TEST_F(EventServerTest, GetsTheEventsThatAreEnabledAndSaysWhoseTheyAre)
     EXPECT_EQ(events.find(") two"), events.npos) << events;
     EXPECT_EQ(events.find(") four"), events.npos) << events;
 
-    // A restart of the server begins it again, and it also gets the messages from before that.
+    // A restart of alpha begins event logging again, and also sends the messages of the start.
     runOnConsole({"end eventlogging eventserver", "issue message e six"});
     alpha.halt();
     alpha.start();
@@ -104,7 +104,7 @@ TEST_F(EventServerTest, GetsWhatHappenedWhileItWasAway)
     const std::string events = eventsOf(beta.connect(), "alpha"); // one event was sent twice, but stored once
     EXPECT_EQ(events.find(") one"), events.rfind(") one")) << events;
 
-    // After some attempts it gives up.
+    // After some attempts alpha gives up.
     beta.stop();
     for (unsigned pass = 1; pass <= 5; pass++) pointFail("eventserver.rest", 1, pass);
     runOnConsole({"issue message e four"});

@@ -188,7 +188,7 @@ TEST_F(AdminSessions, WhoEndsOneEndsItsCommand)
         return smSessions().back()->sessNum;
     };
     AdminClient cancelled(server.connect(), asAdmin("JOE"), "joes");
-    EXPECT_EQ(smCancelSessionByNum(begin(cancelled)), cancelDone); // while it waits for its reader
+    EXPECT_EQ(smCancelSessionByNum(begin(cancelled)), cancelDone); // while the command waits for its reader
     EXPECT_TRUE(untilTrue([] { return smSessions().empty(); }));
 
     AdminClient gone(server.connect(), asAdmin("JOE"), "joes");

@@ -289,7 +289,7 @@ TEST_F(DatabaseSessions, MakeTheChangesOfTheAgentsClients)
     refuse([&] { return Verbs{backup("/d", 99), backup("/e")}; }, [&] { return Verbs{entry(1), entry(1)}; }, 24);
     refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(16)}; }, 1);      // unknown change
     refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(10)}; }, 1);      // change of another verb
-    refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(1, 0x20)}; }, 1); // without its domain
+    refuse([&] { return Verbs{backup("/d")}; }, [&] { return Verbs{entry(1, 0x20)}; }, 1); // no domain in the entry
     refuse([&] { return Verbs{backup("/d"), entry(1)}; }, [&] { return Verbs{entry(1), entry(1)}; }, 1);
     EXPECT_EQ(states(), "/a+/b+/c");
 
@@ -431,7 +431,7 @@ TEST_F(DatabaseSessions, KeepTheTransactionsOfAnAgentThatLives)
         kept = first.begin();
         EXPECT_EQ(first.run(Agent::insertion(kept, first.open(kept), 1)), tbOk);
         EXPECT_EQ(smCancelSessionByNum(smSessions().back()->sessNum), cancelDone);
-        EXPECT_FALSE(first.receive()); // its only session
+        EXPECT_FALSE(first.receive()); // the agent's only session
     }
     EXPECT_TRUE(untilTrue([] { return smSessions().size() == 1; }));
     const std::uint64_t before = clockMonotonicNs();

@@ -36,7 +36,7 @@ protected:
         {
         }
         AdminReply change(const std::string& command) { return run(command, {.impliedCommit = false}); }
-        const std::uint32_t number; // of its session
+        const std::uint32_t number; // of the administrator's session
     };
     static bool isThere(const Admin& admin) { return SmIsSessionActive(admin.number); }
 
@@ -97,7 +97,7 @@ TEST_F(Administrators, WaitForALockAsLongAsTheyMay)
 TEST_F(Administrators, HoldTheDatabaseTogether)
 {
     Admin first(server), second(server), reader(server), late(server), watcher(server);
-    EXPECT_EQ(reader.change("select * from nodes").rc, RC_OK); // its transaction has begun
+    EXPECT_EQ(reader.change("select * from nodes").rc, RC_OK); // the reader's transaction has begun
     EXPECT_EQ(first.run("quiesce txns").rc, RC_OK);
     EXPECT_EQ(second.run("quiesce txns").rc, RC_OK);
     EXPECT_TRUE(reader.give("update node ann contact=reader", {.impliedCommit = false}));

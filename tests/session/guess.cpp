@@ -10,7 +10,7 @@
 
 namespace
 {
-class Guest : public MemoryConnection // comes from any address, and leaves if it must wait too long
+class Guest : public MemoryConnection // a peer with any address, which gives up after a long wait
 {
 public:
     Guest(std::string address, int patience)
@@ -74,7 +74,7 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
     bool isItsTurn = false;
     std::thread thread([&] { isItsTurn = waiting.begins("OWNED"); });
     waiting.guest->untilHeWaits();
-    newcomer.isRight("OWNED"); // another attempt is free again
+    newcomer.isRight("OWNED"); // frees a place, so the waiting peer gets its turn
     thread.join();
     EXPECT_TRUE(isItsTurn);
 

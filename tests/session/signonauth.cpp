@@ -336,7 +336,7 @@ TEST_F(SignOns, StorageAgentsShowTheKeyThatWasAgreedOn)
                       txn, {.name = "AGENT", .highAddress = "there", .lowAddress = "1", .password = "a", .key = "KEY"});
               }),
               admOk);
-    EXPECT_EQ(TestPeer().signOn(asServer(SessionKind::agentProxy, "AGENT")), signOnNotAllowed); // it has no paths
+    EXPECT_EQ(TestPeer().signOn(asServer(SessionKind::agentProxy, "AGENT")), signOnNotAllowed); // AGENT has no paths
     definePathFrom("AGENT");
     const auto attempt = [](std::uint16_t mode, const char* key, const char* serverPassword) {
         told();

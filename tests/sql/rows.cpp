@@ -38,7 +38,7 @@ MemoryTable makeNodes()
         std::move(rows)};
 }
 
-// Some belong to nodes that do not exist.
+// Makes filespaces; some belong to nodes that do not exist.
 MemoryTable makeSpaces(std::mt19937& random)
 {
     std::vector<MemoryTable::Row> rows;

@@ -27,14 +27,15 @@ protected:
         EXPECT_EQ(run("korbserver RUNFILE setup"), 0) << output;
     }
 
-    int setUpAgent(const std::string& passwords) // both passwords are read from its input
+    int setUpAgent(const std::string& passwords) // the start mode reads both passwords from its input
     {
         return run("printf '" + passwords +
                    "' | korbagent SETSTORAGESERVER myname=agent1 myhladdress=127.0.0.1 servername=server1 "
                    "hladdress=127.0.0.1 lladdress=" +
                    port);
     }
-    // The script can name the programs without folder and registry. Returns the exit code of the last one.
+    // Runs a shell script, which names the programs without folder and registry. Returns the exit code of the last
+    // program.
     int run(std::string script)
     {
         for (const std::string program : {"korbserver", "korbagent"})

@@ -236,7 +236,7 @@ TEST_F(DumpDb, SavesWhatHadCommittedBeforeAKillAndNothingElse)
     };
     ASSERT_EQ(start(work, {"WORK"}), 7) << told;
     const std::uint32_t lost = before.pages.lower_bound("Test.Kinds" + textOf(std::uint32_t{5000}))->second;
-    lose({"dbpgshdw.bdt"}); // it can hold a copy of the page
+    lose({"dbpgshdw.bdt"}); // the page shadow can hold a copy of the page
     spoilPage(lost);
     spoilPage(2); // prevents the start, even after a last checkpoint
     EXPECT_NE(inDatabase([] {}), 0);

@@ -30,7 +30,7 @@ protected:
         run("BACKUP DB DEVCLASS=" + devClass + " TYPE=" + type);
         EXPECT_TRUE(server.says(complete));
         server.forget();
-        EXPECT_TRUE(untilTrue([] { // until its process has ended
+        EXPECT_TRUE(untilTrue([] { // until the process of the command has ended
             procInfo process;
             return !procNextInfo(1, process);
         }));

@@ -204,7 +204,7 @@ TEST_F(RestoreFromRobot, WritesInTheDriveThatWorks)
     EXPECT_GT(changes, 0) << "neither drive was to write";
 }
 
-// Since then the cartridges were moved by hand.
+// The cartridges are moved by hand between writing and reading.
 TEST_F(RestoreFromRobot, ReadsWhatEachKindOfClassHolds)
 {
     const TestLibrary tapes{{.slots = 4, .ports = 0}}, disks{{.slots = 4, .ports = 0, .drives = {"UDO1"}}};

@@ -213,7 +213,7 @@ TEST_P(StorageAudit, MakesAnyRowAgainThatIsLost)
         EXPECT_EQ(audit(false), 0);
         for (const auto& [name, rows] : before)
             for (std::size_t i = 0; i < rows.size(); i++) {
-                if (i > 2 && i + 4 < rows.size()) continue; // the others are like the first ones
+                if (i > 2 && i + 4 < rows.size()) continue; // the middle rows are like the first ones
                 const StoredRow& row = rows[i];
                 SCOPED_TRACE(name + ": " + textOf(row));
                 if (name == "SS.Classes" && row[0].text != "DISK") continue;
@@ -410,7 +410,7 @@ TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
     EXPECT_TRUE(canReadAll());
 }
 
-// Otherwise their space would never be freed.
+// The space of such copies would never be freed.
 TEST_P(DiskAudit, FindsCachedCopiesThatNobodyWouldThrowOut)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");

@@ -137,10 +137,10 @@ TEST_F(FilePool, GivesBackWhatItGot)
     expectWhole(7, behind);
     expectVolumes(1);
     removeAlone(behind);
-    expectVolumes(0); // all of them are deleted
+    expectVolumes(0); // all volumes are deleted
 }
 
-// After a restore of an older database they would still be needed.
+// After a restore of an older database the emptied volumes would be needed again.
 TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
 {
     const std::string defined = engine.makeVolume("defined", 1);
@@ -196,10 +196,10 @@ TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
         AsSdOutput stream({pvrFindDevClass(files.name)}, {});
         ASSERT_EQ(stream.open(), ssOk);
         ASSERT_EQ(stream.close(), ssOk);
-        EXPECT_TRUE(fileExists(stream.volumes()[0] + ".begun")); // its volumes are in no table
+        EXPECT_TRUE(fileExists(stream.volumes()[0] + ".begun")); // the stream's volumes are in no table
     }
     {
-        const std::string next = files.directories[0] + "/000000FE.DBB"; // from its begin on it has the mark
+        const std::string next = files.directories[0] + "/000000FE.DBB"; // the next file has the mark from its begin on
         DevClass first = files;
         first.directories.resize(1);
         std::string made;
@@ -431,7 +431,7 @@ TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
     }
 }
 
-// Its session had to wait for something else meanwhile.
+// The session of the store had to wait for something else meanwhile.
 TEST_F(FilePool, EndsAStoreWhoseVolumeIsGoneWhenItGoesOn)
 {
     SsStored stored;
@@ -481,7 +481,7 @@ TEST_F(FilePool, HasVolumesThatSomebodyDefines)
     removeAlone(stored);
     EXPECT_EQ(statusOf(volume).state, VolumeState::empty);
     ASSERT_EQ(remove(), ssOk);
-    ASSERT_EQ(define(volume), ssOk); // its file can be defined again
+    ASSERT_EQ(define(volume), ssOk); // the volume's file can be defined again
     std::uint64_t bytes = 0;
     EXPECT_EQ(pvrFileType.measure(files, volume, bytes), pvrInUse); // but not by another server
 }

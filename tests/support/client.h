@@ -45,7 +45,7 @@ struct TestSignOn {
     ClientLevel level = protocolGeneration;
     std::string language = "AMENG";
     std::string owner{};          // user of the node; empty: all users
-    std::uint16_t affinityId = 0; // of its run; 0: begins a new run
+    std::uint16_t affinityId = 0; // of the client's run; 0: begins a new run
     std::string hostName = "test.example", hostAddress{};
     std::string platform = "TestOS"; // shown by the server
 };
@@ -89,7 +89,7 @@ public:
     bool letServerProve(const std::string& password);                                // true: it knows the password
     int endTxn(std::uint8_t vote = 1); // the reason for which the server aborted it; 0: committed
 
-    // Does all of this. Some kinds of servers have no keys, and must prove a password themselves.
+    // Signs on completely. Some kinds of servers have no keys, and must also prove a password to the client.
     bool enter(const TestSignOn& as, const std::string& password, const std::string& serversPassword = {});
     bool isServed(); // whether the server answers
 

@@ -22,7 +22,7 @@ using Arguments = XdrReader;
 
 namespace
 {
-// Moves data between the file server and a tape. The other side waits while it is paused.
+// Moves data between the file server and a tape. The other side waits while the mover is paused.
 class Mover
 {
 public:

@@ -15,8 +15,8 @@ struct FilerEntry {
     std::uint64_t node = 0, parent = 0;
 };
 
-// Writes the image of a folder; false from either routine ends it. With a base it has only files that have changed
-// since then.
+// Writes the image of a folder, until one of the two routines answers false. With a base the image has only files that
+// have changed since then.
 bool filerDump(const std::string& folder, std::int64_t base, const std::function<bool(const FilerEntry&)>& tell,
                const std::function<bool(std::span<const std::byte>)>& put);
 std::int64_t filerNow(); // later changes get a newer time

@@ -13,7 +13,7 @@
 extern "C" const char* __tsan_default_suppressions();
 const char* __tsan_default_suppressions() { return "race:tzset_internal\n"; }
 
-// Repeats it at the end, since often only the end of a long output is read.
+// Repeats the first failure at the end, since often only the end of a long output is read.
 static void repeatFirstFailure()
 {
     const testing::UnitTest& all = *testing::UnitTest::GetInstance();

@@ -12,5 +12,6 @@ std::uint32_t addHome(std::uint32_t node); // adds the filespace /home; returns 
 std::uint64_t store(BackupObject object, std::uint64_t bytes = 0);
 std::uint64_t store(ArchiveObject object, std::uint64_t bytes = 0);
 std::uint64_t store(SpaceManagedObject object, std::uint64_t bytes);
-// Stores the data of such objects in one filespace, in one transaction: so many bytes each, in the pool BACKUPPOOL.
+// Stores the data of objects from store() in one filespace, in one transaction: so many bytes each, in the pool
+// BACKUPPOOL.
 void storeData(const std::vector<std::uint64_t>& ids, std::uint64_t bytes);

@@ -58,6 +58,6 @@ protected:
             EXPECT_EQ(dbVerify(nullptr), 0);
     }
 
-    std::unique_ptr<TestEngine> engine; // one of these two
+    std::unique_ptr<TestEngine> engine; // null for the stores with an agent
     std::unique_ptr<TestAgent> agent;
 };

@@ -23,7 +23,7 @@ using StoredTables = std::map<std::string, StoredRows>; // without empty tables
 
 StoredTables readTables(const std::vector<std::string>& names);
 void restoreTables(const StoredTables& before, const std::vector<std::string>& names);
-// Returns the rows that only one of them has. Empty: they are equal.
+// Returns the rows that are only in one of the two states. Empty: the states are equal.
 std::string differenceOf(const StoredTables& before, const StoredTables& now);
 std::string textOf(const StoredRow& row);
 

@@ -92,7 +92,7 @@ static void check()
     const std::string& className = isFull ? trigger.fullClass : trigger.incrementalClass;
     const DevClassPointer devClass = pvrFindDevClass(className);
     if (!devClass) {
-        if (pvrAllDevClasses().empty()) return; // not read yet at the start
+        if (pvrAllDevClasses().empty()) return; // the classes have not been read yet
         notBeforeNs = clockMonotonicNs() + pauseNs;
         return outMsgf(ADM_DEVCLASS_NOT_DEFINED, "DBBACKUPTRIGGER", className);
     }

@@ -8,5 +8,5 @@ class tmTxnDesc;
 
 void admStartBackupTrigger(); // called at the start, when tables can be read
 void admDeferBackups(); // the server only runs a command file: no backup is started that can wait until the next start
-Message<> admBackupTriggerState(); // whether it is defined and active
+Message<> admBackupTriggerState(); // whether the trigger is defined and active
 int sqlDeclareBackupTrigger(SqlDb& db);

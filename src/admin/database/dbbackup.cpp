@@ -76,7 +76,7 @@ static AdmRc tellStream(SsRc rc)
 
 namespace
 {
-class Writing // the running backup's stream, visible to others
+class Writing // the running backup's stream, visible to other threads
 {
 public:
     explicit Writing(const AsSdOutput& stream)
@@ -93,7 +93,7 @@ public:
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
 
-    static ProcessNumber whoAwaitsVolume() // 0: none
+    static ProcessNumber whoAwaitsVolume() // 0: the backup is not waiting
     {
         const Locked lock(mutex);
         return current && current->awaitsVolume() ? process : 0;
@@ -311,7 +311,7 @@ AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::stri
 {
     std::string className;
     std::vector<std::string> names;
-    bool isSnapshot = false; // ignored: the volume has its type
+    bool isSnapshot = false; // ignored: the volume itself tells its type
     const AdmValue aSource = aWord<bool>(isSnapshot, {{"DBSNAPSHOT", 3, true}, {"DBBACKUP", 3, false}});
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},

@@ -33,14 +33,15 @@ static AdmRc flush(admCmdDesc& cmd)
 using Hold = std::unique_ptr<DbHold>;
 
 static pkMutex mutex("holds of the database");
-// By session; 0: the server's console. Empty: ended by another session, which this session has not been told yet.
+// Suspensions by session; 0: the server's console. Empty: another session has ended the suspension, but this session
+// has not been told yet.
 static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 
 static bool keep(Hold& hold)
 {
     const Locked lock(mutex);
     if (admIsHalting()) return false;
-    holders[pkGetThreadContext().session].swap(hold); // replaces an earlier one
+    holders[pkGetThreadContext().session].swap(hold); // replaces the session's earlier hold
     return true;
 }
 
@@ -55,14 +56,14 @@ static AdmRc quiesce(admCmdDesc& cmd)
             outPrintf(cmd.out, "All changes of the database are held back until RESTART TXNS, or until you leave.~");
             return RC_OK;
         }
-        hold = nullptr; // lets changes begin again, since the unfinished transactions may be waiting for one of them
+        hold = nullptr; // changes go on for now: the unfinished transactions may be waiting for one
         outPrintf(cmd.out, "Some transactions have not ended yet (attempt %d of %d).~", i, tries);
     }
     outPrintf(cmd.out, "You hold nothing back.~");
     return RC_ERROR;
 }
 
-// The holds are released without the mutex.
+// Takes all suspensions out of the list, so that the caller can end them without the mutex.
 static std::map<std::uint32_t, Hold> takeAll()
 {
     std::map<std::uint32_t, Hold> taken;

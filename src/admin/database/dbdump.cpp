@@ -35,7 +35,7 @@ struct DumpStatus final : procStatus {
     std::atomic<std::uint32_t> pages{0}, bitPages{0}, badPages{0}, rows{0};
 };
 
-class Output final : public IcOutput // also counts for the process
+class Output final : public IcOutput // also counts what is written, for displays of the process
 {
 public:
     Output(AsSdOutput& stream, DumpStatus& status) : stream(stream, status), status(status) {}
@@ -79,7 +79,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
 {
     outMsgf(DL_QUIESCE_TXN_START, commandName);
     while (!hold.emplace()) {
-        hold.reset(); // lets changes begin again, since the unfinished transactions may be waiting for one of them
+        hold.reset(); // changes go on for now: the unfinished transactions may be waiting for one
         if (status.isCancelled() || pkDelayThread(1000)) return false;
         outMsgf(DL_QUIESCE_TXN_RETRY, commandName);
     }

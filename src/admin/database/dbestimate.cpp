@@ -60,7 +60,7 @@ static bool estimate(EstimateStatus& status)
     (void)POINT("adm.estimate.begins");
     TbReorgEstimate found;
     const bool isWhole = tbEstimateReorg(status, found);
-    bufResetStats(); // this reading is not typical
+    bufResetStats(); // reading all pages has distorted the statistics
     outMsgf(RESET_BUFPOOL_SUCCESSFUL);
     const auto megabytes = static_cast<std::uint32_t>(found.savedMegabytes());
     const bool isKept = isWhole && keep({megabytes, LocalDate()});

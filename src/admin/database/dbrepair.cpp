@@ -11,7 +11,7 @@
 #include "messages/command.h"
 #include "output/stream.h"
 
-// Any answer but RC_OK ends the command.
+// Checks the administrator and asks for a confirmation. Any answer but RC_OK ends the command.
 static AdmRc admit(const admCmdDesc& cmd, const char* caution)
 {
     if (!admIsService(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
@@ -114,7 +114,7 @@ static AdmRc deleteRecord(admCmdDesc& cmd)
     });
 }
 
-// The table's first row determines the types of the new row's columns.
+// Adds a row. The table's first row determines the types of its columns.
 static int addTo(tmTxnDesc* txn, const std::string& name)
 {
     tbHandle* table;
@@ -162,7 +162,7 @@ namespace
 enum class Form { plain, date, hex };
 struct NewValue {
     Form form = Form::plain;
-    std::optional<tbColType> type{}; // null: as the field
+    std::optional<tbColType> type{}; // null: the type of the field
     std::string text{};              // as entered
     std::string bytes{};             // for a text
 };
@@ -277,7 +277,7 @@ static const char* nameOf(tbColType type, Form form)
     }
 }
 
-// The new type of the field; null after a message.
+// The new type of the field; null: none is suitable, which has been reported.
 static std::optional<tbColType> chooseType(const admCmdDesc& cmd, const tbColValue& field, const NewValue& value)
 {
     const bool mayDiffer = field.isNull() || value.type == tbColType::null;

@@ -69,7 +69,7 @@ struct NewVolume {
     bool waits = false;
 };
 } // namespace
-static constexpr auto rcNotInSync = static_cast<AdmRc>(18); // fixed; has no name
+static constexpr auto rcNotInSync = static_cast<AdmRc>(18); // fixed: an unnamed return code
 static constexpr std::size_t longestName = 1024;
 
 // ---- Names and answers ---------------------------------------------------------------------------------------------
@@ -156,7 +156,7 @@ static AdmRc makeAndAdd(const admCmdDesc& cmd, const Kind& kind, const NewVolume
     AdmRc rc = RC_NOTAVAILABLE;
     const auto take = [&] {
         rc = add(cmd, kind, volume);
-        return lvmGetVolumeLV(volume.name) != lvNone; // only the copying may have failed
+        return lvmGetVolumeLV(volume.name) != lvNone; // a defined volume stays, even if copying to it failed
     };
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
@@ -182,7 +182,7 @@ static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolum
     return RC_OK;
 }
 
-// Checked before a file is created, which may take long.
+// Sizes are checked before a file is created, since that may take long.
 static constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize;
 
 static AdmRc checkSize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
@@ -200,7 +200,7 @@ static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVol
         if (std::none_of(info.copies.begin(), info.copies.end(), isCopied)) continue;
         const std::uint32_t needed = info.definedPages / pagesPerMB;
         if (usable < needed) return refuseNew(cmd, kind, lvmCopyUnsuitable, volume);
-        if (usable < needed + lvmPartitionPages / pagesPerMB) return RC_OK; // the rest would not be used
+        if (usable < needed + lvmPartitionPages / pagesPerMB) return RC_OK; // no whole partition would be left over
         return admConfirm(cmd, kind.takesLargerCopy, volume.name, volume.copied, usable - needed);
     }
     return RC_OK;
@@ -304,7 +304,7 @@ static AdmRc varyOnline(admCmdDesc& cmd)
 static AdmRc varyOffline(admCmdDesc& cmd)
 {
     std::string name;
-    bool waits = false; // ignored: takes no time
+    bool waits = false; // ignored: varying takes no time
     const Kind* kind = nullptr;
     if (const AdmRc rc = readVary(cmd, name, waits, kind)) return rc;
     if (!kind) return admVaryDiskVolume(cmd, name, waits, false);

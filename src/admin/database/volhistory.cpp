@@ -1,4 +1,5 @@
-// The commands on the volume history: what volumes were used for that are in no pool, or have left one.
+// The commands on the volume history: the present and former volumes of storage pools, and volumes with backups of the
+// database, exports and the like.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "command/admchange.h"
@@ -27,7 +28,7 @@ static constexpr Types ofPools = bitsOf(VolHistType::stgNew, VolHistType::stgReu
 static constexpr Types ofBackups = bitsOf(VolHistType::backupFull, VolHistType::backupIncr);
 static constexpr Types ofDatabase = ofBackups | bitOf(VolHistType::dbSnapshot);
 static constexpr Types ofPlans = bitsOf(VolHistType::rpFile, VolHistType::rpfSnapshot);
-static constexpr Types ofOthers = bitsOf(VolHistType::backupSet, VolHistType::remote); // deleted by their own commands
+static constexpr Types ofOthers = bitsOf(VolHistType::backupSet, VolHistType::remote); // other commands delete these
 static constexpr Types withCommand = bitsOf(VolHistType::exported, VolHistType::backupSet);
 static constexpr Types allTypes = 0xFFF;
 
@@ -87,7 +88,7 @@ static AdmRc queryHistory(admCmdDesc& cmd)
                                       {"TYPE", aType(types), ADM_IC_INV_TYPE}}))
         return rc;
     if (begin >= end) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, DateTimeStr(begin), DateTimeStr(end));
-    if (end == now) end = foreverDate; // clocks may have been ahead
+    if (end == now) end = foreverDate; // includes entries written while the clock was ahead
     AdmTable<VolHistRow> table(cmd, columns, AdmFormat::standard);
     tmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
@@ -151,7 +152,7 @@ static AdmRc checkDeletion(const admCmdDesc& cmd, const Deletion& wanted)
 static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
 {
     IcNewestBackups newest;
-    if (const int rc = icLockVolHist(txn)) return rc; // a backup that is ending is included or not
+    if (const int rc = icLockVolHist(txn)) return rc; // waits for a backup that is being recorded
     std::vector<VolHistRow> entries;
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
@@ -194,7 +195,7 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     return rc;
 }
 
-// A backup set is deleted by its own command. Only the rest of an incomplete one is deleted with its volume.
+// A backup set is deleted by its own command. Only the remains of an incomplete set are deleted with their volume.
 static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;

@@ -67,7 +67,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
 
 static AdmRc keepKey(admCmdDesc&)
 {
-    admKeepPasswordKeys(); // read with the options already
+    admKeepPasswordKeys(); // the keys have been read with the options
     return RC_OK;
 }
 
@@ -153,7 +153,7 @@ static bool readFile(const std::string& file, const std::string& deviceClass)
     int number = 0;
     for (std::size_t at = 0; at < content.text.size();) {
         const std::size_t end = std::min(content.text.find('\n', at), content.text.size());
-        if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // both continue in the next line
+        if (end > at && content.text[end - 1] == '\\') content.text[end - 1] = '-'; // '-' continues the line, too
         std::string_view line = std::string_view(content.text).substr(at, end - at);
         if (strUpper(line.substr(0, optKeyStatement.size())) == optKeyStatement) line = optKeyStatement;
         reader.take(++number, line);

@@ -5,18 +5,18 @@
 #include <string>
 #include <string_view>
 
-// Reads the first valid file of the option DEVCONFIG. 0, or 1 after a message: there is none. `deviceClass`: only this
-// class is defined, since the directories of others may not exist.
+// Reads the first valid file of the option DEVCONFIG. 1: there is none, which has been reported. `deviceClass`: only
+// this class is defined, since the directories of other classes may not exist.
 int ssReadDevConfig(const std::string& deviceClass = {});
 
 // The results of writing all files with the committed configuration.
-enum class DevConfigRc { written, noFiles, failed }; // after a message
+enum class DevConfigRc { written, noFiles, failed }; // failures have been reported
 DevConfigRc ssWriteDevConfig();
-bool ssWriteDevConfigFile(const std::string& file); // false after a message
-std::string ssMakeDevConfig();                      // the text of these files, with passwords
-bool ssIsDevConfig(std::string_view start);         // of a file; tells whether it is one
+bool ssWriteDevConfigFile(const std::string& file); // false: failed, with a message
+std::string ssMakeDevConfig();                      // the text of the files, with passwords
+bool ssIsDevConfig(std::string_view start);         // whether a file with this beginning is a device configuration file
 
-// Adds lines for the next start, for example of a storage agent, and keeps the others.
+// Adds lines for the next start, for example of a storage agent, and keeps all other lines.
 DevConfigRc ssAddToDevConfig(const std::string& lines);
-// Adds the keys of stored passwords, for a server that has lost its other files. Keeps all other lines.
+// Adds the keys of stored passwords, for a server that has lost its other files, and keeps all other lines.
 void ssKeepKeysInDevConfig();

@@ -8,8 +8,8 @@
 #include "command/admserver.h"
 #include "command/command.h"
 
-std::vector<std::string> admKeyConfigLines(); // of stored passwords
-std::string admServerConfigLines();           // of the defined servers, and of this one
+std::vector<std::string> admKeyConfigLines(); // lines with the keys of stored passwords
+std::string admServerConfigLines();           // lines with the defined servers and this one
 
 // Reads a DEFINE SERVER line, for processes without a database.
 AdmRc admDefineServerFromConfig(admCmdDesc& cmd);
@@ -19,5 +19,5 @@ struct StorageServer {
     std::string agent{}, agentPassword{}, agentAddress{};
     ServerDefinition server{};
 };
-[[nodiscard]] int admWriteStorageAgentDef(const StorageServer& definition); // 0, or after a message
-int admSetStorageServerCmd(admCmdDesc& cmd);                                // the start mode; 0, or 1 after a message
+[[nodiscard]] int admWriteStorageAgentDef(const StorageServer& definition); // 0, or an error that has been reported
+int admSetStorageServerCmd(admCmdDesc& cmd); // the start mode; 0, or 1 after an error message

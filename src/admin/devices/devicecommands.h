@@ -1,4 +1,4 @@
-// Shared by the commands on paths and data movers.
+// Shared by the commands on paths and data movers: formats of images, and messages.
 #pragma once
 
 #include "command/admchange.h"
@@ -12,5 +12,5 @@ struct DataFormatRow { // the format of a data mover's images, or of a storage p
 };
 const DataFormatRow* admDataFormat(MoverFormat format); // null: unknown format
 
-// Reports answers that are common to all of these commands.
+// Reports answers that all commands on paths and data movers have in common.
 [[nodiscard]] AdmRc naReply(const admCmdDesc& cmd, NaRc rc);

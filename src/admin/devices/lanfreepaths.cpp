@@ -21,7 +21,7 @@ namespace
 {
 struct Route {
     std::string node{}, agent{}, className{}, pool{};
-    std::optional<Message<>> obstacle{}; // null: possible without the network
+    std::optional<Message<>> obstacle{}; // null: the data can go without the network
 };
 } // namespace
 

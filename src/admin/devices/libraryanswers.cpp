@@ -13,7 +13,7 @@ namespace
 struct Row {
     MmsRc answer;
     AdmRc rc;
-    void (*tell)(const admCmdDesc&, const MmsObject&); // null: already reported
+    void (*tell)(const admCmdDesc&, const MmsObject&); // null: the answer has been reported
 };
 constexpr auto library = &MmsObject::library, drive = &MmsObject::drive, volume = &MmsObject::volume,
                keyword = &MmsObject::keyword, libraryType = &MmsObject::libraryType;

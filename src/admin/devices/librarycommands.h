@@ -13,11 +13,11 @@ struct MmsObject { // the object of a command, for messages
 // Reports an answer of a library. RC_OK for 0, without a message.
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 
-// The keywords REMOVE and CAP of commands that remove volumes from libraries: where the volumes go, and what happens
-// when that is full. CAP only applies to libraries with several ports.
+// The keywords REMOVE and CAP of commands that remove volumes from libraries: the port to which the volumes go, and
+// what happens when it is full. CAP only applies to libraries with several ports.
 std::vector<AdmKeyword> admRemovalKeywords(struct MmsCheckout& request, bool knowsUntilFull);
 
-// Whether the name is this server's, also by an empty name, or that of a defined server.
+// Whether `server` is the name of a defined server, or of this one. An empty name means this server.
 bool admCanOwnVolumes(const std::string& server);
 
 // ---- Attributes ----------------------------------------------------------------------------------------------------

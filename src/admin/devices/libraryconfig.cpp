@@ -1,5 +1,5 @@
-// Libraries and drives in the device configuration files. A process that reads these files has no database and defines
-// them in memory.
+// Libraries and drives in the device configuration files. A process that reads these files has no database, so it
+// defines the libraries and drives in memory.
 #include "admin/devices/librarycommands.h"
 #include "device/mms/mmsinventory.h"
 #include "kernel/bytes.h"
@@ -116,7 +116,7 @@ AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd)
     if (const AdmRc rc = MmsParseLibAttrs(cmd, library.name, changes)) return rc;
     const MmsRc rc = MmsDescribeLibrary(library, changes, keyword);
     if (rc) return pvrCmdReportRc(cmd, rc, {.library = library.name, .keyword = keyword});
-    if (platformOptions.sanDiscovery != sanOn) library.serial.reset(); // may be another device after a disaster
+    if (platformOptions.sanDiscovery != sanOn) library.serial.reset(); // the library may be a new one after a disaster
     MmsPutLibrary(library);
     return RC_OK;
 }

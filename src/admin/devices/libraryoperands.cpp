@@ -10,7 +10,7 @@ template <typename Row> using Apply = std::function<void(Row&)>;
 
 template <typename Row> struct Attribute {
     const char* name;
-    Apply<Row> (*read)(std::string_view text); // empty: the value is none
+    Apply<Row> (*read)(std::string_view text); // returns an empty function for an invalid value
 };
 
 // ---- Values --------------------------------------------------------------------------------------------------------

@@ -100,7 +100,7 @@ static AdmRc queryLibrary(admCmdDesc& cmd)
 namespace
 {
 struct ShownDrive : Drive {
-    DriveView now{}; // empty if not in memory
+    DriveView now{}; // empty if the drive is not in memory
     LibraryPointer of{};
 };
 } // namespace

@@ -37,7 +37,7 @@ static std::optional<std::string> owner(const LibVolume& volume)
     return volume.owner.value_or(admGetServerName());
 }
 
-// Null: unknown or none.
+// What the volume was last used for. Null: nothing, or unknown.
 static const char* lastUse(const LibVolume& volume)
 {
     switch (volume.lastUse) {

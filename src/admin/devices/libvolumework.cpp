@@ -181,7 +181,7 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
     if (const AdmRc rc = checkOperands(cmd, request, given)) return rc;
     VolumeSelection selection;
     if (const AdmRc rc = given.volumes.read(cmd, request.volume, selection)) return rc;
-    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // includes volumes inserted by others
+    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // also volumes that others inserted
     if ((isForAll && !request.owner.empty()) || (given.search == Search::no && selection.isGiven()))
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const bool isCleaner = given.status == LibVolumeStatus::cleaner;
@@ -341,7 +341,7 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     if (request.isOne) {
         request.volumes = {request.each.volume};
         LibVolume row{request.library, request.each.volume};
-        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // otherwise known to the manager
+        return typeOf(request.library).hasDrives ? MmsFindLibVolume(row) : mmsOk; // else only the manager knows volumes
     }
     std::vector<LibVolume> all;
     if (const MmsRc rc = MmsListLibVolumes(request.library, all)) return rc;
@@ -401,7 +401,7 @@ static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
     if (!isSearch && source) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_SEARCH);
     if (source == MmsLabelSource::list && !selection.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const MmsTypeRow& type = typeOf(request.library);
-    const bool isKnown = type.checkIn; // searching needs a changer
+    const bool isKnown = type.checkIn; // false: there is no changer that could search
     if (type.namesVolumes && search == Search::ports)
         return pvrCmdReportRc(cmd, mmsNotForType, {.library = request.library});
     if (type.namesVolumes && source) return pvrCmdReportRc(cmd, mmsBadOption, {.library = request.library});

@@ -49,7 +49,7 @@ struct PathOperands {
     std::optional<std::uint32_t> initiator{};
     std::vector<std::string> directories{};
     std::optional<bool> isOnline{}, detects{};
-    std::vector<MmsDevice> devices{}; // accessible to this server by the path
+    std::vector<MmsDevice> devices{}; // devices that this server reaches by the path
 
     bool isOfServer() const { return sourceType == PathSource::server; }
     bool isToDrive() const { return destinationType == PathDestination::drive; }
@@ -101,7 +101,7 @@ static AdmRc readOperands(admCmdDesc& cmd, PathOperands& to)
         {"EXTERNALMANAGER", aText(to.externalManager, 1024), isTooLong},
         {"ONLINE", aYesNo(to.isOnline)},
         {"AUTODETECT", aYesNo(to.detects)}};
-    const std::size_t namingOnly = 4; // they say which path is meant
+    const std::size_t namingOnly = 4; // the first four keywords only identify the path
     const bool isDeletion = cmd.name.starts_with("DELETE");
     return admOperands(cmd, 2, {aName(to.source), aName(to.destination)},
                        std::span(keywords).first(isDeletion ? namingOnly : std::size(keywords)));
@@ -158,7 +158,8 @@ static AdmRc isMissing(const admCmdDesc& cmd, const std::string& name)
     return RC_NOTFOUND;
 }
 
-// Finds the destination, and checks that a file server can use it: it can only move the cartridges of some libraries.
+// Finds the destination, and checks that a file server can use it: file servers can only move the cartridges of some
+// libraries.
 static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
 {
     const PathTo to = given.to();
@@ -171,7 +172,7 @@ static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
         outTextf(cmd.out, ADM_PATH_LIB_NOT_SCSI, to.library);
         return RC_INVALIDUSE;
     }
-    if (!given.lun.empty() && drive.drive->wwn.value_or("").empty()) { // both are needed to find the drive
+    if (!given.lun.empty() && drive.drive->wwn.value_or("").empty()) { // LUN and WWN are needed to find the drive
         outTextf(cmd.out, ADM_PATH_INV_WWN);
         return RC_SYNTAX;
     }
@@ -187,7 +188,7 @@ static bool isThere(const MmsDevice& device)
 static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
     const LibraryPointer library = MmsFindLibDesc(given.to().library);
-    if (!given.isToDrive() && library && MmsTypeOf(library->type).namesVolumes) return RC_OK; // from its manager
+    if (!given.isToDrive() && library && MmsTypeOf(library->type).namesVolumes) return RC_OK; // the manager's device
     for (const MmsDevice& one : given.devices)
         if (!isThere(one)) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, one.name);
     return RC_OK;
@@ -226,7 +227,7 @@ static AdmRc checkDirectories(const admCmdDesc& cmd, const PathOperands& given, 
     if (given.directories.empty()) return RC_OK;
     if (path.device != fileDevice || given.source == admGetServerName()) return refuse(cmd, {{true, "DIRECTORY"}});
     const std::vector<DevClassPointer> classes = naClassesOf(given.library);
-    if (classes.empty() && given.directories.size() > 1) return refuse(cmd, {{true, "DIRECTORY"}}); // in no class
+    if (classes.empty() && given.directories.size() > 1) return refuse(cmd, {{true, "DIRECTORY"}}); // no class has them
     for (const DevClassPointer& one : classes) {
         if (one->directories.size() == given.directories.size()) continue;
         outTextf(cmd.out, DIRS_MISMATCH_COUNT, one->name, given.source, static_cast<int>(one->directories.size()),
@@ -327,7 +328,7 @@ static AdmRc updatePath(admCmdDesc& cmd)
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
     if (given.detects == true && given.isOfServer() && given.device.empty())
-        (void)naGetPathDeviceName(given.to(), given.device, given.from()); // the present one
+        (void)naGetPathDeviceName(given.to(), given.device, given.from()); // the device's present name
     if (const AdmRc rc = askDevices(cmd, given)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         NaPath path;
@@ -384,7 +385,7 @@ AdmRc admDefinePathFromConfig(admCmdDesc& cmd)
     if (const AdmRc rc = checkAttributes(cmd, given)) return rc;
     apply(given, path);
     naTakePath(given.to(), given.from(), path);
-    naServeLibraries(); // also without a database
+    naServeLibraries(); // from now on libraries find their devices by the paths
     identifyInMemory(given);
     return RC_OK;
 }

@@ -115,7 +115,7 @@ static constexpr AdmColumn<ScsiDevice> networkColumns[] = {
 
 static AdmRc queryNetwork(admCmdDesc& cmd)
 {
-    static constexpr int others = 99; // never found
+    static constexpr int others = 99; // there are no devices of this type
     int type = 0;
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(

@@ -8,7 +8,7 @@
 
 struct VolumeSelection {
     std::vector<std::string> names{}; // either a list of names,
-    std::string prefix{}, suffix{};   // or names of this length with a number between both
+    std::string prefix{}, suffix{};   // or names of the same length: prefix, number, suffix
     std::uint64_t low = 0, high = 0;
     std::size_t length = 0; // 0: no range
 
@@ -18,7 +18,7 @@ struct VolumeSelection {
     std::string nameAt(std::uint64_t index) const;
 };
 
-// Reads the operands. A single volume excludes both.
+// Reads VOLRANGE and VOLLIST. Neither can be combined with the name of a single volume.
 struct VolumeOperands {
     std::string range{};
     std::vector<std::string> list{};

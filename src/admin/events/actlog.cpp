@@ -18,7 +18,7 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
-static OutStream stream; // both used by the main thread only
+static OutStream stream; // `stream` and `thread` are only used by the main thread
 static ThreadIndex thread = -1;
 
 static pkMutex mutex("activity log");
@@ -48,7 +48,7 @@ private:
 
 // ---- Taking entries off the stream ---------------------------------------------------------------------------------
 
-// Puts an event without a number behind everything that is in the stream now.
+// Puts a mark, an event without a number, behind everything that is in the stream now.
 std::uint32_t LogKeeper::putMark()
 {
     Event mark;
@@ -63,8 +63,8 @@ static bool isMark(const StreamRecord& record, std::uint32_t number)
     return record.kind == RecordKind::event && be16(&record.bytes[0]) == 0 && be32(&record.bytes[4]) == number;
 }
 
-// Takes the records in the stream, up to a limit; `waits`: at least one. The end is a mark, which is only missing if
-// the stream is full, when there are enough records behind it. False: the log is halting.
+// Takes the records that are in the stream, up to a limit; `waits`: at least one. A mark shows where they end. A full
+// stream has no space for a mark, but enough records to reach the limit. False: the log is halting.
 bool LogKeeper::takeEntries(bool waits)
 {
     static constexpr std::size_t most = 1000;
@@ -81,7 +81,7 @@ bool LogKeeper::takeEntries(bool waits)
 
 // ---- Storing entries -----------------------------------------------------------------------------------------------
 
-// Drops entries while the log is switched off, except the message that says so.
+// Drops entries while the log is switched off, except the message that reports this.
 void LogKeeper::dropWhileOff()
 {
     const bool wasOn = isOn;
@@ -123,7 +123,7 @@ bool LogKeeper::insist(const std::function<int()>& work)
     return true;
 }
 
-// Stores the entries. Without space, old ones are deleted first, which also helps after the retention was reduced.
+// Stores the entries. If the database has no space for them, old entries are deleted first.
 int LogKeeper::store()
 {
     if (entries.empty()) return tbOk;
@@ -147,7 +147,7 @@ int LogKeeper::run()
 
 static int keepLog()
 {
-    struct Close { // in any case: without a reader the stream would only use memory
+    struct Close { // closes the stream in any case: without a reader it would only use memory
         ~Close() { outCloseStream(stream); }
     } const close;
     return LogKeeper().run();

@@ -1,5 +1,5 @@
-// QUERY ACTLOG finds entries by time, so the effort depends on the requested time span. Rows are written while the log
-// is read, without locks that writers would wait for.
+// QUERY ACTLOG. Entries are found by time, so the effort depends on the requested time span. Rows are written while the
+// log is read, without locks that writers would wait for.
 #include "admin/admquery.h"
 #include "command/admchange.h"
 #include "command/admtables.h"
@@ -29,7 +29,7 @@ struct Question {
     bool fits(const LogEntry& entry) const;
     bool fitsText(const LogEntry& entry) const;
 };
-struct Words { // operands with special messages
+struct Words { // operands whose errors have special messages
     std::optional<std::string> beginDate{}, beginTime{}, endDate{}, endTime{}, number{};
 };
 } // namespace
@@ -80,7 +80,7 @@ static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& ques
     if (words.endTime && ParseTime(*words.endTime, question.end))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDTIME, *words.endTime);
     if (words.endTime && words.endTime->size() < withSeconds) question.end.second = 59;
-    if (!words.endDate && !words.endTime) question.end = foreverDate; // clocks may have been ahead
+    if (!words.endDate && !words.endTime) question.end = foreverDate; // includes entries made while the clock was ahead
     if (question.begin <= question.end) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, ACT_INV_TIMERANGE, FmtDateStr(question.begin), FmtTimeStr(question.begin),
                      FmtDateStr(question.end), FmtTimeStr(question.end));

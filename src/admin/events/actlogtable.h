@@ -15,8 +15,8 @@ class ActivityLogTable
 {
 public:
     [[nodiscard]] int open(); // TbRc
-    // Adds all entries or none, and assigns their sequence. TbRc: tbNoDbSpace also if the remaining space is needed by
-    // others.
+    // Adds all entries or none, and assigns their sequence. TbRc: tbNoDbSpace also if other work needs the remaining
+    // space.
     [[nodiscard]] int add(std::vector<LogEntry>& entries);
     bool deleteOld(); // deletes some entries that exceed the limits; true: there are more
 
@@ -35,9 +35,9 @@ private:
     Date lastDate; // date of the last entry
     std::uint16_t lastSequence = 0;
 
-    Limits reached; // after the last complete deletion
+    Limits reached; // the limits at the last complete deletion
     bool isDeleting = false;
-    unsigned deleted = 0;           // in this deletion
+    unsigned deleted = 0;           // entries deleted since this deletion began
     Limits failed;                  // limits that could not be reached
     std::uint64_t restsUntilNs = 0; // pause after a failure, unless the limits change
 };

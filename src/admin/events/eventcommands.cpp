@@ -46,8 +46,8 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
-// "ALL" means all receivers that can be named. Own messages are always sent to the activity log, which cannot be named
-// here.
+// "ALL" means all receivers that can be named. This server's own messages are always sent to the activity log, which
+// cannot be named here.
 static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;
@@ -105,7 +105,7 @@ static AdmRc changeEvents(admCmdDesc& cmd, bool enables)
                 events = eventsOf(cmd, eventItems, source, receivers);
     if (std::none_of(receiverItems.begin(), receiverItems.end(), isReceiver))
         return admRefuse(cmd, RC_SYNTAX, EVENTLOG_NO_VALID_RECEIVER);
-    if (partners.empty()) return RC_NOTFOUND; // has been reported
+    if (partners.empty()) return RC_NOTFOUND; // invalid names have been reported
     if (events.empty()) return RC_SYNTAX;
     return admChange(cmd, [&](AdmChange& change) {
         for (const std::string& partner : partners)
@@ -128,7 +128,7 @@ namespace
 {
 struct EnabledTexts { // numbers of messages for each source; the inserts are the receiver and the partner
     std::uint16_t all, none, enabled, disabled;
-    std::uint16_t most; // the count in front
+    std::uint16_t most; // a message with the number of events as the first insert
 };
 } // namespace
 static constexpr EnabledTexts enabledTexts[] = {

@@ -1,5 +1,5 @@
-// BEGIN and END EVENTLOGGING, and the commands on the event server. The last message that a receiver gets is that of
-// its own end.
+// BEGIN and END EVENTLOGGING, and the commands on the event server. The last message that a receiver gets reports the
+// end of its logging.
 #include <functional>
 
 #include "command/admchange.h"
@@ -11,7 +11,7 @@
 #include "output/events.h"
 #include "output/output.h"
 
-// For the server's console the message in the log is sufficient.
+// Writes a message to the log, and to administrators who do not see the log at the server's console.
 template <typename... I>
 static void tell(const admCmdDesc& cmd, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {

@@ -1,5 +1,5 @@
-// The committed rules are kept in memory, with events as bits. A receiver's events are determined by applying all rules
-// in order, the oldest first.
+// Stores event rules, and finds the events of each receiver by applying all rules in order, the oldest first. The
+// committed rules are kept in memory, with events as bits.
 #include "admin/events/eventrules.h"
 
 #include "command/admdirectory.h"
@@ -35,7 +35,7 @@ namespace
 struct ClientEvents { // for one type of client
     std::string_view prefix;
     std::size_t first, last; // range of numbers
-    std::size_t place;       // of the first one; fixed: sent
+    std::size_t place;       // of the first event; fixed: sent
 };
 } // namespace
 static constexpr ClientEvents clientEvents[] = {{"KVJ", 4000, 4999, 0},    {"KYP", 3500, 3649, 1000},

@@ -32,9 +32,10 @@ std::string admElClientEventName(std::size_t place); // its identifier; empty: n
 
 // The source of events, and the table with its rules.
 enum class EventSource { own, server, node };
-inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // replaces the partner in rules for own events
+inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // stands for the partner in rules for own events
 
-// The events of this server or node for a receiver. Receiver 11: all that any receiver gets, which clients must report.
+// The events of this server or node for a receiver. receiverAny: what any of the receivers gets, which clients must
+// report.
 [[nodiscard]] EventSet admElEventsFor(int receiver, EventSource source, std::string_view partner = {});
 // The receivers of one event, given by its identifier.
 [[nodiscard]] ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, std::string_view event);

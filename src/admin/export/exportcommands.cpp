@@ -44,7 +44,7 @@ static AdmValue aCipher(XiCipher& to)
     };
 }
 
-// Of all the commands.
+// The keywords of all EXPORT commands.
 static std::vector<AdmKeyword> keywordsOf(XiParms& parms, Operands& given)
 {
     return {{"DEVCLASS", aName(given.className, ssLongestName), ADM_INV_DEVCLASS_NAME},

@@ -11,8 +11,8 @@ AdmKeyword xiFileDataKeyword(XiFileData& to);
 // Whether the command has this keyword, however it was shortened.
 bool xiHasKeyword(const admCmdDesc& cmd, const char* name);
 
-// Reads and checks the operands of an export. RC_OK, or after a message.
+// Reads and checks the operands of an export. Refusals have been reported.
 [[nodiscard]] AdmRc xiReadExport(admCmdDesc& cmd, XiParms& parms);
 
-// Finds a device class that is suitable for exports, and the full names of the volumes. RC_OK, or after a message.
+// Finds a device class that is suitable for exports, and the full names of the volumes. Refusals have been reported.
 [[nodiscard]] AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes);

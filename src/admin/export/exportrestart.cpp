@@ -61,7 +61,7 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
     return RC_OK;
 }
 
-// Reads the positions reached by earlier runs. Without any, the command's own selection applies.
+// Reads the positions reached by earlier runs. If there are none, the command's own selection applies.
 static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
 {
     int rc;

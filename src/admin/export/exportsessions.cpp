@@ -58,7 +58,7 @@ static AdmRc suspendExport(admCmdDesc& cmd)
         if (!XiSuspendExport(session.identifier))
             return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_RUNNING, session.identifier);
         const int rc = xiUpdateExportSession(session.identifier, [](ExportSession& row) {
-            if (row.state == XiState::running) row.state = XiState::suspending; // it may have ended meanwhile
+            if (row.state == XiState::running) row.state = XiState::suspending; // the export may have ended meanwhile
         });
         if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
         outTextf(cmd.out, XI_SUSPEND_REQUESTED, session.identifier, static_cast<int>(session.process));
@@ -175,7 +175,7 @@ static constexpr AdmColumn<ExportSession> columns[] = {
 static AdmRc queryExport(admCmdDesc& cmd)
 {
     std::string pattern = "*";
-    XiState state = XiState::complete; // here: any state
+    XiState state = XiState::complete; // stands for any state here
     std::optional<std::uint32_t> process;
     AdmFormat format = AdmFormat::standard;
     std::vector<ExportSession> sessions;

@@ -48,7 +48,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 
 // ---- File systems --------------------------------------------------------------------------------------------------
 
-// A new file system of the file server has the name of a virtual filespace, which is renamed.
+// Renames a virtual filespace if the file server has a new file system with the same name.
 static AdmRc renameMapping(const admCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer,
                            const std::string& name)
 {

@@ -14,7 +14,7 @@ struct AdmFilerNode {
 // The node must belong to a file server, and the administrator must have rights over it. Errors are reported.
 [[nodiscard]] AdmRc admOpenFilerNode(const admCmdDesc& cmd, const std::string& name, AdmFilerNode& node);
 [[nodiscard]] AdmRc admAskFiler(const admCmdDesc& cmd, const std::string& node, NasFiler& filer);
-[[nodiscard]] AdmAnswer admNoteFiler(tmTxnDesc* txn, const std::string& node, const NasFiler& filer); // goes with node
+[[nodiscard]] AdmAnswer admNoteFiler(tmTxnDesc* txn, const std::string& node, const NasFiler& filer); // in node's row
 
 AdmValue aMirrorType(bool& isSnapMirror);
 

@@ -68,13 +68,13 @@ static bool takeHalves(std::string_view text, std::uint64_t& number)
     return true;
 }
 
-// A line with a name, and optionally the values shown by QUERY TOC: history data, the file's number, and D for a
+// Reads a line with a name, and optionally the values shown by QUERY TOC: history data, the file's number, and D for a
 // directory.
 static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view line, std::vector<NasFile>& files)
 {
     NasFile file;
     const std::string_view name = strNextToken(line);
-    if (name.empty() || name.starts_with('*')) return RC_OK; // empty or a comment
+    if (name.empty() || name.starts_with('*')) return RC_OK; // an empty line or a comment
     for (std::uint64_t* const number : {&file.position, &file.number})
         if (const std::string_view word = strNextToken(line); !word.empty() && !takeHalves(word, *number))
             return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, word);
@@ -148,7 +148,7 @@ static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& op
     wanted.high = EncodePattern(nasImageHigh);
     wanted.low = EncodePattern(operands.isSnapMirror ? nasMirrorLow : nasImageLow);
     wanted.pointInTime = operands.pointInTime;
-    std::pair<Date, std::uint64_t> newest{}; // and its id
+    std::pair<Date, std::uint64_t> newest{}; // date and id of the newest image so far
     ImRc rc;
     {
         ImBackupQuery query(txn, {restore.node}, std::move(wanted));

@@ -83,7 +83,7 @@ static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& 
 static AdmRc renameFs(const admCmdDesc& cmd, AdmChange& change, const Node& node, const Filespace& fs,
                       const std::string& newName)
 {
-    if (fs.type == imServerFsType && newName != smVolumeFilespace) // only the usual name is allowed
+    if (fs.type == imServerFsType && newName != smVolumeFilespace) // filespaces of servers can only have this name
         return admRefuse(cmd, RC_INVALIDUSE, ADM_FS_NAME_FIXED, node.name, outDisplayName(fs.name));
     const ImRc rc = imUpdateFsName(change, node.id, fs.id, newName);
     if (rc == imNoFs) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_FS_MATCH, node.name);

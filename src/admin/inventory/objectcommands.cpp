@@ -123,7 +123,7 @@ struct NameRange { // within a filespace
     std::optional<std::string> first{}, last{};
     std::uint64_t count = UINT64_MAX;
     bool backwards = false;
-    ImObject type = ImObject::any; // of SHOW BKNAMES alone, as is the state
+    ImObject type = ImObject::any; // only for SHOW BKNAMES, like `state`
     std::optional<ImState> state{};
 };
 } // namespace

@@ -317,7 +317,7 @@ static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& tab
     return false;
 }
 
-// Shows the object's own row, and fetches its entry among the expiring objects. False: it has none.
+// Shows the object's own row, and fetches its entry among the expiring objects. False: there is no such entry.
 static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object, const std::string& fs,
                        ExpiringObject& entry)
 {
@@ -461,7 +461,8 @@ static AdmRc showEncryption(admCmdDesc& cmd)
 
 // ---- Groups and duplicates -----------------------------------------------------------------------------------------
 
-// An object that its id no longer finds can still be in groups; then the whole table is searched.
+// Shows an object's entries in the table. If the object itself is no longer known, the whole table is searched for its
+// id.
 template <typename Row, typename Show>
 static AdmRc showRelationships(admCmdDesc& cmd, const Table<Row>& table, std::uint64_t Row::*self, Show show)
 {

@@ -13,7 +13,7 @@
 namespace
 {
 enum class RepairWay : std::uint8_t { start = 2, force = 3, showNodes = 4 }; // fixed: stored
-constexpr std::uint8_t fixFlag = 0x80;                                       // added to it
+constexpr std::uint8_t fixFlag = 0x80; // added to RepairWay if dates are to be repaired
 
 struct RepairMark {         // progress of a node, or of the whole repair
     std::uint32_t kind = 9; // fixed: the table has other kinds of rows, too

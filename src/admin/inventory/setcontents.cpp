@@ -143,7 +143,7 @@ static SsRc countVerbs(BfSetInput& input, std::map<std::uint32_t, unsigned>& cou
     std::vector<std::byte> bytes;
     SsRc rc = input.open();
     while (!rc && !(rc = input.next(bytes))) counts[Verb(bytes).code()]++;
-    return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc; // until the end of the set
+    return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc; // ssOk: the end of the set was reached
 }
 
 template <bool readsIt> static AdmRc showSet(admCmdDesc& cmd)

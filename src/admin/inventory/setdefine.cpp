@@ -121,7 +121,7 @@ static Message<Text> failureOf(SsRc rc)
     }
 }
 
-// A failure here does not undo the definition of the set.
+// Stores the table of contents. If this fails, the set remains defined.
 static bool storeContents(const SetDefinition& definition, const ImSetOfNode& part, TocEntries& entries)
 {
     const std::string nodeName = admNodeNameForId(part.node), type = imDataTypeName(part.data);

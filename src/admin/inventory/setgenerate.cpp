@@ -22,7 +22,7 @@ namespace
 struct Operands {
     std::vector<std::string> nodes{};
     AdmFsNames given{};                   // the typed list of filespaces
-    std::vector<AdmFsNames> filespaces{}; // each item of it
+    std::vector<AdmFsNames> filespaces{}; // one for each item of `given`
     std::string className{};
     unsigned data = 1;  // see aSetData
     std::string base{}; // the series of sets that the differential set is based on

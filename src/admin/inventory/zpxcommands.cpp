@@ -56,7 +56,7 @@ bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
     return !rc;
 }
 
-// A stored mark tells which nodes the conversion has locked. Only these are unlocked by it.
+// Locks or unlocks the nodes. A stored mark tells which nodes the conversion has locked; only these are unlocked.
 bool ZpxConversion::setLocks(bool locks) const
 {
     tmTxn txn(HERE);

@@ -13,4 +13,4 @@ extern const Table<NodeAcceptor> nodeAcceptors;
 
 // Replaces the node's previous acceptor.
 [[nodiscard]] AdmAnswer admRegisterCad(tmTxnDesc* txn, const NodeAcceptor& acceptor);
-[[nodiscard]] AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor); // by its node; admNoRow: none
+[[nodiscard]] AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor); // by its node name; admNoRow

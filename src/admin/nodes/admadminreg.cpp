@@ -154,7 +154,7 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
             Administrator admin;
             if (const AdmRc rc = explain(cmd, admLockAdmin(change, name, admin), name)) return rc;
             admin.isLocked = locks;
-            if (!locks) admin.badPasswords = 0; // or the next wrong password locks again
+            if (!locks) admin.badPasswords = 0; // else a single wrong password would lock again
             admin.lockedUntil.reset();
             if (const AdmAnswer answer = admUpdateAdmin(change, admin, &Administrator::isLocked,
                                                         &Administrator::badPasswords, &Administrator::lockedUntil))

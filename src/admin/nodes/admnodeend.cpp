@@ -47,7 +47,7 @@ static AdmRc setLock(const admCmdDesc& cmd, AdmChange& change, const std::string
     else
         change.tell(ADM_NODE_UNLOCKED, name);
     node.isLocked = locks;
-    if (!locks) node.badPasswords = 0; // or the next wrong password locks again
+    if (!locks) node.badPasswords = 0; // else a single wrong password would lock again
     node.lockedUntil.reset();
     return admReply(cmd, admUpdateNode(change, node, &Node::isLocked, &Node::badPasswords, &Node::lockedUntil));
 }
@@ -117,7 +117,7 @@ static int followAll(tmTxnDesc* txn, const Table<Row>& table, const std::string&
     return rc;
 }
 
-// The rules are locked as a whole, since each commit that changes some reads them all.
+// All event rules are locked, since each commit that changes some of them reads them all.
 static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;

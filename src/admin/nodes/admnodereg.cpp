@@ -186,7 +186,7 @@ static AdmRc changeDomain(const admCmdDesc& cmd, AdmChange& change, Node& node, 
 {
     if (node.domain == domain) return RC_OK;
     if (const AdmRc rc = admDemandPolicy(cmd, domain)) return rc;
-    if (const AdmRc rc = admDemandNoArchives(cmd, change, node.id)) return rc; // their policy would change
+    if (const AdmRc rc = admDemandNoArchives(cmd, change, node.id)) return rc; // the archives' policy would change
     std::string schedules;
     if (const int rc = csFindOfNode(change, node.id, node.domain, schedules))
         return admReply(cmd, admAnswerOfTable(rc));

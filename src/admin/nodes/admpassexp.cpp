@@ -33,7 +33,7 @@ static AdmAnswer changeNode(AdmChange& change, const std::string& name, std::opt
 {
     Node node;
     const AdmAnswer answer = admLockNode(change, name, node);
-    if (answer) return answer == admNoNode ? admOk : answer; // just removed
+    if (answer) return answer == admNoNode ? admOk : answer; // the node has just been removed
     if (node.passwordDays == days) return admOk;
     node.passwordDays = days;
     changed++;
@@ -101,7 +101,7 @@ AdmRc AdmResetPassExp(admCmdDesc& cmd)
     const bool everybody = owners.nodes.empty() && owners.admins.empty();
     if (everybody) owners.admins = {"*"};
     if (const AdmRc rc = findOwners(cmd, owners)) return rc;
-    if (everybody) // without nodes there is no error
+    if (everybody) // adds the nodes with days of their own, if any
         admForEach(nodeDirectory, admNames("*"), [&owners](const Node& node) {
             if (node.passwordDays) owners.nodes.push_back(node.name);
             return true;

@@ -10,7 +10,7 @@
 
 class tmTxnDesc;
 
-bool admIsClientOption(std::string_view name); // in capitals
+bool admIsClientOption(std::string_view name); // `name`: in capitals
 
 struct GivenOption {
     std::uint16_t number = 0;

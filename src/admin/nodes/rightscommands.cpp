@@ -208,7 +208,7 @@ static int grantScope(Holder& holder, const Table<ScopedHolder>& table, const st
 static int grantNode(Holder& holder, const std::string& name, NodeRight right)
 {
     const auto node = nodeDirectory.find(name);
-    if (!node) return tbOk; // just removed
+    if (!node) return tbOk; // the node has just been removed
     const std::string what = (right == ownerRight ? "owner (" : "access (") + name + ")";
     NodeHolder row{holder.admin.id, node->id};
     const int rc = clientAdmins.fetch(holder.change, row);

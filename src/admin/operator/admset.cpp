@@ -13,10 +13,10 @@ struct Setting {
     const char* command;
     AdmValue (*value)(ServerSettings&);
     std::string (*shown)(const ServerSettings&);
-    std::size_t required = 1; // 0: without a value it is cleared
+    std::size_t required = 1; // 0: without a value the setting is cleared
 };
 
-constexpr const char* nameOf(const Setting& setting) { return setting.command + 4; } // without SET
+constexpr const char* nameOf(const Setting& setting) { return setting.command + 4; } // without the word SET
 } // namespace
 using Settings = ServerSettings&;
 using Shown = const ServerSettings&;
@@ -52,7 +52,7 @@ template <auto field> static std::string textOrNone(Shown settings)
 
 static AdmValue logRetention(Settings settings)
 {
-    settings.activityLogBySize = false; // default of the keyword
+    settings.activityLogBySize = false; // MGMTSTYLE=DATE is the default
     return number<&ServerSettings::activityLogRetention>(settings);
 }
 static std::string logRetentionText(Shown settings)

@@ -67,7 +67,7 @@ static void giveAll(const admCmdDesc& cmd, Commands commands)
         outPrintf(cmd.out, "**************************************************~~");
         admCmdDesc one = cmd;
         one.text = command;
-        one.impliedCommit = true; // a transaction for each, unless one is open
+        one.impliedCommit = true; // each command gets a transaction, unless one is open
         (void)admCommand(one);
     }
 }

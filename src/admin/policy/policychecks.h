@@ -8,4 +8,4 @@
 [[nodiscard]] AdmRc pmCheckTocDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group);
 
 AdmValue aCopyType(CopyType& to);
-std::string pmShowArchiveDays(std::uint16_t days); // "NOLIMIT"
+std::string pmShowArchiveDays(std::uint16_t days); // the number of days, or "NOLIMIT"

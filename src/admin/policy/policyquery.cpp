@@ -58,7 +58,7 @@ static int readFitting(tmTxnDesc* txn, const Table<Row>& table, const std::strin
 
 static Cell dateOrNone(const std::optional<Date>& date) { return date ? Cell(*date) : Cell(); }
 
-template <typename Item> static Cell managingProfiles(const Item& item) // managed with the domain
+template <typename Item> static Cell managingProfiles(const Item& item) // policy is managed with its domain
 {
     return ccProfilesOf(CcType::domain, item.domain);
 }
@@ -113,7 +113,7 @@ AdmRc pmQueryDomain(admCmdDesc& cmd)
 namespace
 {
 struct SetView : PolicySet {
-    int state = 0; // 1: the active set, 2: the set that was activated
+    int state = 0; // 1: the active set, 2: the set from which it was copied
 };
 } // namespace
 

@@ -100,16 +100,16 @@ struct Change {
 };
 } // namespace
 
-// The change of a client schedule counts as a change of its domain, which is the operand before it.
+// The change of a client schedule counts as a change of its domain. The domain is the operand before the schedule.
 static Change ofDomain(const std::vector<std::string>& operands, const ChangeRow& row)
 {
-    const std::size_t place = row.operand ? 2 : 0; // COPY: the new schedule
+    const std::size_t place = row.operand ? 2 : 0; // COPY SCHEDULE: the new schedule's domain
     return {domain, operands[place], updated, place + 1 < operands.size() ? operands[place + 1] : "", row.change};
 }
 
 static std::vector<Change> read(const admCmdDesc& cmd)
 {
-    static constexpr std::size_t words = 2; // each of these commands has two words
+    static constexpr std::size_t words = 2; // each of the commands has a name of two words
     std::vector<std::string> operands;
     std::vector<Change> found;
     bool isPart = false; // only a line of a script is deleted
@@ -185,7 +185,8 @@ static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<
     return naming.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, CC_RENAME_ASSOC_OBJECT);
 }
 
-// Managed servers lose the object, too. This question takes the place of the command's own.
+// Asks for a confirmation, since managed servers lose the object, too. It takes the place of the command's own
+// question.
 static AdmRc confirmDeletion(const admCmdDesc& cmd, tmTxnDesc* txn, const Change& change)
 {
     std::vector<std::string> names;

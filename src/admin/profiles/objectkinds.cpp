@@ -138,7 +138,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
     if (const AdmAnswer answer = admLockAdmin(object.txn, object.name, row); answer && answer != admNoAdmin)
         return answer;
     const bool isNew = row.id == 0;
-    if (!isNew && !isSystem) { // the last system authority must not go
+    if (!isNew && !isSystem) { // the last administrator with system authority keeps it
         bool isLast = false;
         if (const AdmAnswer answer = admAreLastSystemAdmins(object.txn, {object.name}, isLast)) return answer;
         if (isLast) object.fate = ccLastSystemAdmin;
@@ -517,7 +517,7 @@ static AdmAnswer takeServer(CcReceived& object, const Verb& verb)
     using namespace vb::ServerDef;
     if (verb.code() != VB_ServerDef || !object.isFirst) return admNoRow;
     const bool exists = serverDirectory.find(object.name) != nullptr;
-    if (object.name == admGetServerName()) return admOk; // not defined on itself
+    if (object.name == admGetServerName()) return admOk; // a server is not defined on itself
     ServerDefinition definition;
     if (exists) {
         if (const AdmAnswer answer = admLookupServer(object.name, definition)) return answer;

@@ -194,7 +194,7 @@ static AdmRc deleteSubscription(admCmdDesc& cmd)
         if (!failed) failed = ccReadRole(change, now);
         std::vector<Profile> known;
         if (!failed && now.manager.empty()) failed = ccListProfiles(change, role.manager, known);
-        for (const Profile& one : known) // the last subscription has gone
+        for (const Profile& one : known) // empty unless this was the last subscription
             if (!failed) failed = ccDeleteProfile(change, role.manager, one.name);
         if (!failed && now.manager.empty())
             failed = ccWriteSettings(change, [](CcSettings& row) { row.lastRefresh = {}; });

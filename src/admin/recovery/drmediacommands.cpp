@@ -24,7 +24,7 @@ using M = const DrmMedia&;
 
 namespace
 {
-struct Request { // operands of both commands
+struct Request { // operands of MOVE and QUERY DRMEDIA
     DrmMediaWanted wanted{.until = endOfToday()};
     std::string text{}; // template of commands for the volumes
     std::optional<std::string> file{};
@@ -130,7 +130,7 @@ private:
     bool lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const;
     bool report(M media, SsRc rc, State next);
 
-    admCmdDesc cmd; // its session may have ended
+    admCmdDesc cmd; // a copy, since the command's session may have ended
     DrmSettings settings;
     AdmCommandFile file;
     bool hasFailed = false;

@@ -131,7 +131,7 @@ static AdmRc updateMachine(admCmdDesc& cmd)
         const Machine old = machine;
         if (const AdmRc rc = readOperands(cmd, machine, cleared)) return rc;
         if (const AdmRc rc = refuseSecondServer(cmd, change, machine)) return rc;
-        int rc = machines.remove(change, old); // its key may have changed
+        int rc = machines.remove(change, old); // the machine's key may have changed
         if (!rc) rc = machines.insert(change, machine);
         bool hadSome;
         if (!rc && cleared.instructions) rc = removeLines(change, machineInstructions, machine.id, hadSome);

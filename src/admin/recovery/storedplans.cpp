@@ -1,5 +1,5 @@
-// QUERY RPFILE and QUERY RPFCONTENT: recovery plans that are stored on other servers, or here for other servers. The
-// same as SQL tables.
+// QUERY RPFILE and QUERY RPFCONTENT, and the SQL tables of recovery plans. Plans are stored on other servers, or here
+// for other servers.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/sqlatonce.h"
@@ -42,8 +42,8 @@ static constexpr AdmColumn<DrmStoredPlan> columns[] = {
     {{HD_RPF_DEL_DATE, 10, alignLeft, 1232}, inLong, [](P p) { return p.isMarked ? Cell(p.marked) : Cell(); }},
 };
 
-// If a server does not answer, the plans on the other servers are still shown. An error is only returned if there are
-// none.
+// If a server does not answer, the plans on the other servers are still shown. An error is only returned if no plan is
+// found.
 static AdmRc findThere(const admCmdDesc& cmd, const std::string& pattern, Plans& plans)
 {
     const AdmNames wanted = admNames(pattern);

@@ -228,7 +228,7 @@ static AdmRc applyClassic(const admCmdDesc& cmd, const ScheduleOperands& given, 
                               : given.weeksOfMonth ? "WEEKOFMONTH"
                                                    : nullptr;
     if (wrong) return admRefuse(cmd, RC_SYNTAX, CS_INV_SCHEDSTYLE_PARMS, wrong, "CLASSIC");
-    if (schedule.isEnhanced()) { // previously of the other style
+    if (schedule.isEnhanced()) { // the schedule had the enhanced style
         schedule.period = 1;
         schedule.periodUnits = TimeUnit::days;
         schedule.dayOfWeek = csAnyDay;
@@ -289,7 +289,7 @@ static int missingDay(const DaySet& days, int length)
     return missing;
 }
 
-// Warns of each month that has none of the days. It is an error if that is so for all months.
+// Warns of each month that has none of the days, and reports an error if no month has any.
 static AdmRc csCheckMonthDays(const admCmdDesc& cmd, const Schedule& schedule, bool isNew)
 {
     if (csAllowsAny(schedule.months) || csAllowsAny(schedule.daysOfMonth)) return RC_OK;

@@ -11,8 +11,8 @@ struct SchedulerSetting {
     unsigned least, most;
     Message<Text, Text> refusal;
     Message<Int> isSet;
-    Message<> isReset = {};                     // message if no value is given, if it has one
-    std::optional<std::uint16_t> unlessGiven{}; // default; none: a value is required
+    Message<> isReset = {};                     // message when the setting is cleared, if there is one
+    std::optional<std::uint16_t> unlessGiven{}; // used if no value is given; none: a value is required
 };
 } // namespace
 

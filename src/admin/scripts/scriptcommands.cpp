@@ -121,7 +121,7 @@ static AdmRc AdmDefineScript(admCmdDesc& cmd)
     });
 }
 
-// The numbers are 1, 5, 10, 15 and so on.
+// The number of the next line: 1, 5, 10, 15 and so on.
 static std::uint32_t nextLine(const Rows& rows)
 {
     const std::uint32_t highest = rows.back().line;

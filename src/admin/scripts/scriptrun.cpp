@@ -36,7 +36,7 @@ static admCmdDesc lineOf(const admCmdDesc& run, const std::string& text)
     line.out = run.out;
     line.administrator = run.administrator;
     line.text = text;
-    line.name = run.name; // until its own name is known
+    line.name = run.name; // until the command's own name is known
     line.session->mayWait = run.session->mayWait;
     return line;
 }
@@ -51,7 +51,7 @@ static int runLine(admCmdDesc& line, bool isVerbose)
     return rc;
 }
 
-static int runAsBlock(admCmdDesc& line, bool isVerbose) // keeps its output together
+static int runAsBlock(admCmdDesc& line, bool isVerbose) // keeps the command's output together
 {
     const OutputBlock block(line.out);
     line.out = block.out();
@@ -152,7 +152,7 @@ private:
     std::string target{};       // label to jump to; empty: none
     bool hasEnded = false;
     std::unique_ptr<ThreadGroup> parallel{};
-    const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // not that of RUN
+    const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // not RUN's own session
 };
 } // namespace
 

@@ -33,7 +33,7 @@ bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::functio
 // Reports errors in the script. Jumps to missing labels are only errors once the script is complete, which is before a
 // run.
 [[nodiscard]] AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete);
-bool admCheckScriptLine(std::string_view command); // whether a script may contain it
+bool admCheckScriptLine(std::string_view command); // whether a script may contain the command
 // Gives the name of the script that the command runs. False: it runs none, or one on another server.
 bool admCheckScriptName(std::string_view command, std::string& script);
 

@@ -178,7 +178,7 @@ AdmRc AdmDefineServer(admCmdDesc& cmd)
     server.definedBy = cmd.administrator;
     server.defined = LocalDate();
     server.info.lastAccess = server.defined;
-    if (cmd.isRegistration) server.url.clear(); // a browser that follows a URL sends a pass along
+    if (cmd.isRegistration) server.url.clear(); // browsers that follow a URL may send it a sign-on token
     if (const AdmRc rc = setPasswords(cmd, given, server)) return rc;
 
     return admChange(cmd, [&](AdmChange& change) {
@@ -227,7 +227,7 @@ static AdmRc change(admCmdDesc& cmd, AdmChange& change, const std::string& name)
     return RC_OK;
 }
 
-// Refuses the name of a group, which these commands do not take.
+// Refuses the name of a group, since UPDATE and DELETE SERVER only take servers.
 static AdmRc refuseGroup(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, AdmRc otherwise)
 {
     ServerNameKind kind;
@@ -271,7 +271,7 @@ static AdmAnswer findUse(tmTxnDesc* txn, const std::string& name, CcFate& fate)
     bool hasPaths = false, keepsVolumes = false;
     for (const DevClassPointer& one : pvrAllDevClasses()) keepsVolumes |= one->server == name;
     if (const AdmAnswer answer = findPaths(txn, name, hasPaths)) return answer;
-    if (hasPaths) fate = ccHasPaths; // a later server of that name would get them
+    if (hasPaths) fate = ccHasPaths; // a later server of that name would get the paths
     if (keepsVolumes || serverDirectory.usesOf(name)) fate = ccInUse;
     if (admGetSettings().eventServer == name) fate = ccEventServer;
     return admOk;

@@ -46,7 +46,7 @@ AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vect
 
 namespace
 {
-class Issuer // the administrator who signs on there
+class Issuer // the administrator who signs on to the other servers
 {
 public:
     explicit Issuer(const admCmdDesc& cmd) : name(cmd.administrator)

@@ -106,13 +106,13 @@ static void give(SqlValue& to, const MappedColumn& column, const tbColValue& val
     if (value.isNull() || column.isHidden)
         to.setNull();
     else if (column.type.isText())
-        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // keeps a key's order
+        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // keeps the order of keys
     else if (column.type.isExact() && !isText)
         to.setDecimal(value.type() == tbColType::u64 ? SqlDecimal(value.number()) : signedNumber(value));
     else if (column.type.isDateOrTime() && isDate(value))
         sqlGive(to, value.date());
     else
-        to.setNull(); // type differs from the first row
+        to.setNull(); // the type differs from the first row's
 }
 
 namespace

@@ -88,8 +88,8 @@ template <typename Stored> struct SqlFsRow : Stored {
 template <typename Stored> class SqlFsRowReader final : public SqlReader<SqlFsRow<Stored>>
 {
 public:
-    // Converts the key columns of the SQL table that follow the node and the filespace to the key columns of `table`
-    // that follow its filespace. `room` keeps a text to which the key refers.
+    // Converts the SQL table's key columns behind node and filespace to the key columns of `table` behind its
+    // filespace. `room` keeps a text to which the result refers.
     using KeyInFs = std::vector<tbColValue> (*)(std::span<const SqlValue> columns, std::string& room);
     SqlFsRowReader(tmTxnDesc* txn, const Table<Stored>& table, std::size_t fsColumns, KeyInFs keyInFs)
         : spaces(txn, filespaces), stored(txn, table), fsColumns(fsColumns), keyInFs(keyInFs)

@@ -1,4 +1,5 @@
-// The keywords of all device types are known here, so that a keyword of another type can be reported as such.
+// Reads the operands of device classes. The keywords of all device types are known here, so that a keyword of another
+// type can be reported as such.
 #include "admin/storage/classkeywords.h"
 
 #include "admin/storage/storagecommands.h"
@@ -76,7 +77,8 @@ static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassCha
     return RC_OK;
 }
 
-// The names of volumes begin with the directory, and are written to command files in quotes.
+// Directories must not contain quotes or control characters: volume names begin with the directory, and are written to
+// command files in quotes.
 static bool hasQuoteOrControl(std::string_view text)
 {
     return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
@@ -212,7 +214,7 @@ static constexpr ClassKeyword removableKeywords[] = {
 
 // ---- SERVER --------------------------------------------------------------------------------------------------------
 
-// Classes of this type have sessions instead of drives.
+// Classes of type SERVER have sessions instead of drives.
 static AdmRc takeSessionLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return admFits(text, "DRIVES", 6) ? admIsBadForClass(cmd, "MOUNTLIMIT") : admTakeMountLimit(cmd, text, to);

@@ -124,7 +124,7 @@ static int addMember(const admCmdDesc& cmd, AdmChange& change, const Collocation
 static int takeMember(const admCmdDesc&, AdmChange& change, const CollocationGroup& group, const Node& node, int& count)
 {
     int rc = collocationMembers.remove(change, {group.id, node.id});
-    if (rc == tbNotFound) return tbOk; // a member of no group, or of another one
+    if (rc == tbNotFound) return tbOk; // the node is in no group, or in another one
     if (!rc) rc = collocatedNodes.remove(change, {node.id});
     change.tell(BF_COLLOCGRP_NODE_DISASSOC, node.name, group.name);
     count++;

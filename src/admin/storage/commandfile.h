@@ -42,11 +42,11 @@ public:
     AdmCommandFile(const AdmCommandFile&) = delete;
     AdmCommandFile& operator=(const AdmCommandFile&) = delete;
 
-    // Both report errors. The previous contents of the file are lost unless `appends`.
+    // open() and write() report errors. The previous contents of the file are lost unless `appends`.
     [[nodiscard]] AdmRc open(const admCmdDesc& cmd, const std::string& name, bool appends);
     [[nodiscard]] AdmRc write(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume);
     bool isOpen() const { return file.isOpen(); }
-    void tellWritten(const admCmdDesc& cmd) const; // if there are any commands
+    void tellWritten(const admCmdDesc& cmd) const; // reports the file if it has any commands
 
 private:
     std::string name{};

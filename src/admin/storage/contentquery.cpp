@@ -29,7 +29,7 @@ struct StoredFile {
     BfContent bitfile{};
     bool isCopied = false; // whether a copy pool has the bitfile
     StoredObject object{};
-    std::size_t number = 0, count = 0; // position in its aggregate, from 1; 0: not in one
+    std::size_t number = 0, count = 0; // the object's position in its aggregate, from 1; 0: in no aggregate
     std::string volume{};              // only for CONTENTS
     mutable std::optional<FileNames> itsNames{};
 };

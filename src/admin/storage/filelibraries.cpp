@@ -71,7 +71,7 @@ private:
     const admCmdDesc& cmd;
     AdmChange& change;
     const std::string library, devClass;
-    std::vector<std::string> names; // names of its drives, in the order of their numbers
+    std::vector<std::string> names; // names of the library's drives, in the order of their numbers
 };
 } // namespace
 

@@ -188,7 +188,7 @@ private:
     bool fail(M medium, SsRc rc);
     std::string placeFor(M medium) const;
 
-    admCmdDesc cmd; // its session may have ended
+    admCmdDesc cmd; // a copy, since the command's session may have ended
     AdmCommandFile file;
     bool hasFailed = false;
 };

@@ -58,7 +58,7 @@ AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work)
     case bfNoMemory:
     case bfInternal:
         return bfReply(cmd, rc);
-    default: // reported by the process
+    default: // the process has reported the error
         return RC_ERROR;
     }
 }
@@ -211,7 +211,7 @@ static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolu
     for (const std::uint32_t id : others) {
         VolumeName name{id};
         VolumeStatus status;
-        if (volumeNames.fetch(txn, name)) continue; // just deleted
+        if (volumeNames.fetch(txn, name)) continue; // the volume was just deleted
         PoolVolume other{name.name};
         if (poolVolumes.fetch(txn, other) || ssGetVolumeStatus(txn, other, status)) continue;
         if (status.access == VolumeAccess::unavailable)
@@ -268,7 +268,7 @@ static bool hasOther(tmTxnDesc* txn, const StoragePool& pool, const PoolVolume& 
            });
 }
 
-// Whether the volume has more than cached copies: these are deleted instead of moved.
+// Whether the volume has data other than cached copies, which are deleted instead of moved.
 static bool needsOther(tmTxnDesc* txn, const PoolVolume& volume)
 {
     BfContents contents(txn, volume.id);
@@ -281,7 +281,7 @@ static bool needsOther(tmTxnDesc* txn, const PoolVolume& volume)
 static AdmRc tellInUse(const admCmdDesc& cmd, const PoolVolume& volume)
 {
     const SsLease lease(volume.id, VolumeWork::move);
-    return lease ? admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume.name) // in use a moment ago
+    return lease ? admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume.name) // the other process has just ended
                  : ssRefuseLeased(cmd, lease, volume.name);
 }
 

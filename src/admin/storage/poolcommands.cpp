@@ -296,7 +296,7 @@ static AdmRc updatePool(admCmdDesc& cmd)
 
 // ---- RENAME and DELETE ---------------------------------------------------------------------------------------------
 
-// Authority over a pool refers to its name: it moves to the new name, or ends without one.
+// Authority over a pool refers to its name. It is moved to the new name, or deleted if there is none.
 static AdmAnswer moveRights(tmTxnDesc* txn, const std::string& from, const std::string& to = {})
 {
     std::vector<ScopedHolder> holders;
@@ -337,7 +337,7 @@ static AdmRc renamePool(admCmdDesc& cmd)
     });
 }
 
-// Warns of active policy that stores files in the pool: these clients are refused from now on.
+// Warns of active policy that stores files in the pool: the server refuses these files from now on.
 static AdmAnswer warnOfLostDestinations(AdmChange& change, const std::string& pool)
 {
     int rc;

@@ -46,7 +46,7 @@ static PoolView view(tmTxnDesc* txn, const StoragePool& pool)
         (poolTypeOf(id) == PoolType::copy ? view.copies : view.actives).push_back(ssPoolName(txn, id));
     std::sort(view.copies.begin(), view.copies.end());
     std::sort(view.actives.begin(), view.actives.end());
-    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {}; // already reported
+    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {}; // the error has been reported
     view.logicalPct = bfQueryLogicalPct(txn, pool.id);
     view.activity = BfGetPoolActivity(pool.id);
     return view;
@@ -118,7 +118,7 @@ static Cell reclamationType(Pool pool)
 
 static Cell days(std::uint32_t count) { return Cell::list({count, RESP_DAYS}); }
 
-// The cell is only filled for pools of this kind.
+// Cells that are only filled for one kind of pools.
 static Cell ofPrimary(Pool pool, const Cell& cell) { return pool.isPrimary() ? cell : Cell(); }
 static Cell ofDisk(Pool pool, const Cell& cell) { return pool.isDisk() ? cell : Cell(); }
 static Cell ofSequential(Pool pool, const Cell& cell) { return pool.isDisk() ? Cell() : cell; }

@@ -24,7 +24,7 @@ namespace
 struct LocalVolume {
     bool isInPool = false;
     std::uint64_t bytes = 0, objects = 0; // the other server must have at least these
-    bool isChanging = false;              // being written, or written after that list was made
+    bool isChanging = false;              // being written, or written after the other server's list was made
     bool isNeeded() const { return !isInPool || bytes; }
 };
 using LocalVolumes = std::map<std::string, LocalVolume>;

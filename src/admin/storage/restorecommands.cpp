@@ -84,7 +84,7 @@ static AdmRc begin(const admCmdDesc& cmd, PoolRestoreRequest& request)
     case bfNoMemory:
     case bfInternal:
         return bfReplyToRun(cmd, rc, request);
-    default: // reported by the process
+    default: // the process has reported the error
         return RC_ERROR;
     }
 }

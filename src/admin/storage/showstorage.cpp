@@ -53,8 +53,7 @@ static void showMountQueue(outStreamDesc* out)
                   one.user.session, one.user.process, one.className.c_str());
 }
 
-// The operands are ids of volumes, as SHOW VOLINUSE shows them. The number of volumes is that of the sessions in the
-// test.
+// The operands are ids of volumes, as SHOW VOLINUSE shows them. The test has one session for each volume.
 static AdmRc showDeadlocks(admCmdDesc& cmd)
 {
     std::uint32_t volumes[4] = {};
@@ -186,7 +185,7 @@ static void showVolumeCounts(outStreamDesc* out, tmTxnDesc* txn, const StoragePo
         VolumeStatus status;
         if (volumeNames.fetch(txn, name) ||
             ssGetVolumeStatus(txn, {name.name, one.volume, pool.id, pool.strategy}, status))
-            continue; // just deleted
+            continue; // the volume was just deleted
         all++;
         if (status.state == VolumeState::empty) empty++;
         if (status.sequential && status.sequential->isScratch) scratch++;
@@ -230,7 +229,7 @@ static void showPools(outStreamDesc* out)
     for (const StoragePool& pool : pools) showPool(out, txn, pool);
 }
 
-// There are never such processes, since storage agents need no preformatted volumes.
+// The server never formats volumes for storage agents, since they need no preformatted ones.
 static void showFormats(outStreamDesc* out) { outPrintf(out, "No stg pools have run a lfvol format process.~"); }
 
 static constexpr AdmCommandRow rows[] = {

@@ -100,7 +100,7 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
     TriggerRow row{name};
     const int rc = triggers.fetch(txn, row);
     show = [row, rc](const AdmOwnView* own) {
-        if (own) return; // takes effect with the commit
+        if (own) return; // the change takes effect with the commit
         if (rc)
             removeTrigger(row.name);
         else

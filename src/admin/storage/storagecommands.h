@@ -12,7 +12,7 @@ struct PoolWork;
 
 // Reports how the pool's processes have started or, if the command waited for them, ended.
 [[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work);
-AdmValue anAccess(VolumeAccess& to); // any access; the command checks further
+AdmValue anAccess(VolumeAccess& to); // any access; commands refuse what they do not support
 Cell ssAccessWord(VolumeAccess access);
 const char* ssAccessName(VolumeAccess access); // for SELECT
 // Finds the pool by its name, or reports that it is missing.
@@ -62,7 +62,7 @@ AdmValue stateList(std::vector<VolumeState>& to);
 // for volumes.
 [[nodiscard]] AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path);
 
-// Explains a refused volume whose file does not exist: how to create it.
+// Tells how to create the missing file of a refused volume.
 void admTellMissingFile(const admCmdDesc& cmd, const std::string& volume);
 
 // VARY for storage pool volumes on disk.

@@ -111,7 +111,7 @@ static std::string describe(const DevClass& one)
 
 // ---- The rows ------------------------------------------------------------------------------------------------------
 
-// The last ones are only valid for some types.
+// The keywords of classes for tapes. The last ones are only valid for some device types.
 static constexpr ClassKeyword keywords[] = {{"FORMAT", takeFormat},
                                             {"MOUNTLIMIT", admTakeMountLimit},
                                             {"MOUNTWAIT", admTakeMountWait},
@@ -152,7 +152,7 @@ std::span<const DeviceTypeRow> admTapeClasses()
 
 // ---- NAS -----------------------------------------------------------------------------------------------------------
 
-// The only valid value is 0: a file server releases the tape at the end of the image.
+// MOUNTRETENTION can only be 0: a file server releases the tape at the end of the image.
 static AdmRc takeNoRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     std::uint32_t minutes = 1;

@@ -33,7 +33,7 @@ struct AuditOptions {
 };
 
 struct Audited : BfAudited {
-    bool stays = false; // bad, but not deleted
+    bool stays = false; // damaged, but not to be deleted
 };
 
 class VolumeAudit final : public procStatus
@@ -66,13 +66,13 @@ private:
     tmTxn txn{HERE};                       // only for reading
     std::atomic<std::uint64_t> current{0}; // size of the current bitfile
     std::atomic<std::uint32_t> damaged{0}, repaired{0}, deleted{0}, headers{0}, skipped{0}; // numbers of files
-    unsigned unread = 0; // skipped, as they continue on a volume that cannot be read
+    unsigned unread = 0; // files skipped, since they continue on a volume that cannot be read
 };
 } // namespace
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-static BfRc unlessGone(ImRc rc) { return rc == imNotFound ? bfOk : imBfRcOf(rc); } // already deleted
+static BfRc unlessGone(ImRc rc) { return rc == imNotFound ? bfOk : imBfRcOf(rc); } // a deleted object is no error
 
 static Message<Text> messageOf(BfRc rc)
 {
@@ -146,8 +146,8 @@ static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
 
 // Decides which damaged objects are deleted; all others only get a mark. Copies in copy pools, active-data pools and
 // caches are never deleted here. A damaged file in a primary pool is deleted if it is in no group and no copy of it can
-// be read, which is tested. FORCEDELETION=YES deletes it without these tests. Files that could not be read because of
-// an I/O error are kept otherwise.
+// be read, which is tested. FORCEDELETION=YES deletes it without these tests; only then are files deleted that could
+// not be read because of an I/O error.
 BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
 {
     BfReadTest copies(session, txn, {}, options.fix != Fix::preview);
@@ -192,7 +192,7 @@ BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
         else if (object.isBad() && !object.stays)
             rc = imDeleteWithDependents(changes, {.id = object.id, .process = this}, gone);
         if (const BfRc failed = unlessGone(rc)) return failed;
-        deleted += gone; // includes the other members of its group
+        deleted += gone; // includes the other members of the object's group
         if (rc != imNotFound || object.health != BfHealth::unknown) continue;
         if (const BfRc failed = bfDestroyUnknown(changes.txn(), object.id)) return failed;
         deleted++;
@@ -215,7 +215,7 @@ BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& o
         if (const BfRc rc = correct(changes, objects)) return rc;
     bool hasChanged = false;
     const BfRc marked = marks ? bfSetDamaged(changes.txn(), bitfile.pool, bitfile.id, isDamaged, hasChanged) : bfOk;
-    if (marked && marked != bfNotFound) return marked; // may be deleted with its last object
+    if (marked && marked != bfNotFound) return marked; // the bitfile may have been deleted with its last object
     if (const TmRc rc = changes.end()) return rc == tmAborted ? bfAborted : bfInternal;
     if (hasChanged && !isDamaged && !corrects) repaired += static_cast<std::uint32_t>(objects.size());
     return bfOk;
@@ -266,7 +266,7 @@ std::string VolumeAudit::text()
 }
 
 // Whether files were not examined only because they continue on volumes that are offsite, which is no failure. The
-// audit can have found that its own volume is not there.
+// audited volume itself must be readable.
 static bool continueOffsite(tmTxnDesc* txn, std::uint32_t volume)
 {
     BfVolumes others;
@@ -344,7 +344,7 @@ static AdmRc auditEmpty(const admCmdDesc& cmd, const AuditOptions& options, cons
     const bool isShredded = !txn || !bfAwaitsShredding(txn, volume.id);
     const SsRc rc = !txn ? ssNoMemory : isShredded ? ssAuditEmptyVolume(txn, volume, fixes) : ssOk;
     if (rc && rc != ssVolHasData) return ssReply(cmd, rc);
-    if (rc && !isEmpty(txn, volume.id)) return ssReply(cmd, ssLockConflict); // just written to
+    if (rc && !isEmpty(txn, volume.id)) return ssReply(cmd, ssLockConflict); // files were just written to the volume
     if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     outTextf(cmd.out,
              !rc     ? ADM_VOL_EMPTY
@@ -371,7 +371,7 @@ static AdmRc checkState(const admCmdDesc& cmd, const PoolVolume& volume, const V
 
 static void beginNext(const AuditRunPointer& run);
 
-// Process 0: the volume was empty and needs no process.
+// Begins the audit of one volume. `process` is 0 if the volume was empty and needs no process.
 static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const std::string& name,
                         ProcessNumber& process)
 {

@@ -95,7 +95,7 @@ static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std
     return RC_OK;
 }
 
-// Reports why the name cannot be used: by a volume, by a volume being created, or by another file.
+// Reports why the name cannot be used: a volume, a volume being created or another file has it.
 static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
 {
     tmTxn txn(HERE);
@@ -156,7 +156,7 @@ static AdmRc makeOrDefine(const admCmdDesc& cmd, Definition& definition)
         if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     }
     std::string& full = definition.volume.name;
-    full = ssFullVolName(pool, full); // only once: the directories are used in turn
+    full = ssFullVolName(pool, full); // called only once: each call takes the next directory
     if (const AdmRc rc = admDemandPlace(cmd, full)) return rc;
     if (definition.megabytes) {
         const AdmRc rc = checkNewFiles(cmd, pool, definition);
@@ -200,7 +200,7 @@ static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std
 {
     tmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, change) : ssNoMemory;
-    if (rc == ssNoVol || rc == ssVolHasData) return RC_OK; // just deleted, or not empty
+    if (rc == ssNoVol || rc == ssVolHasData) return RC_OK; // the volume was just deleted, or is not empty
     if (rc && rc != ssVolDeleted) {
         const AdmRc told = ssReply(cmd, rc,
                                    {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},

@@ -38,7 +38,7 @@ public:
     const std::string command;
     const PoolVolume volume;
     const std::string pool;
-    outStreamDesc* const out; // the waiting command's; null: only the log
+    outStreamDesc* const out; // the waiting command's output; null: messages only go to the log
     const SsLease lease;
 
 private:

@@ -38,7 +38,7 @@ private:
     BfRc hasObject(std::uint32_t volume, bool& has) const;
     bool writeCommands(const std::vector<std::string>& volumes) const;
 
-    const admCmdDesc cmd; // its session may have ended
+    const admCmdDesc cmd; // a copy, since the command's session may have ended
     const Wanted wanted;
 };
 } // namespace

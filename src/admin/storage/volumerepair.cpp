@@ -31,7 +31,7 @@ static int keepState(const RepairState& state)
     return txn.end();
 }
 
-static int dropState() // tbNotFound
+static int dropState() // tbNotFound: no state is stored
 {
     tmTxn txn(HERE);
     const int rc = txn ? repairStates.remove(txn, {}) : static_cast<int>(tbNoMemory);

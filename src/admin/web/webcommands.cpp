@@ -11,7 +11,7 @@
 #include "web/htpage.h"
 #include "web/id.h"
 
-static std::atomic<bool> isQuiet; // until the server ends
+static std::atomic<bool> isQuiet; // no confirmations until the server ends
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 

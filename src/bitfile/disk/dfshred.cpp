@@ -132,7 +132,7 @@ BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// Deleted data without an entry in the list would never be overwritten, nor its space be freed.
+// Checks that all deleted data is in the list. Otherwise it would never be overwritten, nor its space be freed.
 void dfAuditShredList(AuditControl& control, AuditTables& tables)
 {
     std::set<std::pair<std::int32_t, std::uint64_t>> listed; // pool and bitfile

@@ -132,7 +132,7 @@ BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy)
     return dfRankCached(txn, row);
 }
 
-// Also deletes the row of a cached copy that no longer exists.
+// Deletes a cached copy, or only its row if the copy no longer exists.
 static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t& freed)
 {
     const BfRc rc = bfDeleteCachedCopy(txn, row.pool, row.id);

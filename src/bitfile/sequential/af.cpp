@@ -141,7 +141,7 @@ static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, 
 
 // ---- Clusters ------------------------------------------------------------------------------------------------------
 
-// An empty volume is written from its beginning again, so the next backup must not skip that part.
+// If the volume has become empty, it will be written from its beginning, so the next backup must examine all of it.
 static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume)
 {
     VolumeCluster other;

@@ -1,7 +1,7 @@
-// The client file of an automated cartridge system: a loaded module, libacs.so, with the routines of `AcsApi`, each
-// under the name beside it. A request returns at once: 0 when it was taken. acs_response returns its results later,
-// under the request's sequence number: an acknowledgement with the request's id, perhaps parts of the answer, and its
-// end. Only one routine is called at a time.
+// The client file of an automated cartridge system (ACS): a loaded module, libacs.so, with the routines of `AcsApi`,
+// each under the name beside it. A request returns at once: 0 when it was taken. acs_response returns its results
+// later, under the request's sequence number: an acknowledgement with the request's id, perhaps parts of the answer,
+// and its end. Only one routine is called at a time.
 //
 // The module that comes with a system is adapted to this by a file with a few lines for each routine. The module for
 // tests, tests/modules/acs.cpp, serves a folder of virtual cartridges.
@@ -30,12 +30,12 @@ struct AcsPortId { // a cartridge access port
 enum AcsStatus : std::int32_t { // the values that the server uses; acs_status gives the text of any value
     acsSuccess = 0,
     acsPortIsFree = 10,
-    acsNotFound = 23, // the volume
+    acsNotFound = 23, // the volume is unknown
     acsDriveIsFree = 28,
     acsDriveInUse = 29,
     acsDriveIsOffline = 31,
     acsNoAccess = 52,
-    acsIsAbsent = 53, // the volume
+    acsIsAbsent = 53, // the volume is not there
     acsBroken = 54,   // the request or its answer got lost
     acsPending = 72,
     acsNoProcess = 74, // the system does not answer
@@ -56,11 +56,11 @@ struct AcsItem {           // describes a volume, a drive, a port, a lock, an AC
     std::int32_t status;   // an AcsStatus
     std::int32_t state;    // an AcsState; of a port: how many cartridges it takes at once
     AcsVolumeId volume;    // the volume itself, or the one in the drive
-    AcsPlace kind;         // of `place`
+    AcsPlace kind;         // what `place` stands for
     std::uint8_t place[5]; // of a volume: ACS, module, panel, row, column of its cell, or its drive
     std::uint8_t reserved;
     AcsLockId lock;
-    AcsUserId user; // who has locked it
+    AcsUserId user; // who has locked the volume or drive
 };
 inline constexpr std::size_t acsMostItems = 42; // in an answer, or in a request
 inline constexpr std::size_t acsAnswerSize = 4096;

@@ -22,7 +22,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 // ---- The client file -----------------------------------------------------------------------------------------------
 
-static pkMutex apiMutex("&ResponseListP->single_api_mutex"); // around every call of the file
+static pkMutex apiMutex("&ResponseListP->single_api_mutex"); // held during every call of the client file
 static std::optional<AcsApi> api GUARDED_BY(apiMutex);
 
 bool AcsLoad()
@@ -137,13 +137,13 @@ static constexpr Action actions[] = {{"acs_audit_acs", "ACS_AUDIT", 0, 1800, 100
                                      {"acs_unlock_drive", "ACS_DRVUNLOCK", 37, 600, 100}};
 
 static constexpr AcsSequence ofCancels = 65000;     // the number of all cancels, whose answers are not awaited
-static pkMutex mutex("&ResponseListP->resp_mutex"); // taken last
+static pkMutex mutex("&ResponseListP->resp_mutex"); // taken after apiMutex
 static pkCondition arrived;
 static std::map<AcsSequence, Pending> all GUARDED_BY(mutex);
 
 namespace
 {
-class Exchange // of one request
+class Exchange // one request and the answers to it
 {
 public:
     explicit Exchange(const Action& action);
@@ -151,7 +151,7 @@ public:
     Exchange(const Exchange&) = delete;
     Exchange& operator=(const Exchange&) = delete;
 
-    // Waits for the next part of the answer that has contents. acsBroken: there is none any more.
+    // Waits for the next part of the answer that has contents. acsBroken: no such part will come.
     [[nodiscard]] int await(Answer& answer);
     AcsSequence sequence = 0; // 0: too many requests are open
 

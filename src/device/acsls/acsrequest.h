@@ -36,17 +36,17 @@ enum class AcsAction {
     unlockDrive
 };
 struct AcsReply {
-    int status = acsNoProcess;    // of the whole; acsBroken: no answer has come
+    int status = acsNoProcess;    // of the whole request; acsBroken: no answer has come
     std::vector<AcsItem> items{}; // of all parts of the answer
 };
-// Waits for the end of the request, or of its time, which ACSTIMEOUTX extends. False, after a message: the status is
-// not acsSuccess.
+// Waits until the request has ended or its time is over; ACSTIMEOUTX extends that time. False, after a message: the
+// status is not acsSuccess.
 using AcsCall = std::function<int(const AcsApi& api, AcsSequence sequence)>;
 [[nodiscard]] bool AcsAsk(AcsAction action, AcsReply& reply, const AcsCall& call);
 
-std::string AcsStatusText(int status); // empty: the client file knows none
-AcsUserId AcsUser();                   // the name under which the server works there
-void AcsSetAccess();                   // tells the system that name
+std::string AcsStatusText(int status); // empty: the client file has no text
+AcsUserId AcsUser();                   // the server's user name at the system
+void AcsSetAccess();                   // tells the system the server's user name
 AcsVolumeId AcsVolume(const std::string& name);
 
 void AcsShowRequests(outStreamDesc* out); // shows requests that have not ended

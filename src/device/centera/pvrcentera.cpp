@@ -26,7 +26,7 @@ public:
 private:
     const DevClass devClass;
     const PvrRequest request;
-    std::string name{}; // of the clip that is read
+    std::string name{}; // the name of the clip that is read
     std::uint64_t offset = 0;
     std::unique_ptr<CenteraClip> clip{};
 };
@@ -97,7 +97,8 @@ static PvrRc makeScratch(const DevClass&, std::uint32_t seed, const char* ending
     return pvrOk;
 }
 
-static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; } // the server makes them
+// No command defines such volumes: the server itself makes them.
+static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; }
 static void removeVolume(const DevClass&, const std::string&, bool) {}
 static std::string fullName(const DevClass&, const std::string& name) { return name; }
 

@@ -1,5 +1,5 @@
-// The device type CENTERA: each part of an object becomes a clip, and its place is the clip's name. Volumes are only
-// names for what belongs together.
+// The device type CENTERA: each part of an object is stored as a clip, which is found by its name. A volume is only a
+// name for clips that belong together.
 #pragma once
 
 #include "device/pvr.h"

@@ -1,4 +1,4 @@
-// All calls of the Centera module go through one routine, which opens a lost pool again and reports all other failures.
+// Calls the Centera module, always by one routine, which opens a lost pool again and reports other failures.
 #include "device/centera/spicentera.h"
 
 #include <array>
@@ -73,7 +73,7 @@ static constexpr CenteraServices services{
                      std::uint32_t* length) { return exchangeOf(session).next(buffer, length); },
     .switchBuffers = [](void*) { return 0; }};
 
-// Loads the module, unless others can change its file.
+// Loads the module, unless other users can change its file.
 int spiInit()
 {
     const std::string file = psInInstance("centera.so");

@@ -18,7 +18,7 @@ enum SpiRc : int {
     spiTooShort = 5, // fewer bytes were read than wanted
 };
 
-int spiInit(); // loads the module if there is one; 0
+int spiInit(); // loads the module if there is one; returns 0
 void spiHalt();
 bool spiHasCentera();
 void spiCenteraShow(outStreamDesc* out);
@@ -33,7 +33,7 @@ public:
     int await();
     int next(char** buffer, std::uint32_t* length);
     int settle(std::uint32_t count);
-    void end(); // its call has returned
+    void end(); // the module's call has returned
 
 private:
     pkMutex mutex{"Centera transfer"};
@@ -52,7 +52,7 @@ public:
     [[nodiscard]] SpiRc finish(std::string& name); // from now on the clip is stored safely
 
     [[nodiscard]] SpiRc open(const DevClass& devClass, const std::string& name, std::uint64_t offset);
-    [[nodiscard]] SpiRc read(std::span<std::byte> data); // all of it
+    [[nodiscard]] SpiRc read(std::span<std::byte> data); // fills all of `data`
 
 private:
     SpiRc begin(const char* operation);

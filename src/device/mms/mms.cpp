@@ -215,7 +215,7 @@ static void followUse(const DrivePointer& drive, bool isUsable)
     if (follow) MmsDoLater([=] { follow(*drive, isUsable); });
 }
 
-static constexpr char between = ' '; // names have none
+static constexpr char between = ' '; // names contain no blank
 
 static int refreshDrive(tmTxnDesc* txn, const std::string& both, AdmShow& shows)
 {

@@ -4,7 +4,7 @@
 //     MmsDrive drive;
 //     MmsMount mount{.devClass = devClass, .volume = name, .writes = true};
 //     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the one that was chosen
-//     ... drive.device() ...                                       // the volume leaves it when the lease ends
+//     ... drive.device() ...                                       // the volume leaves the drive when `drive` ends
 //
 // What differs between library types is in a table with a row for each. Memory follows the tables of libraries and
 // drives, and also knows how the drives are used now.
@@ -97,7 +97,7 @@ using LibraryPointer = std::shared_ptr<const Library>;
 using DrivePointer = std::shared_ptr<const Drive>;
 
 LibraryPointer MmsFindLibDesc(std::string_view name); // null: there is none
-std::vector<LibraryPointer> MmsAllLibraries();        // by their names
+std::vector<LibraryPointer> MmsAllLibraries();        // in the order of their names
 
 enum class DriveState { unknown = 0, loaded = 1, unloaded = 2, empty = 3, reserved = 4, unavailable = 5 };
 const char* MmsGetDriveStateName(DriveState state);          // "LOADED"
@@ -123,10 +123,10 @@ struct DriveView { // a drive as it is now
 
     bool isAway() const { return health == DriveHealth::silent || health == DriveHealth::taken; }
 };
-std::vector<DriveView> MmsListDrives(std::string_view library); // by their names
+std::vector<DriveView> MmsListDrives(std::string_view library); // in the order of their names
 bool MmsFindDriveDesc(std::string_view library, std::string_view drive, DriveView& view);
 std::string MmsGetDriveName(const Drive& drive); // as messages name it, with its device: "D1 (/mnt/one)"
-// The device by which another server reaches the drive. mmsNoPath
+// Finds the device by which another server reaches the drive. mmsNoPath: that server has no path to the drive.
 [[nodiscard]] MmsRc MmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device);
 
 class MmsLibraryUse // while it exists, the library is neither changed nor deleted
@@ -147,24 +147,24 @@ private:
 
 struct MmsMount {               // a volume that is to be mounted in a drive
     DevClassPointer devClass{}; // its library, its device type, and how long to wait
-    std::string volume{};       // empty: any scratch one
+    std::string volume{};       // empty: any scratch volume
     bool writes = false;
     bool isEmpty = false;                     // all data on the volume may be overwritten
     std::uint32_t lastUse = 1;                // the kind of use, as in the volume's row
     std::optional<std::uint32_t> mediaType{}; // of the volume, if its library has told it
     // For a client of a shared library: the user of the drive, and the owner of the volume. Empty: this server.
     std::string client{}, owner{};
-    std::vector<std::string> drives{};   // the client can use any of these; empty: any with a path to it
+    std::vector<std::string> drives{};   // the client can use any of these; empty: any drive to which it has a path
     std::uint64_t driveUntilNs = 0;      // end of the wait for a drive; 0: as MOUNTWAIT of the class says
     std::multiset<std::string> failed{}; // failed drives, once per failure; after three the mount takes only others
 };
 // Drives for rewritable disks also take write-once disks.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
-// Whether the drive reads, or writes, cartridges of this kind, if need be in this format. True unless both are known.
+// Whether the drive reads, or writes, cartridges of this kind, if need be in this format. True if either is unknown.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
 std::uint32_t MmsFormatFor(const MmsMount& mount); // the format in which the class writes new volumes; 0: any
 
-std::uint64_t MmsWaitEnd(const DevClass& devClass);  // of a wait that begins now; clockMonotonicNs
+std::uint64_t MmsWaitEnd(const DevClass& devClass);  // the end of a wait that begins now; clockMonotonicNs
 std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end so: ".BFS", "DBB"
 
 struct MmsDriveElement { // the place of a drive in its library
@@ -173,12 +173,12 @@ struct MmsDriveElement { // the place of a drive in its library
 };
 struct MmsDevice { // the device that a path leads to
     std::string name{};
-    bool answers = false; // false: it is away, or another system has it
+    bool answers = false; // false: the device is away, or another system has it
     DeviceIdentity identity{};
-    DeviceType type{};                     // of the volumes that it takes
-    std::vector<MmsDriveElement> drives{}; // those of a drive's library, if it reports them
+    DeviceType type{};                     // the type of the volumes that the device takes
+    std::vector<MmsDriveElement> drives{}; // the drives of a drive's library, if the library reports them
 };
-MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // waits: while another system has it
+MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // waits: while another system has the device
 // Asks a drive, and then its library. That can take long, for example while a door is open, so the caller must not keep
 // others waiting.
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
@@ -201,8 +201,8 @@ public:
                                bool writes = false, DeviceType type = DeviceType::none);
     // Takes a drive that another server has lent. It is known here only while this object exists.
     void adopt(Drive definition, std::string device);
-    void release();                    // what is mounted in it is dismounted first
-    void giveUp(bool isTaken = false); // the same for a drive that fails, or is taken: others are tried first
+    void release();                    // dismounts the volume first
+    void giveUp(bool isTaken = false); // the same for a drive that fails, or is taken: mounts try other drives first
     // Leaves the drive, and the volume in it, to a client of a shared library, which goes on using them while this
     // server is stopped. resumeForClient takes them again after the next start; false: no client has the drive.
     void leaveToClient();
@@ -211,9 +211,9 @@ public:
     explicit operator bool() const { return lease != nullptr; }
 
     const Drive& definition() const;
-    const std::string& device() const;                      // the drive's device on this server; "FILE": it needs none
+    const std::string& device() const;                      // the drive's device on this server; "FILE": no device
     const PvrTypeRow* type() const;                         // null: unknown
-    bool works() const;                                     // false: it has failed here, and is to be released
+    bool works() const;                                     // false: the drive has failed here, and is to be released
     void tell(DriveState state, const std::string& volume); // the drive's present state, and the volume in it
 
 private:
@@ -222,7 +222,7 @@ private:
     struct Lease;
     std::unique_ptr<Lease> lease;
 };
-// Mounts a volume as its library's type does. The drive and the library are in use until the lease ends.
+// Mounts a volume as its library's type does. The drive and the library are in use until `drive` is released.
 [[nodiscard]] MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
 [[nodiscard]] MmsRc MmsAcquireVolume(const std::string& library, const std::string& volume);
 void MmsDeleteVolume(const std::string& library, const std::string& volume);
@@ -250,13 +250,13 @@ bool MmsHasOtherDrive(const std::string& device);                // a drive, fre
 // Note the data that a drive has processed since the last call, and that it asks for cleaning.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
 void MmsDriveWantsCleaning(const std::string& device);
-struct MmsDriveUse { // of a drive that another server has lent, for that server
+struct MmsDriveUse { // the use of a drive, for the server that has lent it
     std::uint64_t kilobytes = 0;
     bool wantsCleaning = false;
     DriveHealth health = DriveHealth::works;
 };
 MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since the last call
-void MmsAskForCleaning(const Drive& drive);      // before its next volume, whatever it was defined for
+void MmsAskForCleaning(const Drive& drive);      // before the drive's next volume, whatever CLEANFREQUENCY says
 bool MmsNeedsCleaning(const Drive& drive, bool& isAsked);
 void MmsClearBytesProcessed(const Drive& drive); // called when the drive is clean, or cannot be cleaned
 
@@ -274,11 +274,11 @@ class MmsRobot;
 class outStreamDesc;
 class MmsBatch;
 
-struct MmsTypeRow { // a library type. Null: there is nothing to do, or it is not possible
+struct MmsTypeRow { // a library type. Null members: there is nothing to do, or it is not possible
     LibraryType type;
     const char* name;
     unsigned least;       // the shortest abbreviation of its name
-    bool isBuilt = false; // else it cannot be defined
+    bool isBuilt = false; // false: such libraries cannot be defined
     // The keywords of DEFINE and UPDATE for such libraries (besides LIBTYPE) and their drives.
     std::span<const char*const> libraryKeywords{}, driveKeywords{};
     // Sets what a command has left open, and checks the rest: `keyword` names what is wrong.
@@ -291,14 +291,14 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it is no
     // The drives that the library knows, and whether a drive that is defined or updated now can be one of them.
     MmsRc (*listDrives)(const std::string& library, std::vector<MmsDriveElement>& drives) = nullptr;
     MmsRc (*checkDrive)(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword) = nullptr;
-    // Identifies the drive or the library that a path leads to. Asks no device, since others wait.
+    // Identifies the drive or the library that a path leads to. Asks no device, since other threads wait meanwhile.
     MmsRc (*identifyDrive)(Drive& drive, const MmsDevice& device) = nullptr;
     MmsRc (*identifyLibrary)(Library& library, const MmsDevice& device) = nullptr;
-    // Called later, when a drive has become usable, or is offline or deleted.
+    // Called after a drive has become usable, has gone offline, or was deleted.
     void (*followDrive)(const Drive& drive, bool isUsable) = nullptr;
 
     // For libraries that move their cartridges themselves (mmsrobot.h): what must be done after each start before the
-    // first work, and how a volume gets into a drive. They share all else of mounts and dismounts.
+    // first work, and how a volume gets into a drive. All else of their mounts and dismounts is common code.
     MmsRc (*prepare)(const std::string& library) = nullptr;
     std::unique_ptr<MmsRobot> (*robot)() = nullptr;
 
@@ -312,17 +312,17 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it is no
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
     MmsRc (*accessSide)(MmsDrive& drive, const MmsTurn& turn) = nullptr;
     void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // after a volume was given up
-    // Follows a volume that has become a scratch or private one. The caller must not be kept waiting.
+    // Tells the manager that a volume has become a scratch or private one. The caller must not be kept waiting.
     void (*followStatus)(const LibVolume& row) = nullptr;
     bool isRobotic = false;     // people do not take volumes out of its drives
-    bool namesVolumes = false;  // its manager knows them: barcodes and ports are not read
-    bool hasDrives = true;      // false: its manager has them, and the mount adopts one
+    bool namesVolumes = false;  // its manager knows the volumes: barcodes and ports are not read
+    bool hasDrives = true;      // false: its manager has the drives, and lends one for each mount
     bool (*ejects)() = nullptr; // whether volumes are ejected before they are dismounted; null: they are
     // For types whose manager knows its volumes and takes them out. Errors are reported.
     MmsRc (*beginBatch)(const std::string& library, std::unique_ptr<MmsBatch>& batch) = nullptr;
 
-    // For libraries whose manager also counts mount points. Reserves all that are needed together; each ends with its
-    // pointer in `reserved`. mmsNoFreeDrive, mmsCancelled; others after a message.
+    // For libraries whose manager also counts mount points. Reserves all that are needed together; each is released
+    // with its pointer in `reserved`. mmsNoFreeDrive, mmsCancelled; others after a message.
     MmsRc (*reserve)(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                      std::vector<std::shared_ptr<void>>& reserved) = nullptr;
     // Tells the manager that nobody uses the volume. True: from now on the manager can take it out of the drive, and it
@@ -339,7 +339,7 @@ struct MmsTypeRow { // a library type. Null: there is nothing to do, or it is no
     MmsRc (*scan)(MmsAudit& request) = nullptr; // looks into all slots and ports again
     MmsRc (*listElements)(const std::string& library, std::vector<MmsElement>& elements) = nullptr;
     MmsRc (*clean)(const std::string& library, const std::string& drive) = nullptr;
-    // When the server starts, on a thread of its own.
+    // Called when the server starts, on a thread of its own.
     void (*start)(const std::string& library) = nullptr;
     void (*show)(outStreamDesc* out, const Drive& drive) = nullptr; // adds to the output of SHOW LIBRARY
 };
@@ -352,7 +352,7 @@ extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mm
 
 struct MmsOldPath { // a path, as the databases of older servers have it in other rows
     std::string library{}, drive{}, device{};
-    std::string server{}; // the server that uses the path; empty: this one
+    std::string server{}; // the server that uses the path; empty: this server
     std::string lun{}, directory{};
     std::uint32_t initiator = 0;
 };
@@ -362,21 +362,21 @@ struct MmsPaths {
     // The path from this server, if it is online: its device, and an object that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held); // mmsNoPath
-    // The path from a file server, or from any if the name is empty; this server can use the device, too.
+    // The path from this file server, or from any if the name is empty; this server can use the device, too.
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
-    // As `take` without holding it, for displays. The device of a path that is offline comes with mmsNoPath.
+    // As `take`, but does not hold the path: for displays. The device of a path that is offline comes with mmsNoPath.
     MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
-                      std::string& device) = nullptr; // for another server
+                      std::string& device) = nullptr; // the path from another server
     MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive,
-                    bool& exists);                                             // from any server
-    void (*takeOffline)(const std::string& library, const std::string& drive); // the path from here; with a message
+                    bool& exists);                                             // whether any server has a path
+    void (*takeOffline)(const std::string& library, const std::string& drive); // this server's path; with a message
     MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
     // Defines a path. An existing path is no error; nor is a missing server, after a message.
     MmsRc (*define)(tmTxnDesc* txn, const MmsOldPath& path);
 };
-void MmsSetPaths(const MmsPaths* paths); // when their component starts; null: when it ends
+void MmsSetPaths(const MmsPaths* paths); // set while the component of the paths runs; else null
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
@@ -388,8 +388,8 @@ template <typename Row> struct MmsChange {
 using LibraryChanges = std::vector<MmsChange<Library>>;
 using DriveChanges = std::vector<MmsChange<Drive>>;
 
-// All run in the caller's transaction, which then holds the lock of all libraries; memory follows when it commits.
-// `keyword` names the keyword that an error is about.
+// The following routines run in the caller's transaction, which then holds the lock of all libraries; memory follows
+// when it commits. `keyword` names the keyword that an error is about.
 [[nodiscard]] MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                      const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
@@ -402,14 +402,14 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
 [[nodiscard]] MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
                                    bool withPaths = false);
 // For the definition of a path: identifies the drive that it leads to, or with an empty name the library, which can
-// have several devices. They were asked before, so that nobody else waits for one that does not answer. The known
-// serial number must match, unless the device may have been replaced.
+// have several devices. The caller has asked the devices before: here others would have to wait for the answers. The
+// known serial number must match, unless the device may have been replaced.
 [[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                                 const std::vector<MmsDevice>& devices, bool mayBeReplaced = false);
 // Clears the drive's serial number, and its element if the library can tell that again, so that a replaced drive is
 // accepted: MmsIdentify sets both anew.
 void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
-// Applies the same rules to a row that is not stored.
+// Applies the changes, with the same checks, to a row that is not stored.
 [[nodiscard]] MmsRc MmsDescribeLibrary(Library& library, const LibraryChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc MmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);
 
@@ -419,20 +419,20 @@ void MmsForgetIdentity(Drive& drive, const MmsDevice& device);
 
 // The lock under which all tables of libraries, drives and their volumes are changed (exclusive) or read (shared).
 [[nodiscard]] MmsRc MmsLockUniverse(tmTxnDesc* txn, LockMode mode);
-// Runs the work when the outcome of the transaction is known. False: the transaction takes no more.
+// Runs the work when the outcome of the transaction is known. False: the transaction cannot take the work.
 [[nodiscard]] bool MmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work);
-// The answer for a failed table operation, which is reported; 0 for 0.
+// Reports a failed table operation, and returns the answer for it; mmsOk for 0.
 [[nodiscard]] MmsRc MmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] int MmsInit(); // after the device classes are known; 0, or after a message
+[[nodiscard]] int MmsInit(); // called when the device classes are known; 0, or another value after a message
 void MmsHalt();
 // Starts the thread that keeps in step with the managers of shared libraries, once sessions can be opened.
 [[nodiscard]] int MmsStartPolling();
 void MmsHaltPolling(); // when no volume is mounted any more
 bool mmsHasTables();   // false: the device configuration file replaces them
-// In memory only, from the device configuration file: for a server without its database, and for a storage agent.
+// Store rows only in memory, from the device configuration file: for a storage agent or a server without its database.
 void MmsPutLibrary(Library library);
 void MmsPutDrive(Drive drive);
 void MmsDropAll();

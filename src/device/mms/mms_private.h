@@ -11,10 +11,10 @@ struct MmsDriveSlot : DriveView {
     std::uint64_t failsSinceNs = 0;
     bool needsCleaning = false, isCleaningAsked = false;
     std::uint64_t kilobytes = 0; // processed, for the server that has lent the drive
-    std::string adoptedAs{};     // the device of a drive that was lent; it is here only while it is used
+    std::string adoptedAs{};     // the device of a drive that was lent, and that is listed only during its use
 };
 struct MmsLibrarySlot {
-    LibraryPointer library{}; // null: its row is gone, but it is in use, or has a drive left
+    LibraryPointer library{}; // null: the library's row is gone, but it is in use, or has a drive left
     std::map<std::string, MmsDriveSlot, std::less<>> drives{};
     int uses = 0;
     bool isBeingDeleted = false; // by a transaction that has not ended
@@ -31,7 +31,7 @@ MmsDriveSlot* mmsFindSlot(std::string_view library, std::string_view drive) REQU
 bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats = 0) REQUIRES(mmsMutex);
 DrivePointer mmsFindDrive(const std::string& device); // the drive that this server reaches by the device; null: none
 
-inline bool mmsIsFile(const Drive& drive) // needs no path
+inline bool mmsIsFile(const Drive& drive) // a drive of a FILE library, which needs no path
 {
     return drive.deviceType == static_cast<std::uint32_t>(DeviceType::file);
 }
@@ -41,11 +41,11 @@ int mmsAsk(const MmsDrive& drive);
 // again, its cartridge is put away, and mounts get the drive.
 void mmsNoteAway(const Drive& drive, DriveHealth health);
 void mmsRetryDriveLater(const Drive& drive); // like mmsNoteAway, for a drive that has not released its cartridge
-// The watching thread.
-[[nodiscard]] int mmsStartWatch(); // 0, or not after a message
+// The thread that looks after drives that do not answer.
+[[nodiscard]] int mmsStartWatch(); // 0, or another value after a message
 void mmsHaltWatch();
 
-const char* mmsEndingOf(std::uint32_t lastUse); // how the names of such volumes end: ".BFS"
+const char* mmsEndingOf(std::uint32_t lastUse); // how the names of volumes with this use end: ".BFS"
 
 bool mmsHasTables();        // false: the device configuration file replaces them
 unsigned mmsRun();          // counts the starts of the server in this process

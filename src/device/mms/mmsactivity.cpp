@@ -28,7 +28,7 @@ struct State { // of a library
     std::array<int, kinds> running{};
     std::list<MmsWork> waiting{};
     int mounted = 0;         // volumes
-    unsigned preparedIn = 0; // mmsRun() when its drives were prepared: once for each start
+    unsigned preparedIn = 0; // mmsRun() when the library was prepared: once for each start
 };
 } // namespace
 
@@ -66,7 +66,7 @@ static MmsRc waitForTurn(const std::string& library, MmsWork work, const std::fu
     }
     state.waiting.erase(me);
     if (!isCancelled) state.running[static_cast<std::size_t>(work)]++;
-    changed.broadcast(); // other work can have waited behind this
+    changed.broadcast(); // other work may have waited behind this request
     return isCancelled ? mmsCancelled : mmsOk;
 }
 
@@ -77,8 +77,8 @@ static bool isPrepared(const std::string& library)
 }
 
 // Corrects which volumes are scratch, by the pools and the volume history: after a crash or a restore of the database
-// the rows can be wrong. Only done at the start: later, a volume can be one of several that are being written, and that
-// are recorded at the end.
+// the rows can be wrong. Only done at the start: later, a volume without an entry can belong to a backup that is being
+// written, and that is recorded at its end.
 static MmsRc findScratch(const std::string& library)
 {
     std::vector<LibVolume> all;
@@ -100,7 +100,7 @@ MmsRc MmsActivity::prepare(const std::string& ofLibrary, const std::function<boo
     if (isPrepared(ofLibrary)) return mmsOk;
     MmsActivity start;
     if (const MmsRc rc = start.enter(ofLibrary, MmsWork::alone, isUnwanted)) return rc;
-    if (isPrepared(ofLibrary)) return mmsOk; // another thread has prepared it
+    if (isPrepared(ofLibrary)) return mmsOk; // another thread has prepared the library
     const LibraryPointer found = MmsFindLibDesc(ofLibrary);
     if (!found) return mmsNoLibrary;
     if (const MmsRc rc = MmsTypeOf(found->type).prepare(ofLibrary)) return rc;

@@ -1,5 +1,5 @@
 // Definitions of libraries and drives. A change holds the universe lock until its transaction ends, so that changes
-// reach memory in their order, and a reservation found here is the transaction's own.
+// reach memory in their order, and no two transactions reserve the same drive.
 #include "db/tbanswer.h"
 #include "device/mms/mms_private.h"
 #include "device/pvr.h"
@@ -171,7 +171,7 @@ MmsRc MmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     return insert(txn, libraries, library);
 }
 
-// The device that the path from this server leads to. Without a name: there is no path, not even one that is offline.
+// The device that the path from this server leads to. An empty name: there is no path, not even one that is offline.
 static MmsDevice findDevice(const std::string& library, const std::string& drive)
 {
     const MmsPaths* const paths = mmsPaths();
@@ -200,7 +200,7 @@ MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     if (const MmsRc rc = mmsReserveLibrary(txn, name, false)) return rc;
     const Library old = library;
     if (const MmsRc rc = MmsDescribeLibrary(library, changes, keyword)) return rc;
-    const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // else other servers may be using it
+    const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // others may use the shared library
     if (library.type != old.type || !isKept) {
         keyword = isKept ? typeKeyword.data() : "SHARED";
         return mmsFixedAttribute;
@@ -248,7 +248,7 @@ MmsRc MmsDeleteLibrary(tmTxnDesc* txn, const std::string& name)
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-// Also by a path that is offline, which can come online without being asked again.
+// The serial number that the drive's device tells now. A path that is offline counts, too: it can come online later.
 static std::string serialNow(const Drive& drive)
 {
     const MmsPaths* const paths = mmsPaths();
@@ -257,8 +257,8 @@ static std::string serialNow(const Drive& drive)
     return MmsAskDevice(device).identity.serial;
 }
 
-// No two drives have the same serial number. The recorded one can be out of date, as when device names have changed: if
-// this drive's device has told its own (`isTold`), the other drive's device is asked, too.
+// Checks that no other drive has the same serial number. Recorded numbers can be out of date, as when device names have
+// changed: if this drive's device has told its number (`isTold`), the other drive's device is asked, too.
 static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive, bool isTold = false)
 {
     if (drive.serial.value_or("").empty()) return mmsOk;
@@ -278,8 +278,8 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
-// Describes a library before it is locked, so that nobody else waits for the library's answer; then the rows are read
-// again. `all`: the library's drives; null: the library need not be asked.
+// Describes a drive. Its library is asked for all drives (`all`) before the libraries are locked, so that nobody else
+// waits for the answer; then the rows are read again. `all` null: the library need not be asked.
 template <typename Describe>
 static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, std::vector<MmsDriveElement>* all,
                              const char*& keyword, Describe describe)
@@ -320,7 +320,7 @@ MmsRc MmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std
     return insert(txn, drives, drive);
 }
 
-// False: the change does not disturb the drive's user.
+// Whether one of the changes would disturb the drive's user.
 static bool needsFreeDrive(const DriveChanges& changes)
 {
     return std::any_of(changes.begin(), changes.end(), [](const MmsChange<Drive>& change) {
@@ -437,7 +437,7 @@ void MmsForgetIdentity(Drive& drive, const MmsDevice& device)
 {
     const auto tellsSerial = [](const MmsDriveElement& one) { return !one.serial.empty(); };
     drive.serial.reset();
-    if (std::any_of(device.drives.begin(), device.drives.end(), tellsSerial)) drive.element.reset(); // it is found anew
+    if (std::any_of(device.drives.begin(), device.drives.end(), tellsSerial)) drive.element.reset(); // detected anew
 }
 
 MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name,

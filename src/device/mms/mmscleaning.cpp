@@ -1,4 +1,4 @@
-// When drives have to be cleaned: after so many gigabytes, as their rows count them, or on request.
+// Finds out when drives have to be cleaned: after so many gigabytes, which their rows count, or on request.
 #include "device/mms/mms_private.h"
 #include "messages/device.h"
 #include "messages/output.h"

@@ -66,7 +66,7 @@ static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
     return mmsOk;
 }
 
-// Its columns: 0 server, 1 library, 2 drive, 3 LUN, 6 initiator, 8 device, 9 directory. Paths don't need the others.
+// The old table of devices for other servers: 0 server, 1 library, 2 drive, 3 LUN, 6 initiator, 8 device, 9 directory.
 // The table is not declared because new databases don't have it.
 static constexpr const char* oldMappings = "MMS.Drives.Mapped";
 

@@ -27,7 +27,7 @@ bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, 
     const std::uint64_t formats = writes ? drive.writeFormats : drive.readFormats;
     const std::uint32_t ofMedium =
         mediaType ? MmsFindDstEntry(drive.deviceType, static_cast<int>(*mediaType)) : UINT32_MAX;
-    if (!ofMedium) return !formats; // the kind of drive is unknown
+    if (!ofMedium) return !formats; // a drive of unknown kind may take the medium
     const std::uint32_t wanted = format ? ofMedium & format : ofMedium;
     return wanted && (!formats || (formats & wanted));
 }
@@ -54,10 +54,10 @@ namespace
 {
 struct Wanted {
     std::string library;
-    DeviceType type = DeviceType::none; // any
+    DeviceType type = DeviceType::none; // none: any
     std::optional<std::uint32_t> mediaType{};
     bool writes = false;
-    std::uint32_t format = 0;                              // any
+    std::uint32_t format = 0;                              // 0: any
     std::uint64_t takenUntilNs = endOfReservedDriveWait(); // how long to wait for drives that other systems have
 };
 } // namespace
@@ -143,7 +143,7 @@ bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats)
 {
     const MmsLibrarySlot* const slot = mmsFindSlot(drive.library);
     return slot && std::any_of(slot->drives.begin(), slot->drives.end(), [&](const auto& one) {
-               if (!one.second.adoptedAs.empty()) return true; // its manager chooses drives, and may have others
+               if (!one.second.adoptedAs.empty()) return true; // a lent drive: its manager may have others
                return one.first != drive.name && !one.second.isAway() && !(formats & ~one.second.drive->readFormats) &&
                       fits(one.second, static_cast<DeviceType>(drive.deviceType));
            });
@@ -244,7 +244,7 @@ void MmsDrive::release()
     if (lease && !lease->mounted.empty()) {
         const std::string volume = std::exchange(lease->mounted, {});
         if (lease->type->dismount) lease->type->dismount(*this, volume);
-        // Files are not counted: they are opened again for each transaction.
+        // Mounts of files are not counted: files are opened again for each transaction.
         if (!mmsIsFile(*lease->drive) && lease->type->hasDrives && mmsHasTables())
             summarize(*lease->drive, volume, lease->since, lease->lastUse);
     }
@@ -376,7 +376,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
     const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
                         MmsFormatFor(mount)};
-    static constexpr std::size_t mostTries = 3; // with different volumes, if any: then the drive is to blame
+    static constexpr std::size_t mostTries = 3; // after so many failed mounts a drive is to blame
     std::set<std::string> unreachable;
     for (const std::string& name : mount.failed)
         if (mount.failed.count(name) >= mostTries) unreachable.insert(name);
@@ -494,7 +494,7 @@ void MmsDrive::liftReservation() const
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// In a shared library each volume belongs to one server. One that is not checked in yet is checked after the mount.
+// Each volume of a shared library belongs to one server. A volume without a row is checked after the mount.
 static MmsRc checkOwner(const MmsMount& mount)
 {
     const std::string& library = mount.devClass->library;
@@ -534,7 +534,7 @@ MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive)
     }
     const MmsTypeRow& type = MmsTypeOf(library->type);
     if (!type.mount) return mmsNoMount;
-    // Not in a start mode: it serves no clients, and has no table with the owners of volumes.
+    // A start mode serves no clients, and has no table with the owners of volumes.
     if (library->isShared.value_or(0) && library->type != LibraryType::file && MmsKnowsVolumes())
         if (const MmsRc rc = prepareShared(mount)) return rc;
     if (const MmsRc rc = type.mount(*library, mount, drive)) return rc;

@@ -11,11 +11,11 @@
 
 [[nodiscard]] MmsRc MmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row); // by its key; mmsVolumeIsNotThere
 [[nodiscard]] MmsRc MmsFindLibVolume(LibVolume& row);                  // the same, without a transaction of the caller
-[[nodiscard]] MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all); // by their names
+[[nodiscard]] MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all); // ordered by name
 [[nodiscard]] MmsRc MmsInsertInvEntry(const LibVolume& row);                                    // mmsVolumeIsThere
 [[nodiscard]] MmsRc MmsUpdateInvEntry(const std::string& library, const std::string& volume,
                                       const std::function<void(LibVolume&)>& change); // mmsVolumeIsNotThere
-void MmsFollowStatus(const LibVolume& row); // tells the library's manager when a status was changed in another way
+void MmsFollowStatus(const LibVolume& row); // tells the library's manager a status that MmsUpdateInvEntry has not set
 [[nodiscard]] MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
 void MmsAgeSwapPriorities(); // once a day

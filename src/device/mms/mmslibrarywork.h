@@ -2,8 +2,8 @@
 // carries out; commands run it as a process, and other components within their own.
 //
 //     MmsCheckout request{{.library = "ROBOT", .isUnwanted = ...}, "VOL001"};
-//     if (MmsRc rc = MmsCheckOut(request)) ...                // 0: the library has it no more
-//     request.port                                            // where it can be taken out; 0: it is still in its slot
+//     if (MmsRc rc = MmsCheckOut(request)) ...                // 0: the volume has left the library
+//     request.port                                            // the port with the volume; 0: it is still in its slot
 #pragma once
 
 #include <atomic>
@@ -31,10 +31,10 @@ class MmsBatch // a conversation with the manager; errors are reported
 public:
     virtual ~MmsBatch() = default;
     [[nodiscard]] virtual MmsRc query(const std::string& volume, bool& isInLibrary) = 0;
-    [[nodiscard]] virtual MmsRc eject(const std::string& volume, const std::string& location) = 0; // where it goes
+    [[nodiscard]] virtual MmsRc eject(const std::string& volume, const std::string& location) = 0; // to this location
 };
 
-class MmsBatches // for one command: each begins when it is needed, and ends with this object
+class MmsBatches // the conversations of one command: each begins when it is needed, and ends with this object
 {
 public:
     [[nodiscard]] MmsRc open(const std::string& library, MmsBatch*& batch);
@@ -56,7 +56,7 @@ private:
 struct MmsLeaving {
     using Key = std::pair<std::string, std::string>; // library and volume
     std::vector<Key> all{};
-    std::map<Key, MmsRc> outcomes{}; // of those tried so far
+    std::map<Key, MmsRc> outcomes{}; // of the volumes tried so far
     bool isOut(const std::string& library, const std::string& volume) const
     {
         const auto found = outcomes.find({library, volume});
@@ -117,7 +117,7 @@ struct MmsLabel : MmsRequest {
 
 struct MmsAudit : MmsRequest {
     bool checksLabels = false; // reads all labels; else only those of cartridges without a barcode
-    bool forces = false;       // even if no device class has the library, so that it seems to need no volumes
+    bool forces = false;       // audits even a library without a device class, which seems to need no volumes
 };
 
 // For a shared library, also corrects which server owns each volume.
@@ -130,7 +130,7 @@ enum class MmsElementKind { port = 1, slot = 2, drive = 3, robot = 4 }; // as QU
 struct MmsElement {
     MmsElementKind kind = MmsElementKind::slot;
     std::uint16_t address = 0;
-    const char* use = "EMPTY"; // FULL, UNAVBL, UNKNWN, ALLOCD: the home of a volume, CLEANR
+    const char* use = "EMPTY"; // FULL, UNAVBL, UNKNWN, ALLOCD (the home of a volume), CLEANR
     std::string barcode{}, serial{};
     bool wasPutByOperator = false, isAccessible = true;
     std::optional<std::uint32_t> mediaType{};

@@ -20,7 +20,7 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
            one.isSure();
 }
 
-// `found`: its present label. Without tables any label may stand for data that are needed.
+// `found`: the volume's present label. Without tables any label may stand for data that are needed.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
     if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {
@@ -50,7 +50,7 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
     return rc == pvrUnreachable ? mmsDriveAway : mmsTold;
 }
 
-// Refuses a write-protected scratch volume. For a volume with data, its opening reports that it can only be read.
+// Refuses a write-protected scratch volume. A volume with data can still be read: its opening reports the protection.
 static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
 {
     bool isProtected = false;

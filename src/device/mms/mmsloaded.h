@@ -11,10 +11,10 @@ struct MmsLoaded {
     const Library& library;
     const MmsMount& mount;
     const MmsDrive& drive;
-    const std::string& volume; // as the library calls it
+    const std::string& volume; // the volume's name in the library
     bool isScratch = false;
-    bool hadLabel = false; // when it was mounted before
-    // Whether the library knows by more than the label that this is the volume. If not, it is never labelled.
+    bool hadLabel = false; // the volume had a label at an earlier mount
+    // Whether the library knows by more than the label which volume this is. If not, the volume is never labelled.
     std::function<bool()> isSure = [] { return true; };
 };
 // Whether the mount's class takes the medium in the drive, which may be converted for a new volume.

@@ -58,7 +58,7 @@ static void tellWrong(const OpRequest& request, const Found& found, const MmsMou
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-// Asks for the volume's name, unless a reply has given a valid one. Empty: there is none.
+// Asks for the volume's name, unless a reply has given a valid one. Empty: nobody has told a valid name.
 static std::string askForName(const MmsDrive& drive, std::string name)
 {
     const auto isGood = [&name] {
@@ -85,7 +85,7 @@ static bool labelNew(const Library& library, const Found& found, const MmsMount&
     const bool isFree = found.rc == pvrBlank || (found.rc == pvrWrongBlock && autoLabel == AutoLabel::overwrite);
     if (!type.writeLabel || !isFree || autoLabel == AutoLabel::no || !mount.isEmpty) return false;
     if (!type.fits(*mount.devClass, drive.device())) return false;
-    if (type.sides && type.sides->areTwo(drive.device())) return false; // LABEL LIBVOLUME asks for both
+    if (type.sides && type.sides->areTwo(drive.device())) return false; // LABEL LIBVOLUME labels both sides
     const std::string name = mount.volume.empty() ? askForName(drive, reply ? strUpper(*reply) : "") : mount.volume;
     return !name.empty() && !type.writeLabel(drive.device(), name);
 }
@@ -99,8 +99,8 @@ static bool loadNext(const std::string& device)
     return !MediumDrive::open(device, drive) && drive->identity().hasLoader && !drive->load();
 }
 
-// Waits until people have put the volume into the drive. What was there before the request is not reported as their
-// mistake.
+// Waits until people have put the volume into the drive. A wrong volume that was there before the request is not
+// reported.
 static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)
 {
     OpRequest request({.what = OpAsk::mount,

@@ -29,7 +29,7 @@ static MmsRc mayOverwrite(const InDrive& drive, const std::string& old)
     return mmsTold;
 }
 
-// pvrNoVolume: the drive is still empty.
+// Labels the cartridge in the drive. pvrNoVolume: the drive is still empty.
 static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
 {
     std::string old;
@@ -43,7 +43,7 @@ static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
     return pvrOk;
 }
 
-// Asks people to turn the disk over, and labels side B. It is told from side A, which has a label by now.
+// Asks people to turn the disk over, and labels side B. Until then side B has no label, unlike side A.
 static MmsRc labelSideB(const InDrive& drive)
 {
     const MmsLabel& wanted = drive.wanted;

@@ -23,7 +23,7 @@ struct Mounting {
     const PvrTypeRow& type;
     const std::unique_ptr<MmsRobot> robot;
     bool isScratch = false;
-    bool hadLabel = false; // when it was mounted before
+    bool hadLabel = false; // the volume had a label at an earlier mount
     bool isStuck = false;  // the volume could not be removed from the drive
     std::string volume{};
     std::set<std::string> tried{}; // volumes that were tried already
@@ -39,7 +39,7 @@ static void moveBack(Mounting& one)
     MmsEndDriveUse(one.drive, true);
     if (!one.robot->unload(one.drive, one.volume)) return;
     one.isStuck = true;
-    one.drive.giveUp(); // its next user puts the cartridge away
+    one.drive.giveUp(); // the drive's next user puts the cartridge away
 }
 
 // mmsTold: this volume cannot be used; mmsDriveAway: this drive cannot; mmsFailed: no other volume could be used,
@@ -163,7 +163,7 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     });
     for (const LibVolume& row : all) {
         MmsRc rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
-        if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name)) // given up while it was in a drive
+        if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name)) // the volume can be idle in a drive
             rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
         if (rc) continue;
         one.volume = row.name;
@@ -177,7 +177,7 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     return mmsTold;
 }
 
-// The first volume is chosen before the drive.
+// Mounts the scratch volume that was chosen before the drive, or else another one.
 static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 {
     for (;;) {
@@ -274,7 +274,7 @@ MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
     return rc ? rc : MmsTurnVolume(drive);
 }
 
-// If the volume stays in the drive, its row goes on naming the drive, so that it is put away later.
+// If the volume stays in the drive, its row goes on naming the drive, so that the volume is put away later.
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();

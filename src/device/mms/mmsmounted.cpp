@@ -39,7 +39,7 @@ using MountedPointer = std::shared_ptr<Mounted>;
 static pkMutex mutex("mounted volumes", LockRank::mounted);
 static pkCondition changed;
 static std::list<MountedPointer> mounted GUARDED_BY(mutex);
-static std::uint64_t mounts GUARDED_BY(mutex); // since the start
+static std::uint64_t mounts GUARDED_BY(mutex); // the number of mounts since the start
 static std::list<std::function<void()>> later GUARDED_BY(mutex);
 static bool halts GUARDED_BY(mutex);
 static ThreadIndex idleThread = -1, laterThread = -1;
@@ -65,7 +65,7 @@ static bool isMounted(const MountedPointer& one) REQUIRES(mutex)
 }
 
 static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
-// False also while the last user keeps the drive.
+// Whether the volume can leave its drive: it is idle, and its last user does not keep the drive.
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
 // Managers of external libraries may want their drives back soon, but not between two transactions of one user.
@@ -75,7 +75,7 @@ static bool managerWantsDriveBack(const std::string& name)
     return library && library->type == LibraryType::external && !library->obeysMountRetention.value_or(1);
 }
 
-// The class and the drive may have been changed since the mount.
+// The minutes that the volume stays after its use. The class and the drive may have been changed since the mount.
 static std::uint32_t retentionOf(const Mounted& one)
 {
     const DevClassPointer devClass = pvrFindDevClass(one.devClass->id);
@@ -89,8 +89,8 @@ static std::uint32_t retentionOf(const Mounted& one)
     return managerWantsDriveBack(drive.library) ? std::min(minutes, 1u) : minutes;
 }
 
-// Tells the manager that gives out the drives that it can have this one back. If it cannot be told, the volume is
-// dismounted here. True: that took time.
+// Tells a manager that lends drives that it can have this volume's drive back. If the manager cannot be told, the
+// volume is dismounted here. True: that took time.
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);

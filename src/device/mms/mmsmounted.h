@@ -9,30 +9,30 @@
 
 #include "device/mms/mms.h"
 
-// Mounts the volume, unless it is in a drive already; several users can share it. It stays at least as long as the
-// result exists, and not much longer if `staysAfterUse` is false.
+// Mounts the volume, unless it is in a drive already; several users can share it. The volume stays at least as long as
+// `drive` exists, and not much longer if `staysAfterUse` is false.
 [[nodiscard]] MmsRc MmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive);
 
 struct MmsMounted {
     DevClassPointer devClass{};
     std::string volume{};
-    bool writes = false, isIdle = false; // neither: the volume is in use, or being moved
+    bool writes = false, isIdle = false; // not idle: the volume is in use, or being moved
 };
 std::vector<MmsMounted> MmsListMounted();
 
 // The device of the drive that has the volume; empty: no drive has it.
 std::string MmsDeviceOf(const std::string& library, const std::string& volume);
-// The number of the volume's present mount, which is never used again. 0: it is in no drive.
+// The number of the volume's present mount, which is never used again. 0: the volume is in no drive.
 std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
 
 // Dismounts an idle volume. mmsVolumeIsNotThere, mmsVolumeInUse.
 [[nodiscard]] MmsRc MmsDismountIdleVolume(const std::string& library, const std::string& volume);
-// Dismounts the volume that has been idle for longest, to free a drive of this type (none: of any type). False: there
-// is none.
+// Dismounts the volume that has been idle for longest, to free a drive of this type (none: of any type). False: no
+// volume is idle.
 bool MmsFreeIdleDrive(const std::string& library, DeviceType type);
 
 // Does work on another thread, for callers that must not wait; at the latest while the server halts.
 void MmsDoLater(std::function<void()> work);
 
-[[nodiscard]] int MmsStartMounted(); // 0, or not after a message
+[[nodiscard]] int MmsStartMounted(); // 0, or another value after a message
 void MmsHaltMounted();               // dismounts all volumes that are not in use

@@ -33,7 +33,7 @@ enum class OpAsk { // what the operators are asked to do
     emptyPorts,
 };
 
-inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // minutes; then only emptyPorts can be cancelled
+inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // minutes; without a limit, only emptyPorts can be cancelled
 
 struct OpQuestion {
     OpAsk what = OpAsk::mount;
@@ -41,7 +41,7 @@ struct OpQuestion {
     std::string volume{};
     bool writes = false;
     bool isSideB = false;
-    std::string drive{}; // as messages name it; of nameVolume: empty for a volume in a slot
+    std::string drive{}; // as messages name the drive; for nameVolume, empty: the volume is in a slot
     std::string library{};
     std::string location{}; // where the volume is, if known
     unsigned slot = 0;
@@ -61,7 +61,7 @@ public:
     [[nodiscard]] MmsRc await();
     // The reply since the last await(); null: there was none. Empty: without a label.
     const std::string* reply() const { return itsReply ? &*itsReply : nullptr; }
-    void remindNow() { isReminderDue = true; } // the operator has done something else
+    void remindNow() { isReminderDue = true; } // reminds the operators at once, since they have done something else
 
     const OpQuestion question;
     const int number;
@@ -102,7 +102,7 @@ public:
 // For the commands of operators. A number of 0 stands for all requests.
 bool MmsHasOpRequests();
 int MmsQueryOpRequests(outStreamDesc* out, int number); // returns how many it has shown
-int MmsShowOpRequests(outStreamDesc* out, int number);  // the same, with all that is known of them
+int MmsShowOpRequests(outStreamDesc* out, int number);  // the same, with all details
 bool MmsReplyOpRequest(int number, const std::string& label);
 struct OpCancelled {
     int number;

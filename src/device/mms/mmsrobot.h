@@ -20,7 +20,7 @@
 enum class MmsWork { alone, audit, checkin, search, checkout, mount, dismount };
 
 // Lets work in a library begin in the order of requests, and only while no other work there excludes it. After each
-// start of the server the first work in a library prepares it, as its type requires.
+// start of the server the first work in a library prepares the library, as its type requires.
 class MmsActivity
 {
 public:
@@ -55,7 +55,7 @@ public:
     // Moves the volume into the prepared drive. Errors are reported: mmsTold: this volume cannot be used, but others
     // can; mmsFailed.
     [[nodiscard]] virtual MmsRc load(MmsDrive& drive, const std::string& volume) = 0;
-    // Moves the volume back to its place. Errors are reported: then it is still in the drive.
+    // Moves the volume back to its place. Errors are reported: then the volume is still in the drive.
     [[nodiscard]] virtual MmsRc unload(MmsDrive& drive, const std::string& volume) = 0;
 
     // Turns over the disk in the drive, which must not be open. Errors are reported.
@@ -75,12 +75,12 @@ public:
     virtual bool isNamed(const MmsDrive&, const std::string&) { return true; }
 };
 
-std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library); // null: its type has none
+std::unique_ptr<MmsRobot> MmsRobotOf(const std::string& library); // null: the library has no robot
 
 [[nodiscard]] MmsRc MmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive);
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume);
 [[nodiscard]] MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn& turn);
-void MmsGiveUpVolume(const std::string& library, const std::string& volume); // makes it a scratch volume
+void MmsGiveUpVolume(const std::string& library, const std::string& volume); // makes the volume a scratch one
 
 // ---- Drives for work of the library --------------------------------------------------------------------------------
 
@@ -91,15 +91,15 @@ void MmsGiveUpVolume(const std::string& library, const std::string& volume); // 
                                    std::optional<std::uint32_t> mediaType = {}, bool writes = false,
                                    DeviceType type = DeviceType::none);
 PvrRc MmsReadLabel(const MmsDrive& drive, std::string& label);
-PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label);              // on both sides, if it has two
+PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label);              // on both sides of a two-sided disk
 PvrRc MmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the side that is up
-std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive); // of the medium in it, as in rows; none: no disk
+std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive); // the disk's code, as in rows; none: no disk
 void MmsEndDriveUse(const MmsDrive& drive, bool ejects);           // reading a label keeps the drive open until this
 [[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive);      // after a message when it fails
 [[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);          // a disk in the drive, which must not be open
-// Identifies the drive that a path leads to by this device. mmsOtherDrive; mmsDriveAway: it does not answer now.
+// Identifies the drive that a path leads to by this device. mmsOtherDrive; mmsDriveAway: the drive does not answer now.
 [[nodiscard]] MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device);
-std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // of all its drives; null: of several types
+std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // null: its drives have several types
 
 class MmsVisit // a volume in a borrowed drive, to read or write its label
 {
@@ -113,14 +113,14 @@ public:
     MmsVisit& operator=(const MmsVisit&) = delete;
     [[nodiscard]] MmsRc begin(const std::string& volume); // errors are reported; the drive stays for the next volume
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
-    [[nodiscard]] MmsRc end();                                 // after a message when it cannot be put back
+    [[nodiscard]] MmsRc end();                                 // after a message when the volume cannot be put back
     bool hasFailed() const { return drive && !drive.works(); } // the next volume gets another drive
     const MmsDrive& where() const { return drive; }
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 
 private:
     const std::string library;
-    const bool writes; // labels
+    const bool writes; // whether labels are written
     const DeviceType type;
     MmsDrive drive{};
     std::unique_ptr<MmsRobot> robot{};

@@ -27,7 +27,7 @@ static bool isUnknownServer(const std::string& server)
     return !isThisServer(server) && !serverDirectory.find(server);
 }
 
-// For changes of a volume's owner: the server with the new name has the address of the one with the old name.
+// Whether the server has only got a new name: the old name and the new one have the same address.
 static bool isRenamedServer(const std::string& before, const std::string& server)
 {
     const auto was = serverDirectory.find(before), is = serverDirectory.find(server);
@@ -219,7 +219,7 @@ MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volu
     });
 }
 
-// If the volume has left the library, only the history knows it.
+// If the volume has left the library, only the volume history knows it.
 MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);

@@ -20,7 +20,7 @@ struct MmsSharedVolume {
 // volume belongs to another server.
 [[nodiscard]] MmsRc MmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume,
                                               const std::string& server);
-// Makes the server the volume's owner; the same answers.
+// Makes the server the volume's owner. Answers as MmsCheckSharedLibVolOwner.
 [[nodiscard]] MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
 // As MmsCheckSharedLibVolOwner, for a volume in any library: volumes that this server uses belong to no other server.
@@ -31,7 +31,8 @@ struct MmsSharedVolume {
 [[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);
 [[nodiscard]] MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
-bool MmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume); // the same; false: after a message
+// Whether the volume can be checked in with the request's status and owner. False after a message.
+bool MmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
 // Changes the volume's owner, for example when a server was renamed. mmsOwnerRefused: another server still uses it. To
 // be called as early as MmsCheckOwner.
 [[nodiscard]] MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);

@@ -28,11 +28,11 @@ inline constexpr std::size_t mmsLongestName = 30; // of a library or a drive
 struct Library {
     std::string name{}; // the key
     LibraryType type = LibraryType::manual;
-    std::optional<std::string> oldDevices{}; // now in the library's path
+    std::optional<std::string> oldDevices{}; // from older databases; now in the library's path
     std::optional<std::uint32_t> oldScratchCategory{}, privateCategory{};
     Date changed{};
     std::string changedBy{};
-    std::uint32_t status = 2; // 4: it has an ACS id
+    std::uint32_t status = 2; // 4: the library has an ACS id
     std::optional<std::string> externalManager{};
     std::optional<std::uint32_t> acsId{};
     std::optional<std::string> mediaType{};
@@ -51,7 +51,7 @@ inline constexpr std::uint32_t mmsUnknownDevice = 65535; // until a path shows t
 
 struct Drive {
     std::string library{}, name{};               // the key
-    std::optional<std::string> oldDevice{};      // now in the drive's path
+    std::optional<std::string> oldDevice{};      // from older databases; now in the drive's path
     std::uint32_t deviceType = mmsUnknownDevice; // a DeviceType
     std::uint32_t model = 0;                     // 999: of a FILE library
     std::optional<std::uint16_t> element{};
@@ -61,7 +61,7 @@ struct Drive {
     std::optional<std::string> acsDriveId{};
     std::optional<std::uint32_t> cleanFrequency{}; // GB; 0: as needed; mmsNeverCleaned
     std::optional<std::uint32_t> kilobytesLow{};   // processed since the last cleaning
-    std::optional<std::string> owner{}, volume{};  // the server that has it, and which volume is in it
+    std::optional<std::string> owner{}, volume{};  // the server that has the drive, and the volume in it
     std::uint64_t readFormats = 0, writeFormats = 0;
     std::optional<std::uint32_t> word16{};
     std::optional<std::string> wwn{}, serial{}; // an empty serial is taken from the device
@@ -81,7 +81,7 @@ struct LibVolume {
     std::string libraryData{}; // its layout depends on the library type; it begins with the home element
     std::optional<std::uint32_t> mountCount{}, swapPriority{};
     std::string useData{};              // its second word counts the cleanings that are left
-    std::optional<std::string> owner{}; // a server; null: this one
+    std::optional<std::string> owner{}; // a server; null: this server
     std::optional<std::uint16_t> mediaCode{};
     std::optional<std::uint32_t> deviceType{}, mediaType{}, statusBefore{};
 };

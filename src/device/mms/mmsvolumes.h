@@ -9,17 +9,17 @@ bool MmsKnowsVolumes(); // false: a start mode, which has files in the place of 
 // Whether data on the volume may be needed; also true if that is unknown. Waits for transactions that take or give up
 // the volume, so it must not be called while the libraries are locked.
 bool MmsIsVolumeUsed(const std::string& volume);
-// The place where people have put the volume, if the server was told; for requests to bring it.
+// The place where people have put the volume, if the server was told; for requests to bring the volume.
 std::string MmsLocationOf(const std::string& volume);
 // The volumes of this server's pools and volume history that belong into the library.
 [[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
 
 // Routines of the components that store data on volumes.
 struct MmsPools {
-    // Whether the volume is used; also true if that is unknown. Without a transaction, in a start mode, files tell.
-    // Until the transaction ends nobody else can take the volume, and the caller only with `takes`.
+    // Whether the volume is used; also true if that is unknown. A start mode has no transaction, and asks files. Until
+    // the transaction ends nobody else can take the volume; the caller can if `takes` is set.
     bool (*isUsed)(tmTxnDesc* txn, const std::string& volume, bool takes);
     std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
-    MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // of the pools there
+    MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // volumes of pools
 };
 extern const MmsPools mmsPools;

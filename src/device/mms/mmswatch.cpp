@@ -82,7 +82,7 @@ int mmsAsk(const MmsDrive& drive)
     const int error = scsiTestDrive(drive.device());
     const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
     const bool isRobotic = library && MmsTypeOf(library->type).robot;
-    return isRobotic || error == EBUSY ? error : 0; // people load the others, and see whether they work
+    return isRobotic || error == EBUSY ? error : 0; // people load other drives, and see whether they work
 }
 
 void mmsNoteAway(const Drive& drive, DriveHealth health)

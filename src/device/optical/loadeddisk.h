@@ -1,5 +1,5 @@
-// An optical disk in a drive, shared by all its users. The drive stays open here from the reading of the label until it
-// is given up. Nothing is written before the disk is known to be the one whose label was read.
+// An optical disk in a drive, shared by all its users. The drive stays open from the reading of the label until the
+// disk is given up. Nothing is written before the disk is known to be the one whose label was read.
 #pragma once
 
 #include <optional>
@@ -29,17 +29,17 @@ public:
     std::uint32_t home() const REQUIRES(mutex) { return itsLabel.begin / itsMedium.sectorSize; }
     std::uint32_t sectorsOf(std::size_t bytes) const REQUIRES(mutex);
 
-    // All report their errors; pvrUnreachable: the disk is not to blame. Reads beyond the last written sector give
-    // zeros. pvrEndOfVolume: nothing was ever written there.
+    // All routines report their errors; pvrUnreachable: the disk is not to blame. Sectors behind the last written one
+    // are read as zeros; pvrEndOfVolume: nothing was ever written from this sector on.
     [[nodiscard]] PvrRc read(std::uint32_t sector, std::span<std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(std::uint32_t sector, std::span<const std::byte> data) REQUIRES(mutex);
     [[nodiscard]] PvrRc force() REQUIRES(mutex); // returns when all written data are on the disk
-    // Finds where a write-once disk is blank from here on; without room, the number behind the last sector.
+    // From this sector on, finds where a write-once disk is blank; on a full disk, gives the number of sectors.
     [[nodiscard]] PvrRc findBlank(std::uint32_t& sector) REQUIRES(mutex);
     [[nodiscard]] PvrRc write(const OpticalLabel& label) REQUIRES(mutex); // on the side that is up
     void close(bool ejects) REQUIRES(mutex);
 
-    std::uint64_t processed() const REQUIRES(mutex) { return itsProcessed; } // bytes since it was loaded
+    std::uint64_t processed() const REQUIRES(mutex) { return itsProcessed; } // bytes since the disk was loaded
 
 private:
     [[nodiscard]] PvrRc open() REQUIRES(mutex);
@@ -47,7 +47,7 @@ private:
     PvrRc verify() REQUIRES(mutex) override;
     PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
 
-    std::optional<PvrRc> found GUARDED_BY(mutex); // by the last look; none: it must look again
+    std::optional<PvrRc> found GUARDED_BY(mutex); // the result of the last look; none: the disk may have changed
     OpticalLabel itsLabel GUARDED_BY(mutex);
     OpticalMedium itsMedium GUARDED_BY(mutex);
     std::uint64_t itsProcessed GUARDED_BY(mutex) = 0;

@@ -29,7 +29,7 @@ static constexpr std::uint32_t onSideB = 0x80000000; // set in the numbers of bl
 
 static std::uint32_t numberOf(const Place& place) { return place.sector | (place.isSideB ? onSideB : 0); }
 
-// Streams have no other description, so a block without data tells whether they continue on the other side.
+// How a closing block, which has no data, ends a side. A stream's reader learns only from it whether side B follows.
 enum class Closing : std::uint16_t { none = 0, ofSide = 1, ofVolume = 2 }; // fixed: stored
 
 // ---- Reading and writing -------------------------------------------------------------------------------------------
@@ -77,7 +77,7 @@ private:
     std::string itsAttributes{};
     unsigned lossesBefore = 0;
     bool hasTwoSides = false;
-    bool isClosed = false; // a stream
+    bool isClosed = false; // a stream has got its closing block
 };
 } // namespace
 
@@ -154,7 +154,7 @@ PvrRc OpticalVolume::begin(bool isSideB)
 PvrRc OpticalVolume::open()
 {
     const Locked lock(disk->mutex);
-    if (!disk->look()) next.isSideB = disk->label().isSideB; // either side, until it is known which is needed
+    if (!disk->look()) next.isSideB = disk->label().isSideB; // either side will do until a position is wanted
     if (const PvrRc rc = take()) return rc;
     if (const PvrRc rc = pvrCheckMedium(disk->medium(), devClass, request, typeName())) return rc;
     lossesBefore = disk->losses();
@@ -324,7 +324,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
 
 // ---- The disk in a drive -------------------------------------------------------------------------------------------
 
-// On a write-once disk a new volume needs a blank disk.
+// A new volume can replace old data of this server, but a write-once disk must be blank.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);

@@ -1,4 +1,4 @@
-// A changer reports its elements in pages, one for each kind of element, with a row for each element.
+// Medium changers with SCSI commands. A changer reports its elements in pages, one for each kind, with a row for each.
 #include "device/scsi/changer.h"
 
 #include <algorithm>
@@ -196,7 +196,7 @@ int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
         tellsAllAtOnce = !code;
         std::erase_if(elements, [kind](const Element& one) { return one.kind != kind; });
     }
-    // Some never report which slots the robot reaches: then it reaches all.
+    // Some changers never report which slots the robot reaches: then it reaches all.
     const auto isAccessible = [](const Element& one) { return one.isAccessible; };
     if (kind == ElementKind::slot && std::none_of(elements.begin(), elements.end(), isAccessible))
         for (Element& one : elements) one.isAccessible = true;
@@ -323,7 +323,7 @@ Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, b
     if (hasSecondBarcode) next += barcodeSize;
     const bool isStored = kind == ElementKind::slot || kind == ElementKind::port;
     const bool isTold = element.isFull && isStored && hasBarcode && row.size() >= 54 &&
-                        isModel({131, 132, 220, 221, 222, 224, 225, 226, 228}); // behind the barcode
+                        isModel({131, 132, 220, 221, 222, 224, 225, 226, 228}); // the type stands behind the barcode
     element.mediaType =
         isTold ? mediumTypeOf(static_cast<char>(at(52)), static_cast<char>(at(53))) : mediumTypeOf(element.barcode);
     if (isStored && element.isAccessible && element.barcode.starts_with("CLN")) element.abnormal = abnormalCleaner;
@@ -391,7 +391,7 @@ int ScsiChanger::openPorts(bool areOpen)
     return compIllegalRequest;
 }
 
-// Moves the magazine from its port to the robot. If that address belongs to a slot, this would move a cartridge.
+// Moves the magazine from its port to the robot. Fails if the port's address is a slot's: a cartridge would be moved.
 int ScsiChanger::loadMagazine()
 {
     const ElementRange ports = range(ElementKind::port), slots = range(ElementKind::slot);

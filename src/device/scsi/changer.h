@@ -11,11 +11,11 @@ struct Element {
     std::uint16_t address = 0;
     std::uint32_t abnormal = 0; // conditions, a bit each: abnormalCleaner, ...
     bool isFull = false, isAccessible = true;
-    bool wasPutByOperator = false; // ports
-    std::uint16_t source = 0;      // the element from which its cartridge came; 0: not told
+    bool wasPutByOperator = false; // only told of ports
+    std::uint16_t source = 0;      // the element from which the cartridge came; 0: not told
     std::string barcode{};         // empty: none, or not read
     std::string serial{};          // of a drive, if the library reports it
-    int mediaType = -1;            // medium type code, where it can be told from outside; -1
+    int mediaType = -1;            // medium type code, if it can be told from outside; -1: not known
 };
 enum : std::uint32_t { abnormalCleaner = 0x200, abnormalUnknown = 0x80000000 };
 

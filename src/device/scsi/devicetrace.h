@@ -17,6 +17,6 @@ void deviceTraceStart(const std::string& target, unsigned flags);
 void deviceTraceEnd(const std::string& target);                     // what was kept stays until the next start
 std::vector<std::string> deviceTraceGet(const std::string& target); // the oldest lines first
 
-// For the drivers, with the device type (platform/scsidevices.h). 0: no trace is wanted.
+// What the drivers are to trace of a device, as the flags above; 0: nothing. `type`: as in platform/scsidevices.h.
 unsigned deviceTraceFlags(int type, std::string_view device);
 void deviceTraceAdd(int type, const std::string& device, std::string text);

@@ -1,4 +1,4 @@
-// Drives report in the sense data where a write-once disk is blank.
+// Optical drives with SCSI commands. Where a write-once disk is blank, drives report in the sense data.
 #include "device/scsi/opticaldrive.h"
 
 #include <algorithm>
@@ -71,7 +71,7 @@ int MediumDrive::open(const std::string& device, std::unique_ptr<MediumDrive>& d
     return error;
 }
 
-// Only known models are accepted: other disks, such as those of computers, are not for this system.
+// Opens only drives of known models, so that no other disk of the computer is taken for one.
 int ScsiOpticalDrive::open(const std::string& name)
 {
     if (const int error = device.open(name, scsiOptical)) return error;

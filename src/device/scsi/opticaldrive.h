@@ -25,6 +25,6 @@ public:
     [[nodiscard]] virtual int write(std::uint32_t sector, std::span<const std::byte> data) = 0;
     [[nodiscard]] virtual int force() = 0; // what was written is on the disk
     // For write-once disks: finds the first sector, from `from` on, behind which nothing was ever written.
-    // compEndOfMedium: there is none.
+    // compEndOfMedium: the disk is full.
     [[nodiscard]] virtual int findBlank(std::uint32_t from, std::uint32_t& sector) = 0;
 };

@@ -88,18 +88,18 @@ struct DeviceError { // of the last request that failed
 
 struct DeviceIdentity {
     int type = 31;  // as in platform/scsidevices.h
-    int model = -1; // selects its commands; -1: unknown, treated by the standard
+    int model = -1; // selects the device's commands; -1: unknown, gets the standard ones
     std::string vendor{}, product{}, revision{}, serial{}, wwn{}; // without blanks around; empty: not told
     bool hasLoader = false;                                       // with more cartridges, for this drive alone
 };
-// Identifies whatever answers under a name. 0 or the system's error number: EBUSY while another program or system has
-// it, if need be after BUSYOPENTIMEOUT.
+// Identifies the device with this name. 0 or the system's error number: EBUSY while another program or system has the
+// device, with `waits` only after BUSYOPENTIMEOUT.
 [[nodiscard]] int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits = true);
 // Whether a drive answers: 0 or the system's error number; EBUSY: another system, or program, has it now.
 [[nodiscard]] int scsiTestDrive(const std::string& device);
-// Lifts a reservation that another system has left there, if there is one; 0 or the system's error number.
+// Lifts a reservation of the device by another system, if there is one; 0 or the system's error number.
 [[nodiscard]] int PvrLunReset(const std::string& device);
-// The present name of the device with this serial number: looks at all devices that the system knows, and if the old
-// one is virtual at those beside it. ENODEV: it is not there.
+// Finds the present name of the device with this serial number, among all devices that the system knows, or, if the
+// name before was a virtual device's, in the same folder. ENODEV: no device has the number.
 [[nodiscard]] int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before,
                                         std::string& device);

@@ -1,4 +1,4 @@
-// A model is found by how the name of the product begins. Rows are tried from the first to the last.
+// The table of models. A device has the first model whose text begins the name of the product.
 #include "device/scsi/scsimodels.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// The models of devices: the inquiry data give a model's number, and that gives all in which the models differ.
+// The models of devices: the inquiry data give a model's number, and the number gives all in which the models differ.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// A request can take minutes: it waits for a device that is not ready, and repeats the command for a busy one.
+// Sends SCSI commands. That can take minutes: a device may not be ready yet, or be busy, so that commands are repeated.
 #include "device/scsi/scsirequest.h"
 #include "db/tmwaits.h"
 
@@ -99,7 +99,7 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
         const int error = openOnce(type);
         TRACE(PVRVOL, "Attempted to open device %s, %d time(s), rc = %d.", name.c_str(), tries, error);
         if (!error) break;
-        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted(); // a cartridge can stay in a drive
+        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted(); // no cartridge must stay in a drive
         if (error != EBUSY || !waits || clockMonotonicNs() > end || isEnough) return error;
         threadSleep(pauseMs);
     }
@@ -248,7 +248,7 @@ int ScsiUnit::send(const ScsiCommand& command)
     itsError = {};
     int code = attempt(command);
     if (code != 1) return code == compOk ? code : fail(code);
-    if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // recover() handles it
+    if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // recover() handles the code
     isRecovering = true;
     ScsiReply told = itsReply;
     bool isRecovered = recover(command, scsiActionFor(itsIdentity.type, told.sense));

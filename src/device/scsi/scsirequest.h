@@ -8,9 +8,9 @@
 
 struct RecoveryAction;
 
-// Devices that this server reaches through a file server. False: the name is not that of one.
+// Opens a device that this server reaches through a file server. False: the name is not one of such a device.
 using ScsiOpenRemote = bool (*)(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
-void scsiSetRemote(ScsiOpenRemote open); // when remote devices become available; null: when they end
+void scsiSetRemote(ScsiOpenRemote open); // set while remote devices are available; null: they are not
 
 class ScsiUnit
 {
@@ -19,9 +19,9 @@ public:
     ~ScsiUnit();
     ScsiUnit(const ScsiUnit&) = delete;
     ScsiUnit& operator=(const ScsiUnit&) = delete;
-    // 0 or the system's error number; ENODEV: it is something else. If another program or system has the device, it is
-    // tried again until BUSYOPENTIMEOUT is over. A drive is reserved against all others then. scsiOptical includes
-    // drives for write-once disks.
+    // 0 or the system's error number; ENODEV: the device is of another type. If another program or system has the
+    // device, it is tried again until BUSYOPENTIMEOUT is over. A drive is then reserved against all others. The type
+    // scsiOptical includes drives for write-once disks.
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }
@@ -34,7 +34,7 @@ public:
     // How many bytes or elements of the command were not processed, by its sense data; 0: they don't tell.
     std::int32_t left() const;
     unsigned senseByte(std::size_t index) const;
-    bool isDeferred() const { return (senseByte(0) & 0x7F) == 0x71; } // an earlier command failed; this was not begun
+    bool isDeferred() const { return (senseByte(0) & 0x7F) == 0x71; } // an earlier command failed; this one did nothing
 
     std::function<void(bool isNewMedium)> whenReset{}; // sets the device's modes again
 

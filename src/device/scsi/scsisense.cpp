@@ -1,4 +1,4 @@
-// Sense data are looked up from the first row to the last; the first that fits counts.
+// Tables with the action for each kind of sense data. The first row that fits counts.
 #include "device/scsi/scsisense.h"
 
 #include "device/scsi/scsidevice.h"

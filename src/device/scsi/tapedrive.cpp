@@ -1,4 +1,4 @@
-// Blocks can have any size: a read gives the size of its buffer, and the sense data tell how long the block was.
+// Tape drives with SCSI commands. A read gives the size of its buffer; the sense data tell how long the block was.
 #include "device/scsi/tapedrive.h"
 
 #include <algorithm>
@@ -110,7 +110,7 @@ int ScsiTapeDrive::unload()
 
 static constexpr unsigned byteOf(std::size_t number, unsigned index) { return number >> 8 * index & 255; }
 
-// With sense data that report no failure, the command was carried out: they tell what was special about it.
+// Whether the command was carried out: then the sense data report no failure, but what was special about the command.
 bool ScsiTapeDrive::isDone() const
 {
     return !device.reply().sense.empty() && !device.isDeferred() && (device.senseByte(2) & keyMask) <= recoveredError;
@@ -210,7 +210,7 @@ int ScsiTapeDrive::setMode(std::uint32_t wanted, unsigned size)
     return selectModes();
 }
 
-// Compression is left as it is if the drive cannot be told.
+// Sets density, block size and compression. If the drive refuses the page for compression, that stays as it is.
 int ScsiTapeDrive::selectModes()
 {
     static constexpr unsigned seconds = 600;
@@ -358,7 +358,7 @@ int ScsiTapeDrive::logPage(unsigned page, std::vector<std::byte>& data)
 
 int ScsiTapeDrive::deviceNumber(std::uint32_t& number)
 {
-    std::array<std::byte, 8> data{}; // REPORT IDENTIFYING INFORMATION: a header, and what the library has given it
+    std::array<std::byte, 8> data{}; // REPORT IDENTIFYING INFORMATION: a header, and the number given by the library
     const int code = device.send({0xA3, 5, 0, 0, 0, 0, 0, 0, 0, data.size(), 0, 0}, quick, data);
     if (!code && be16(&data[2]) != 4) return compIllegalRequest;
     number = be32(&data[4]);

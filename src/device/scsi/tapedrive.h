@@ -19,7 +19,7 @@ struct TapeDriveInfo {
     bool makesWorm = false;  // can turn rewritable media into write-once ones
 };
 
-struct TapeEncryption { // as the drive does it now
+struct TapeEncryption { // how the drive encrypts now
     bool isCapable = false, isOn = false;
     bool isManaged = false; // the library or the system has the keys, and others cannot be set
 };
@@ -49,17 +49,17 @@ public:
     // all blocks (0: any size).
     [[nodiscard]] virtual int setMode(std::uint32_t format, unsigned blockSize) = 0;
     [[nodiscard]] virtual int medium(TapeMedium& medium) = 0;
-    [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // 0: of its own format
+    [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // 0: the drive's own
     // Limits a tape at its beginning to so many percent of its capacity, so that data are found sooner. All its data
     // are lost.
     [[nodiscard]] virtual int scale(unsigned percent) = 0;
     // Makes the drive itself refuse to write over data, or allows it again, which works only at the beginning of the
     // tape. compIllegalRequest: the drive cannot do that.
     [[nodiscard]] virtual int guardData(bool isOn) = 0;
-    [[nodiscard]] virtual int allowOverwrite(std::uint32_t blockId) = 0; // where the tape stands, and once
+    [[nodiscard]] virtual int allowOverwrite(std::uint32_t blockId) = 0; // once, for the block where the tape stands
     [[nodiscard]] virtual int makeWorm() = 0; // makes the medium write-once; all its data are lost
     [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
-    [[nodiscard]] virtual int deviceNumber(std::uint32_t& number) = 0; // as the manager of its library knows it
+    [[nodiscard]] virtual int deviceNumber(std::uint32_t& number) = 0; // the drive's number at its library's manager
     // Sets the key (32 bytes) for everything that is written and read until the medium leaves; empty: no encryption.
     [[nodiscard]] virtual int setEncryption(std::span<const std::byte> key) = 0;
     virtual TapeEncryption encryption() = 0;

@@ -26,7 +26,7 @@ PvrRc LoadedTape::report(const char* operation, int code)
     return pvrReportFailure(device, itsLabels.name(), operation, code, error, reads, canReadFirstBlock());
 }
 
-// Whether a drive that has failed elsewhere still reads the first block of the data.
+// Whether a drive that could not read another block still reads the first block of the data.
 bool LoadedTape::canReadFirstBlock()
 {
     const std::uint32_t first = itsLabels.blocks;
@@ -123,7 +123,7 @@ PvrRc LoadedTape::readLabels()
         if (!answer) answer = drive->setMode(format = 0, 0);
         if (!answer) answer = drive->medium(itsMedium);
         if (!answer) answer = tapeReadLabels(*drive, itsLabels);
-        if (answer == compEndOfData) answer = tapeReadLabels(*drive, itsLabels); // checks again: empty tapes are reused
+        if (answer == compEndOfData) answer = tapeReadLabels(*drive, itsLabels); // reads twice: empty tapes are reused
         if (answer != compDecryptionFailure || !endEncryption()) return answer;
         itsLostKey = true; // another system has left its key in the drive
         return int{compUnitAttention};
@@ -272,7 +272,7 @@ int LoadedTape::prepareWrite(std::uint32_t block, std::uint32_t volume)
     if (!isGuarded || tapeEnd == block) return compOk;
     const int code = drive->allowOverwrite(block);
     if (code != compIllegalRequest) return code;
-    endGuard(); // the drive cannot do that, after all
+    endGuard(); // the drive cannot make an exception for a block
     return moveTo(block);
 }
 
@@ -334,7 +334,7 @@ PvrRc LoadedTape::label(const TapeLabels& labels, std::uint32_t wanted, unsigned
         place.reset();
         if (const int code = setKey({})) return code;
         if (const int code = drive->rewind()) return code;
-        if (drive->info().guardsData) (void)drive->guardData(false); // set by another system
+        if (drive->info().guardsData) (void)drive->guardData(false); // another system may have guarded the tape
         isGuarded = false;
         if (drive->info().knowsScaling && scalePercent)
             if (const int code = drive->scale(scalePercent); code && scalePercent != 100) return code;

@@ -1,6 +1,6 @@
-// A tape in a drive, shared by all its users. The drive stays open here, and keeps its place, from the reading of the
-// label until it is given up, so that one use continues where the last one has stopped. Before anything is written, the
-// tape is known to be the one whose label was read, and the block before to be of the same volume.
+// A tape in a drive, shared by all its users. The drive stays open, and keeps its place, from the reading of the label
+// until the tape is given up, so that one use continues where the last one has stopped. Before anything is written, the
+// tape is known to be the one whose label was read, and the block in front to be of the same volume.
 #pragma once
 
 #include <optional>
@@ -30,8 +30,8 @@ public:
     const TapeType& type() const REQUIRES(mutex);                 // after the drive was opened
     std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell
 
-    // Blocks have the drive's numbers. All report their errors; pvrUnreachable: the tape is not to blame.
-    // pvrEndOfVolume, without a message if mayEnd is true: nothing is there.
+    // Blocks are known by the drive's numbers. All routines report their errors; pvrUnreachable: the tape is not to
+    // blame. pvrEndOfVolume, without a message if mayEnd is true: there is no such block.
     [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
         REQUIRES(mutex);
     // pvrEndOfVolume: nothing of the block is on the tape. `volume`: the id in all blocks of the volume. isNearEnd:
@@ -44,16 +44,16 @@ public:
         REQUIRES(mutex);
     // Makes the tape a write-once one; all data are lost. False: it stays as it was.
     bool makeWorm() REQUIRES(mutex);
-    [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);            // of the data
+    [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);            // where the data end
     void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // for appended data
     void guard() REQUIRES(mutex);                // from now on the drive itself refuses to write over data, if it can
-    TapeEncryption encryption() REQUIRES(mutex); // by keys that other systems have set
-    bool endEncryption() REQUIRES(mutex);        // by other systems' keys; false: there was none, or it cannot be ended
-    bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // set by another system, not needed for the labels
+    TapeEncryption encryption() REQUIRES(mutex); // the drive's encryption by keys of other systems
+    bool endEncryption() REQUIRES(mutex);        // removes other systems' keys; false: none was removed
+    bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // reading labels has removed another system's key
     // The key for data that are read and written from now on; none: no encryption. Labels are never encrypted.
     void useKey(const SecretKey& wanted) REQUIRES(mutex) { dataKey = wanted; }
     void close(bool ejects) REQUIRES(mutex); // writes a trailer first, if one is needed
-    void revoke() REQUIRES(mutex);           // closes it, and never opens it again
+    void revoke() REQUIRES(mutex);           // closes the drive, and never opens it again
 
     // The drive's number of a block, less the number that is written in the block.
     std::uint32_t firstNumber() const REQUIRES(mutex) { return type().countsLabels ? 0 : itsLabels.blocks; }
@@ -93,5 +93,5 @@ private:
         std::uint32_t end, volume;
     };
     std::optional<Written> written GUARDED_BY(mutex);
-    std::optional<std::uint32_t> tapeEnd GUARDED_BY(mutex); // nothing lies behind it, as far as is known
+    std::optional<std::uint32_t> tapeEnd GUARDED_BY(mutex); // nothing lies behind this block, as far as is known
 };

@@ -44,7 +44,7 @@ static std::string movePosition(std::string_view position, std::int64_t blocks)
 // Blocks on tapes also contain the number of the first block, and the installation id of the server that wrote them.
 static constexpr std::size_t homeAt = 22, serverAt = 32;
 
-static std::atomic<std::uint32_t> writesFor{0}; // a storage agent's server, by its installation id
+static std::atomic<std::uint32_t> writesFor{0}; // the server of this storage agent, by its installation id
 void pvrWriteTapesFor(std::uint32_t server) { writesFor = server; }
 static std::uint32_t ownId() { return isStorageAgent() ? writesFor.load() : dbGetInstallId(); }
 
@@ -151,9 +151,9 @@ std::uint32_t TapeVolume::chooseFormat() const
     return wanted & plainOnes ? plain : plain << 1;
 }
 
-// Checks that the drive's encryption fits the volume. Data that the library or the system has encrypted can only be
-// read with their keys. They must not encrypt data of a class without encryption, or with keys of this server. Keys
-// that other systems have set in the drive are removed, unless the class wants them.
+// Checks that the drive's encryption fits the volume. Volumes with managed keys, which the library or the system has,
+// need a drive with managed keys. Such a drive cannot use keys of this server, and writes only for classes that allow
+// it. Keys that other systems have set in a drive are removed, unless the class wants them.
 PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
 {
     if (options.externalEncryption) return pvrOk;
@@ -170,8 +170,8 @@ PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
     return pvrOk;
 }
 
-// A new volume is encrypted as its class says, all others as they were written. Only volumes of pools can be encrypted,
-// since no other has a place for the key.
+// A new volume is encrypted as its class says, all others as they were written. Only volumes of pools can be encrypted
+// with a key of this server: other volumes have no place for the key.
 PvrRc TapeVolume::findKey()
 {
     if (request.mode != PvrMode::writeEmpty) {
@@ -207,8 +207,8 @@ PvrRc TapeVolume::findKey()
     return pvrOk;
 }
 
-// In a shared library the manager knows the owners of volumes, and volumes that were given back hold data of other
-// servers.
+// Whether the class has a shared library. There the manager knows the owners of volumes, and volumes that were given
+// back hold data of other servers.
 static bool isOfSharedLibrary(const DevClass& devClass)
 {
     const LibraryPointer library = MmsFindLibDesc(devClass.library);
@@ -457,7 +457,7 @@ std::span<const PvrTypeRow> pvrTapeTypes()
 
 // ---- Tapes of file servers -----------------------------------------------------------------------------------------
 
-// Only the file server knows what its images are.
+// A file server's images look like data of other servers, so the volume history decides, too.
 static bool isForFiler(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);

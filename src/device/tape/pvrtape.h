@@ -9,7 +9,7 @@ std::span<const PvrTypeRow> pvrTapeTypes();
 
 // NAS: tapes that a file server writes and reads by itself, in its own drives. This server only labels them.
 const PvrTypeRow& pvrFilerType();
-// The tape in this drive may belong to another server by now: its users here get an error, and nothing more is written.
+// Ends all use of a tape that may belong to another server by now: users get an error, and nothing more is written.
 void pvrRevokeTape(const std::string& device);
 // Tells the drive's library how the drive was used since the last call.
 void pvrTellTapeUse(const std::string& device);

@@ -12,7 +12,7 @@
 #include "device/scsi/tapedrive.h"
 
 struct TapeLabels {
-    std::string volume{}, first{}, second{}, user{}; // empty: it has none
+    std::string volume{}, first{}, second{}, user{}; // empty: the tape has no such label
     std::uint32_t blocks = 0;                        // the labels' blocks on the tape, with the tapemark
 
     std::string name() const; // empty: there is no label
@@ -20,7 +20,7 @@ struct TapeLabels {
 // Labels for a new volume. `dataSet` describes its contents.
 TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, std::uint32_t blockSize);
 
-// All return completion codes. Afterwards the tape stands behind the labels' last tapemark, at block `blocks`.
+// The routines return completion codes. Then the tape stands behind the labels' last tapemark, at block `blocks`.
 [[nodiscard]] int tapeWriteLabels(TapeDrive& drive, const TapeLabels& labels);
 // compEndOfData: nothing was ever written on the tape. A tape that is no volume is no failure: it only gives no labels.
 [[nodiscard]] int tapeReadLabels(TapeDrive& drive, TapeLabels& labels);

@@ -196,7 +196,7 @@ Cartridge::Result Cartridge::locate(std::uint64_t number)
         return endOfData;
     } else if (CartridgeBlock found; find(number - 1, found)) {
         before = found;
-    } else if (number <= last.number && find(number, found)) { // only the block before it is damaged
+    } else if (number <= last.number && find(number, found)) { // only the block before this one is damaged
         before = {.offset = found.previous, .end = found.offset, .number = number - 1};
         before.lastMark = found.lastMark, before.marks = found.marks;
     } else {

@@ -13,13 +13,13 @@ struct CartridgeBlock {                // the description in front of a block, o
     std::uint64_t offset = 0, end = 0; // in the file
     std::uint64_t number = 0;          // counted from 0, tapemarks too
     std::uint64_t previous = 0;        // where the block before it begins
-    std::uint64_t ancestor = 0;        // and the one whose number lacks the lowest bit of this one's: by these two, any
-                                       // block is found from any later one in a few steps
+    std::uint64_t ancestor = 0;        // where the block begins whose number is this one without its lowest 1 bit: with
+                                       // `previous`, a few steps lead to any earlier block
     std::uint64_t lastMark = 0;        // where the last tapemark before it begins; 0: there is none
-    std::uint32_t marks = 0;           // before it
-    std::uint32_t bytes = 0;           // of data
+    std::uint32_t marks = 0;           // tapemarks before the block
+    std::uint32_t bytes = 0;           // bytes of data
     bool isMark = false, isEncrypted = false;
-    std::uint64_t salt = 0, keyMark = 0; // of an encrypted one: makes equal blocks differ, and tells a wrong key
+    std::uint64_t salt = 0, keyMark = 0; // of an encrypted block: makes equal ones differ, and tells a wrong key
 };
 
 class Cartridge
@@ -45,10 +45,10 @@ public:
         std::uint32_t generation = 0;
         std::uint64_t megabytes = 0;
         bool isWorm = false;
-        std::uint32_t unusedShare = 0; // of 65535
+        std::uint32_t unusedShare = 0; // the share of the tape that is left unused, of 65535
     };
     [[nodiscard]] int open(const std::string& path, const Kind& ofNew);
-    static Kind kindOf(const std::string& path, const Kind& ofNew); // as people see it from outside
+    static Kind kindOf(const std::string& path, const Kind& ofNew); // as people see the cartridge from outside
     void close();
     bool isOpen() const { return file.isOpen(); }
 
@@ -78,7 +78,7 @@ private:
     static constexpr std::uint64_t firstOffset = 4096;
 
     bool load(std::uint64_t offset, CartridgeBlock& block);
-    bool find(std::uint64_t number, CartridgeBlock& block); // the block must exist, as for the next two
+    bool find(std::uint64_t number, CartridgeBlock& block); // the block must exist, also for the next two routines
     bool findFromBeginning(std::uint64_t number, CartridgeBlock& block);
     bool findMark(std::uint64_t index, CartridgeBlock& mark);
     bool stepBefore(const CartridgeBlock& block); // the tape then stands in front of the block

@@ -36,7 +36,7 @@ protected:
     virtual std::string serial() const = 0;
     virtual bool knowsWorm() const { return false; }
     virtual bool hasLoader() const { return false; }
-    virtual unsigned type() const { return element.kind == 1 ? 8 : 1; } // as devices tell it
+    virtual unsigned type() const { return element.kind == 1 ? 8 : 1; } // as devices report it
 
     void answer(const ScsiCommand& command, std::span<const std::byte> data); // as much as the caller takes
     const VirtualFolder folder;
@@ -55,14 +55,14 @@ private:
 class VirtualLoader : public VirtualDevice
 {
 public:
-    int take(); // EBUSY
+    int take(); // makes this the only user of the drive; EBUSY: there is another one
 
 protected:
     using VirtualDevice::VirtualDevice;
     std::optional<VirtualSense> attention() final;
     std::string serial() const final { return element.serial; }
     bool hasLoader() const final;
-    VirtualSense ready(); // with an open medium
+    VirtualSense ready(); // opens the medium first, if need be
     VirtualSense load(const ScsiCommand& command);
     VirtualSense unload();
 
@@ -75,7 +75,7 @@ private:
     void tellEjected(bool isEjected) const;
     void takeNext();
 
-    File itself;            // held by the drive's user
+    File itself;            // locked while the drive is in use
     std::uint64_t seen = 0; // when something was put in or taken out last
 };
 
@@ -89,8 +89,8 @@ inline std::uint32_t cdbNumber(const ScsiCommand& command, std::size_t index, st
     for (std::size_t i = 0; i < bytes; i++) number = number << 8 | cdbByte(command, index + i);
     return number;
 }
-std::vector<std::byte> virtualBytes(std::initializer_list<unsigned> values, std::size_t size = 0); // zeros behind them
-void virtualPutText(std::span<std::byte> field, std::string_view text);                            // and blanks
+std::vector<std::byte> virtualBytes(std::initializer_list<unsigned> values, std::size_t size = 0); // padded with zeros
+void virtualPutText(std::span<std::byte> field, std::string_view text);                            // padded with blanks
 
 // Moves a cartridge, as the robot does. The caller has locked the folder.
 VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination,
@@ -101,7 +101,7 @@ int virtualOpticalDrive(VirtualFolder folder, const VirtualElement& element, std
 
 struct VirtualDisk { // what a kind of optical drive takes
     const char *name, *product;
-    unsigned type;                  // of the drive, as devices tell it
+    unsigned type;                  // of the drive, as devices report it
     unsigned sectorSize, megabytes; // of a side
     unsigned sides;
     bool isWorm;

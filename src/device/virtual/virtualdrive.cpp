@@ -385,7 +385,7 @@ VirtualSense VirtualDrive::securityIn(const ScsiCommand& command)
 {
     const unsigned page = cdbNumber(command, 2, 2), mode = tape.key.size() ? 2 : 0;
     if (element.generation < 4 || cdbByte(command, 1) != tapeEncryption) return senseBadField;
-    if (page == capabilities) { // one way of encryption, of its own
+    if (page == capabilities) { // the drive has one encryption algorithm
         auto data = virtualBytes({0, capabilities, 0, 40}, 44);
         data[20] = std::byte{1}, data[23] = std::byte{20}, data[24] = std::byte{0x0A}, data[31] = std::byte{32};
         answer(command, data);

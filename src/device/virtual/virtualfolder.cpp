@@ -1,5 +1,5 @@
-// The file `state` has a line for each element: its name, the time when its folder changed last, the source of its
-// cartridge, and whether the cartridge is ejected.
+// The folder of a virtual library. Its file `state` has a line for each element: the element's name, the time when its
+// folder changed last, the source of its cartridge, and whether the cartridge is ejected.
 #include "device/virtual/virtualdevice.h"
 
 #include <cerrno>

@@ -19,14 +19,14 @@ struct VirtualElement {
     std::uint16_t address = 0;         // its element address
     std::string name{};                // of its folder: "slot3"
     std::string serial{};              // of a drive, as all that follows
-    unsigned generation = 0;           // of tapes; 0: it takes disks
-    const VirtualDisk* disk = nullptr; // the kind of disks that it takes
+    unsigned generation = 0;           // of tapes; 0: the drive takes disks
+    const VirtualDisk* disk = nullptr; // the kind of disks that the drive takes
     std::string wwn{};                 // empty: made from the serial number
 };
 
 struct VirtualNote { // a note on the cartridge in an element, until one is moved there by hand
     std::uint64_t since = 0;
-    std::uint16_t source = 0; // the element from which the robot brought it
+    std::uint16_t source = 0; // the element from which the cartridge came
     bool isEjected = false;   // by its drive
 };
 
@@ -38,25 +38,25 @@ public:
     const std::string& path() const { return itsPath; }
     const std::string& serial() const { return itsSerial; }
     const std::string& product() const { return itsProduct; } // the product name that its changer reports
-    int kindBehindDoor() const { return itsKindBehindDoor; }  // ports, or the slots of a magazine; 0: there is none
-    bool hasKeys() const { return itsKeys; }                  // for its drives, which accept no others
+    int kindBehindDoor() const { return itsKindBehindDoor; }  // ports, or the slots of a magazine; 0: there is no door
+    bool hasKeys() const { return itsKeys; }                  // whether the library has the keys for its drives
     const std::vector<VirtualElement>& elements() const { return all; }
     const VirtualElement* find(const std::string& name) const; // null: there is none
     const VirtualElement* find(std::uint16_t address) const;
     std::string pathOf(const VirtualElement& element) const { return itsPath + "/" + element.name; }
-    std::string cartridgeIn(const VirtualElement& element) const; // the name of its file; empty: it has none
+    std::string cartridgeIn(const VirtualElement& element) const; // the name of the file; empty: no cartridge is there
     // While side B of a disk is up, its file name ends in ".B". The barcode never includes that.
     static bool isTurned(const std::string& name) { return name.ends_with(".B"); }
     static std::string barcodeOf(const std::string& name) { return name.substr(0, name.size() - 2 * isTurned(name)); }
 
     // The following is for the holder of the lock, for which others wait.
-    std::unique_ptr<File> lock() const; // null: it cannot be had
+    std::unique_ptr<File> lock() const; // null: the folder cannot be locked
     using Notes = std::map<std::string, VirtualNote, std::less<>>;
     Notes notes() const; // by element name; elements may no longer exist
-    VirtualNote noteOn(const VirtualElement& element, const Notes& notes) const; // since = 0: it was put there by hand
+    VirtualNote noteOn(const VirtualElement& element, const Notes& notes) const; // since 0: the cartridge came by hand
     VirtualNote noteOn(const VirtualElement& element) const { return noteOn(element, notes()); }
     [[nodiscard]] int note(const VirtualElement& element, std::uint16_t source, bool isEjected,
-                           const VirtualElement* emptied = nullptr) const; // the robot has taken a cartridge out there
+                           const VirtualElement* emptied = nullptr) const; // the element that the cartridge has left
     // Takes a line that begins with the device's name and `word` out of the file of faults, and returns the rest of the
     // line. False: there is no such line.
     bool takeFault(const std::string& device, const std::string& word, std::string& text) const;

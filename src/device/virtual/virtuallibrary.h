@@ -20,19 +20,19 @@
 // A disk lies with its side B up while its file's name ends in .B; its megabytes are those of a side.
 //
 // Such a folder can also be a library with a manager of its own, which the server reaches by the folder's `manager`.
-// Its cartridges have names of up to six characters. The manager keeps a category for each, in the file `categories`;
-// one that people put into a port it takes into a slot.
+// Its cartridges have names of up to six characters. The manager keeps a category for each, in the file `categories`,
+// and moves cartridges that people put into a port to a slot.
 //
 // For tests, lines in the file `faults` spoil the next command of a device:
 //
 //     drive0 0A 3/0C/00        the next WRITE (operation code; *: any command) ends with this sense key and code
-//     drive0 0A 3/0C/00 deferred    the same for blocks that it has taken before
-//     drive0 16 reserved       another system has it; "busy": it has no time
+//     drive0 0A 3/0C/00 deferred    the same, reported for blocks that the drive has taken before
+//     drive0 16 reserved       another system has the drive; "busy": the drive has no time
 //     drive0 alert 20          is one of the alerts that the drive reports when it is asked next
 //     manager 1 69             the next mount fails with this sense byte (2: demount, 4: category, 7: query, 8: wait)
 //     manager state 0200       the library is in this state when it is asked next
 //
-// Several processes may use a library, but only one a drive. State that must last lies in the folder, too.
+// Several processes may use a library, but only one at a time a drive. State that must last lies in the folder, too.
 #pragma once
 
 #include "platform/controlpoint.h"

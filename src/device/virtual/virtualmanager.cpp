@@ -18,7 +18,7 @@ struct Volume {
     unsigned category;
 };
 
-enum class Answer : std::uint8_t { // the fourth byte of its sense data
+enum class Answer : std::uint8_t { // the fourth byte of the manager's sense data
     done = 0,
     refused = 0x27,
     isInUse = 0x64,
@@ -161,7 +161,7 @@ void VirtualManager::moveThroughPorts()
         const VirtualElement* const port = findFree(3);
         if (port && one.at->kind == 2 && (one.category == ejected || one.category == ejectedInBulk) &&
             virtualMove(folder, *one.at, *port).isGood())
-            (void)categorize(one.name, inserted); // the category for its return
+            (void)categorize(one.name, inserted); // the cartridge's category when it returns
     }
 }
 

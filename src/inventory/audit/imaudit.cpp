@@ -59,7 +59,7 @@ static void tellName(tmTxnDesc* txn, const StoredObject& object)
             static_cast<int>(object.node), names.filespace, static_cast<int>(object.fs));
 }
 
-// Commits by itself: after a failure the object remains unchanged.
+// Deletes an object in a transaction of its own. After a failure the object remains unchanged.
 static void removeObject(AuditTables& tables, std::uint64_t id)
 {
     tmTxn txn(HERE);
@@ -71,7 +71,7 @@ static void removeObject(AuditTables& tables, std::uint64_t id)
     if (rc == imNoMemory || rc == imNoDbSpace || rc == imNoLogSpace) tables.fail(rc);
 }
 
-// The objects without data. Since only rows of their data may be missing, these are restored first.
+// Finds the objects without data. Perhaps only rows of their data are missing, so these are restored first.
 static std::vector<std::uint64_t> findLost(AuditControl& control, AuditTables& tables, const AuditedObjects& objects)
 {
     std::vector<std::uint64_t> found = findWithoutData(tables, objects);

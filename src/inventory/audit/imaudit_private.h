@@ -12,8 +12,8 @@ inline std::uint32_t lowOf(std::uint64_t id) { return static_cast<std::uint32_t>
 
 // ---- Comparison of tables ------------------------------------------------------------------------------------------
 
-// Compares tables that have the same information, by checksums that are each shared by many ids. That needs no look-ups
-// and little memory. Only the rows whose sum is not 0 must be read again.
+// Compares two tables that hold the same information, with one pass over each and little memory: many ids share a
+// checksum. Only the rows of ids whose checksum is not 0 must be read again.
 class AuditSums
 {
 public:
@@ -60,9 +60,9 @@ struct AuditedObject { // all rows with this id
     std::vector<ArchiveObject> archives{};
     std::vector<SpaceManagedObject> migrated{};
     std::vector<ExpiringObject> entries{};
-    std::vector<GroupMember> byLeader{}; // of the groups that it belongs to
+    std::vector<GroupMember> byLeader{}; // the object's memberships in groups, from the table by leader
     std::vector<GroupLeader> byMember{};
-    std::optional<GroupMember> leads{}; // one of its members, if it leads a group
+    std::optional<GroupMember> leads{}; // one of its members, if the object leads a group
     bool isUseless = false;             // a difference without its base
     bool hasOwnRow() const { return !backups.empty() || !archives.empty() || !migrated.empty(); }
 };
@@ -73,7 +73,7 @@ struct AuditFindings {
     std::set<std::uint32_t> withDeltas{}; // nodes with differences to files
     std::set<FsKey> namesDiffer{};        // filespaces with inconsistent long names
     std::uint64_t highNameId = 0;
-    std::vector<ExternalId> externalIds{}; // without a matching migrated file, and the reverse:
+    std::vector<ExternalId> externalIds{}; // external ids without a migrated file; below: files without an id
     std::vector<SpaceManagedObject> migrated{};
 };
 
@@ -112,14 +112,14 @@ private:
     std::uint64_t objects = 0;
     std::size_t roundCount = 0;
     FsKey lastFs{};
-    GroupMember lastLed{}; // of the last rows counted
+    GroupMember lastLed{}; // the last row counted, like the next two
     GroupLeader lastMember{};
     NamePart lastPart{};
 };
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-struct AuditedData { // the place of an object's data
+struct AuditedData { // where the data of an object is recorded, and its size
     std::uint32_t node = 0, group = 0;
     std::uint64_t size = 0;
 };
@@ -144,7 +144,7 @@ AuditedName imNameOf(const SpaceManagedObject& row);
 std::optional<ExpiringObject> imEntryOf(const BackupObject& row);
 std::optional<ExpiringObject> imEntryOf(const ArchiveObject& row);
 
-// These also correct the rows in `objects`.
+// Each audits one kind of rows of these objects, and also corrects them in `objects`, for the next step.
 void imAuditRows(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
 void imAuditGroups(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
 void imAuditEntries(AuditControl& control, AuditTables& tables, AuditedObjects& objects);

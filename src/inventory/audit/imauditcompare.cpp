@@ -78,7 +78,7 @@ static void countEntry(AuditSums& sums, std::uint64_t times, const ExpiringObjec
     sums.add(times, row.id, anEntry, row.node, row.fs, row.copy, row.copyGroup, row.managementClass, row.since);
 }
 
-// Only reports the error, since the correct date is unknown.
+// Only reports a wrong date, since the correct one is unknown.
 void AuditComparison::checkDates(const BackupObject& row)
 {
     const bool isActive = row.state == ImState::active;

@@ -128,7 +128,7 @@ template <typename Row> void EntryAudit::check(Row row, const std::vector<Expiri
     removeAll(others);
 }
 
-// In older databases archives may have an entry without knowing when their retention began.
+// Whether an archive may have an entry for expiration although its row has no date of retention, as in older databases.
 static bool isOlderEntry(AuditTables& tables, const ArchiveObject& row)
 {
     RetentionVerified verified;

@@ -49,7 +49,7 @@ private:
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-// Checks again, since the objects may have been corrected or deleted since the comparison.
+// Whether the filespace still has objects. They may have been corrected or deleted since the comparison.
 bool FilespaceAudit::isUsed(const FsKey& key)
 {
     BackupObject backup;
@@ -82,7 +82,7 @@ void FilespaceAudit::restore(const FsKey& key)
     fs.type = " ";
     fs.delimiter = '/';
     if (hasUnicodeTag(fs.name)) fs.nameCode = 0x7000;
-    // its row may have a wrong key
+    // the filespace's row may be stored under a wrong key
     const auto moved = std::find_if(all.begin(), all.end(), [&](const auto& other) {
         const bool isNear = other.first.node == key.node || other.first.fs == key.fs;
         return isNear && other.second.name == fs.name && !isUsed(other.first);
@@ -98,7 +98,7 @@ void FilespaceAudit::restore(const FsKey& key)
     all[key] = fs;
 }
 
-// If two filespaces have the same name, only one is found by it.
+// Compares the rows of names with the filespaces. Of two filespaces with the same name only one has such a row.
 void FilespaceAudit::checkNames()
 {
     const auto hasName = [this](const FilespaceName& row) {

@@ -34,7 +34,7 @@ private:
     const FsKey fs;
     std::vector<NamePart> parts{};
     std::vector<NamePartById> partsById{};
-    std::multimap<std::uint64_t, Place> told{}; // from both tables
+    std::multimap<std::uint64_t, Place> told{}; // the places given by both tables, by id
     std::map<std::uint64_t, std::uint64_t> children{};
     struct Uses {
         std::uint64_t count = 0;

@@ -20,7 +20,7 @@ private:
 
     AuditTables& tables;
     std::uint32_t lastNode = 0, lastGroup = 0;
-    std::unordered_set<std::uint64_t> ofLast{}; // the objects in that cluster
+    std::unordered_set<std::uint64_t> ofLast{}; // the objects of lastNode in lastGroup
 };
 } // namespace
 

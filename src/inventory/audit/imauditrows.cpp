@@ -120,8 +120,8 @@ const Table<SpaceManagedObject>& tableOf(const SpaceManagedObject&) { return spa
 
 // ---- Rows with another id ------------------------------------------------------------------------------------------
 
-// An object has only a row by name, and another one with the same name only a row by id: this is a single object. Its
-// correct id is the one that has data.
+// If one object only has a row by name, and another object with the same name only a row by id, both rows are of a
+// single object. Its correct id is the one that has data.
 template <typename Row> bool RowAudit::join(std::uint64_t id, std::vector<Row> AuditedObject::*rows)
 {
     AuditedObject& object = objects[id];

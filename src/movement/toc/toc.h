@@ -36,7 +36,7 @@ enum TocRc : int { // fixed: shown
     tocNoSession = 4, // no session has that handle
     tocNoLogSpace = 5,
     tocNoDbSpace = 6,
-    tocWrongState = 7, // not loaded yet, or no longer
+    tocWrongState = 7, // the tables are not loaded yet, or no longer
     tocLockConflict = 8,
     tocWriteFailed = 9,
     tocInUse = 10,
@@ -76,7 +76,7 @@ public:
     // The entries, after finish(). tocNotFound: there are no more.
     [[nodiscard]] virtual TocRc next(std::vector<std::byte>& record) = 0;
     virtual std::uint64_t count() const = 0;
-    virtual std::uint64_t bytes() const = 0; // roughly
+    virtual std::uint64_t bytes() const = 0; // the approximate size
 };
 
 class TocEntries final : public TocSource // the entries of a set, kept in a temporary table until all places are known
@@ -91,7 +91,7 @@ public:
 
     struct Entry {
         std::uint64_t number = 0;
-        std::vector<std::byte> verb{}; // as it was added
+        std::vector<std::byte> verb{}; // the verb that was added
         BfSetPlace place{};            // a filespace has none
     };
 
@@ -157,7 +157,7 @@ struct TocRequest {
     ImObject type = ImObject::objectSet; // the type of `objects`: sets, images, or tables of contents themselves
     std::vector<std::uint64_t> objects{};
     bool merges = false;              // also shows the node's present backups in the same filespaces
-    std::uint32_t fs = imObjectSetFs; // of images
+    std::uint32_t fs = imObjectSetFs; // the filespace of images
     std::string filespace = tocFilespaceOfSets;
 };
 // Begins to load the tables, or shares those that are loaded. `handle` can have an earlier one, which the caller gives
@@ -175,10 +175,10 @@ struct TocStatus {
     std::uint8_t percent = 0;
 };
 inline constexpr std::uint16_t tocAskAfterSeconds = 3;
-// Both are only for the node that has loaded the tables. tocLoadGetStatus also answers why loading has failed.
+// The next two routines are for the node that has loaded the tables. tocLoadGetStatus also tells why loading failed.
 [[nodiscard]] TocRc tocLoadGetStatus(std::uint32_t handle, const std::string& node, TocStatus& status);
 [[nodiscard]] TocRc tocLoadCancel(std::uint32_t handle, const std::string& node);
-void tocUnloadNodeSets(const std::string& node); // only those that also show backups, as the backups may have changed
+void tocUnloadNodeSets(const std::string& node); // only sets that also show backups, as these may have changed
 
 // ---- Finding files -------------------------------------------------------------------------------------------------
 

@@ -19,7 +19,7 @@ struct TocSession {
     TocType type = TocType::load;
     TocRequest request{};
     std::vector<std::uint64_t> contents{}; // the tables, by their ids
-    TocSets sets{};                        // unless they are of images
+    TocSets sets{};                        // the sets of these tables; empty for images
     std::uint64_t totalEntries = 0;
 
     std::atomic<std::uint64_t> entries{0}; // read or stored so far
@@ -28,7 +28,7 @@ struct TocSession {
     TocState state GUARDED_BY(tocMutex) = TocState::writing;
     TocRc failure GUARDED_BY(tocMutex) = tocOk;
     unsigned users GUARDED_BY(tocMutex) = 1;
-    Date lastUsed GUARDED_BY(tocMutex) = foreverDate; // none: to be removed
+    Date lastUsed GUARDED_BY(tocMutex) = foreverDate; // none: the session is to be removed
 
     // Filled by the loading thread, and not changed afterwards.
     ImShownTables tables{};
@@ -58,7 +58,7 @@ struct TocReporter {              // issues messages about a node's filespace
     // Issues the message for the result, and gives its answer. A result that is not listed is an internal error, with
     // the message `otherwise`.
     TocRc tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const;
-    TocRc tellReading(ImRc rc) const; // the same for results of the inventory
+    TocRc tellReading(ImRc rc) const; // as tell(), for results of the inventory
 };
 inline TocReporter tocReporterOf(const TocSession& session)
 {

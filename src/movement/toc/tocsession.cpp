@@ -106,7 +106,7 @@ public:
         const Locked lock(tocMutex);
         session.failure = !result && session.state == TocState::cancelling ? tocCancelled : result;
         if (session.state == TocState::loading) session.state = TocState::loaded;
-        session.lastUsed = LocalDate(); // also after a failure, which its users still ask for
+        session.lastUsed = LocalDate(); // also after a failure, since users still ask for the result
         loading--;
         hasLoaded.broadcast();
     }

@@ -45,7 +45,7 @@ TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, T
 // ---- Entries -------------------------------------------------------------------------------------------------------
 
 static constexpr std::size_t pieceSize = 1800;         // what fits into a row
-static constexpr std::uint32_t placePiece = INT32_MAX; // behind those of the verb; larger ones would be negative
+static constexpr std::uint32_t placePiece = INT32_MAX; // number of the place's piece: the highest one that is positive
 
 void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view bytes)
 {

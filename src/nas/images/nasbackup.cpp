@@ -1,5 +1,5 @@
-// An image and its table of contents are committed together. If the image is to be kept even without a table, that
-// comes afterwards. A differential image needs a full one of the same kind that the file server can continue.
+// Backs up a file system of a file server as an image. A table of contents that the image must have is committed with
+// it, and one that is only preferred is stored afterwards. A differential image needs a full one of the same kind.
 #include "inventory/imchange.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
@@ -60,7 +60,7 @@ static std::string headerOf(const NasBackup& backup, std::uint64_t base)
 
 namespace
 {
-struct Base { // of a differential image
+struct Base { // the full image that a differential one is based on
     std::uint64_t id = 0;
     std::string token{};
 };
@@ -167,7 +167,7 @@ BfRc Backup::record(tmTxnDesc* txn, const NdmpStored& stored)
     ImChanges changes({backup->node, "", pmOpenDomain(backup->node)});
     changes.add(std::move(image));
     ImRc rc = changes.apply(txn);
-    const bool isSizeKnown = backup->place.folder.empty() && backup->occupancy; // by the file server
+    const bool isSizeKnown = backup->place.folder.empty() && backup->occupancy; // from the file server
     if (!rc && backup->isFull && !isSizeKnown) rc = imUpdateFsOccupancy(txn, backup->node, backup->fs, stored.bytes);
     return nasResultOf(rc);
 }
@@ -206,7 +206,7 @@ void Backup::addContents()
                 backup->contents.pool);
 }
 
-// A volume that could not be written is not chosen again, so that the next try gets another one.
+// Tries up to three times to write the image: a volume that could not be written is not chosen again.
 BfRc Backup::run()
 {
     static constexpr int mostTries = 3;

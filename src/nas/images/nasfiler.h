@@ -7,7 +7,7 @@
 struct NasFiler {
     MoverPointer mover{};
     FilerInfo info{};
-    std::vector<FilerFileSystem> systems{}; // those that are offline are left out
+    std::vector<FilerFileSystem> systems{}; // without offline file systems
 
     std::string osLevel() const; // the version of its operating system, with details
     const FilerFileSystem* find(std::string_view name) const;

@@ -1,5 +1,5 @@
-// Images of file servers: what a file server makes of one of its file systems, or of a folder in it, is a backup of the
-// node's filespace, and can go back. A process does that for one image; its caller may wait for the end.
+// Backup and restore of images. A file server makes an image of one of its file systems, or of a folder in it, as a
+// backup of the node's filespace. A process makes or restores one image; its caller may wait for the end.
 //
 //     NasProcessPointer process;
 //     if (BfRc rc = nasBegin(backup, process)) return rc;   // a NasBackup or a NasRestore
@@ -81,18 +81,18 @@ struct NasFile { // or a folder with all that is in it
     std::uint64_t number = 0, position = tocNoPosition; // see TocFile
 };
 struct NasRestore : NasWork {
-    NasPlace source{}; // as it was when it was backed up
+    NasPlace source{}; // the place at the time of the backup
     std::uint64_t base = 0, delta = 0;
     std::vector<NasFile> files{};                           // none: everything
     std::map<std::uint64_t, std::vector<NasFile>> chosen{}; // chosen files by image; replaces the three members above
 };
 
-// The place of a virtual filespace. imNotFound: there is none of that name, and `place` is the file system with it.
+// The place of a virtual filespace. imNotFound: `place` is the file system of that name.
 [[nodiscard]] ImRc nasFindPlace(tmTxnDesc* txn, std::uint32_t node, const std::string& name, NasPlace& place);
 
 class NasProcess;
 using NasProcessPointer = std::shared_ptr<NasProcess>;
-// Begins a process. bfLockConflict: another one works on the same place; bfNoThread; and what finding the base gives.
+// Begins a process. bfLockConflict: another process works on the same place; bfNoThread; or an error of the inventory.
 [[nodiscard]] BfRc nasBegin(NasBackup backup, NasProcessPointer& process);
 [[nodiscard]] BfRc nasBegin(NasRestore restore, NasProcessPointer& process);
 [[nodiscard]] BfRc nasWait(const NasProcess& process); // waits for the end, and returns the result
@@ -107,4 +107,5 @@ struct NasRunning { // for displays
 };
 NasRunning nasDescribe(const NasProcess& process);
 std::vector<NasRunning> nasListRunning();
-std::optional<BfRc> nasResultOf(ProcessNumber number, const Date& started); // of the last ones that have ended
+// None: the process still runs, or ended long ago.
+std::optional<BfRc> nasResultOf(ProcessNumber number, const Date& started);

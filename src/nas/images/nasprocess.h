@@ -38,12 +38,12 @@ public:
     NasRunning describe() const; // called with the mutex of all processes held
 
 protected:
-    [[nodiscard]] bool advance(std::uint64_t soFar) // what the file server has moved; false: it is to end
+    [[nodiscard]] bool advance(std::uint64_t soFar) // `soFar`: bytes of this image; false: cancelled
     {
         bytes = bytesBefore + soFar;
         return !isCancelled();
     }
-    std::uint64_t bytesBefore = 0; // of images that are complete
+    std::uint64_t bytesBefore = 0; // bytes of the images that are complete
     BfSession storage{BfWork::client};
     bool isToldAlready = false; // the reason for the failure has been reported
 

@@ -1,5 +1,6 @@
-// A differential image goes back on top of its full one. Single files are looked up in the tables of contents first:
-// each lies in one of the two images or in both, and the file server finds it there by its position.
+// Restores images, or single files from them. A differential image is restored on top of its full one. Single files are
+// looked up in the tables of contents first: each file lies in one of the two images or in both, and the file server
+// finds it there by its position.
 #include <map>
 
 #include "inventory/imgroups.h"
@@ -16,7 +17,7 @@ using Names = std::map<std::string, NasFile>; // without the "/" in front
 
 struct Image {
     std::uint64_t id = 0;
-    bool isKnown = false; // the files were found by a table of contents: the image has just these
+    bool isKnown = false; // a table of contents has told which of the wanted files the image has
     Names files{};
     std::string token{};
     std::uint32_t headerSize = 0;
@@ -122,7 +123,7 @@ BfRc Restore::bringBack(const Image& image)
     return rc;
 }
 
-// The images to restore. Files that have changed come from the second one alone.
+// Finds the images to restore, and their files. A file in both images is restored only from the second one.
 BfRc Restore::plan(std::vector<Image>& images)
 {
     images.push_back({restore->base});

@@ -1,5 +1,5 @@
-// File servers that move their own data, spoken to in NDMP. A session is one control connection; it ends with its
-// scope. Its thread does everything: what the file server says meanwhile is heard while it waits.
+// Sessions with file servers that move their own data, by the protocol NDMP. A session is one control connection, which
+// the destructor closes. It has no thread of its own: messages of the file server are read while the caller waits.
 //
 //     NdmpSession filer;
 //     if (NdmpRc rc = filer.open(mover)) return rc;
@@ -34,12 +34,12 @@ enum NdmpRc : int { // fixed: shown
     ndmpNotAuthorized = 19,
     ndmpNotConnected = 22,
     ndmpBadLevel = 24,     // the file server's operating system is too old
-    ndmpNotSupported = 31, // by this file server
+    ndmpNotSupported = 31, // the file server does not support the request
     ndmpFailed = 99,
 };
 
 enum class FilerVendor : int { netapp = 100, quenby = 101, celerra = 102, other = 103 }; // fixed
-struct FilerInfo {                                                                       // empty: it does not say
+struct FilerInfo { // empty texts: the file server does not tell them
     std::string platform{}, osLevel{}, osDetail{};
     std::string hostName{}, osType{}, osVersion{}, hostId{};
     std::string vendorName{}, productName{}, revision{};
@@ -70,7 +70,7 @@ public:
     NdmpSession(const NdmpSession&) = delete;
     NdmpSession& operator=(const NdmpSession&) = delete;
 
-    [[nodiscard]] NdmpRc open(const DataMover& mover); // says nothing to people; see ndmpTellOpen
+    [[nodiscard]] NdmpRc open(const DataMover& mover); // issues no message; see ndmpTellOpen
     [[nodiscard]] NdmpRc getNasInfo(FilerInfo& info);
     [[nodiscard]] NdmpRc listFileSystems(std::vector<FilerFileSystem>& systems); // all, in the file server's order
     [[nodiscard]] NdmpRc getDevices(NdmpDeviceKind kind, std::vector<NdmpDevice>& devices);
@@ -119,10 +119,10 @@ struct NdmpStored {
     std::uint64_t bytes = 0; // of the image, without the header
     std::string token{};     // for later images of the changes since this one; empty: there cannot be any
 };
-// Stores one image in the transaction, which can only be aborted after a failure; the caller makes the object in the
-// inventory, and commits. bfNoData: the file server had none. bfSourceFailed: the file server could not, or its
-// connection has broken; what it said is in the activity log. bfUnavailable: it cannot be reached, which has been told.
-// bfNotSupported, bfCancelled, bfNoPool, and what storing gives.
+// Stores one image. The caller then enters the object into the inventory, and commits; after a failure it must abort.
+// bfNoData: the file server sent no data. bfSourceFailed: the file server or its connection has failed; its messages
+// are in the activity log. bfUnavailable, after a message: the file server cannot be reached. Also bfNotSupported,
+// bfCancelled, bfNoPool, and the results of storing.
 [[nodiscard]] BfRc ndmpStoreImage(BfSession& storage, tmTxnDesc* txn, const std::string& mover,
                                   const BfNewObject& object, const NdmpBackup& backup, NdmpStored& stored);
 
@@ -136,12 +136,12 @@ struct NdmpRestore {
     bool isDifferential = false;            // the full image has been restored just before
     bool isSnapMirror = false;
     std::string token{};           // the token that came with the image; empty: not known
-    std::uint32_t headerSize = 0;  // as it was stored
+    std::uint32_t headerSize = 0;  // size of the stored header
     std::vector<NdmpName> names{}; // empty: the whole image
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
 };
 inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // some files were not restored, which was reported
-// bfSinkFailed: the file server could not; the others as above, and what reading gives.
+// bfSinkFailed: the file server has failed. Other results as for ndmpStoreImage, and those of reading.
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);
 

@@ -11,7 +11,7 @@
 static constexpr std::size_t longestMessage = 16 << 20; // file history comes in large pieces
 static constexpr std::uint32_t isRequest = 0, isAnswer = 1;
 static constexpr std::uint32_t shortWhileMs = 250;
-static constexpr std::int64_t windSeconds = 900; // from one end of a tape to the other
+static constexpr std::int64_t windSeconds = 900; // to wind a tape from one end to the other
 
 static NdmpRc rcOf(NdmpError error)
 {
@@ -180,7 +180,7 @@ NdmpRc NdmpConnection::open(const std::string& address, std::uint32_t port)
     }
     (void)socket.setNoDelay();
     (void)socket.setKeepAlive(60);
-    (void)socket.setReceiveTimeout(seconds * 1000); // of a message that has begun
+    (void)socket.setReceiveTimeout(seconds * 1000); // time limit for the rest of a message that has begun
     const std::uint64_t end = clockMonotonicNs() + std::uint64_t{seconds} * 1'000'000'000;
     while (!greetingVersion) { // the file server sends the first message
         if (const NdmpRc rc = await()) return rc;

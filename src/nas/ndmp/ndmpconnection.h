@@ -1,11 +1,11 @@
-// The control connection with a file server: requests and their answers, and what it says without being asked.
+// The control connection with a file server: requests and their answers, and notices that it sends by itself.
 //
 //     NdmpReply reply;
 //     if (NdmpRc rc = connection.call(NdmpMessage::tapeMtio, XdrWriter().number(rewind).number(1), reply)) return rc;
 //     const std::uint32_t left = reply.body.number();
 //
-// Nothing that a file server sends is trusted: what ends too early is read as zeros and empty texts, and the reader
-// knows it.
+// Nothing that a file server sends is trusted. Fields behind the end of a message are read as zeros and empty texts;
+// see XdrReader::isComplete().
 #pragma once
 
 #include <functional>
@@ -93,7 +93,7 @@ enum class NdmpError : std::uint32_t { // fixed: sent
 inline constexpr std::uint64_t ndmpUnknown = ~std::uint64_t{0}; // in place of a number, or a length without an end
 
 struct NdmpReply {
-    XdrReader body{}; // behind the error
+    XdrReader body{}; // the answer's fields behind the error code
     NdmpError error = NdmpError::none;
     std::vector<std::byte> bytes{};
 };
@@ -110,15 +110,15 @@ public:
 
     // Sends a request and waits for its answer. Notices that come before it go to `hear`. When the file server refuses,
     // the answer has its error.
-    // `seconds`: that it may take; 0: as long as such a message usually can.
+    // `seconds`: the time limit for the answer; 0: the usual limit for the message.
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply,
                               std::uint32_t seconds = 0);
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments = {});
 
-    // Waits for a short time until the file server sends a notice, which goes to `hear`, or until one of the others is
+    // Waits for a short time until the file server sends a notice, which goes to `hear`, or until one of `others` is
     // ready.
     [[nodiscard]] NdmpRc await(std::span<SocketEvent> others = {});
-    // ndmpCancelled: the caller's work is not wanted any more.
+    // Receives the notices. Its result ndmpCancelled ends the wait: the caller's work is no longer wanted.
     std::function<NdmpRc(NdmpMessage message, XdrReader& body)> hear;
     std::function<bool()> goesOn; // asked several times a second while something is awaited
 
@@ -139,5 +139,5 @@ private:
     int itsVersion = 0;
     std::uint32_t sequence = 0;
     std::uint32_t greetingReason = 0;
-    int greetingVersion = 0; // the highest that the file server speaks, once it has said so
+    int greetingVersion = 0; // the highest version of the file server; 0: not told yet
 };

@@ -1,5 +1,5 @@
-// While data is awaited or sent, the control connection is heard too: a file server that cannot tell its file history
-// sends no data either.
+// Transfers the data of images. Meanwhile the control connection is read, too: a file server that cannot send its file
+// history sends no data either.
 #include "nas/ndmp/ndmpdata.h"
 
 #include <algorithm>
@@ -49,7 +49,7 @@ void NdmpData::stop()
 
 // ---- Notices of the file server ------------------------------------------------------------------------------------
 
-// A disk that fails can have something to say of each of its files.
+// The number of messages that are passed on for a transfer: a failing disk can cause one for each file.
 static constexpr std::size_t mostSaid = 100;
 
 void NdmpData::say(std::string_view text)
@@ -171,7 +171,7 @@ NdmpRc NdmpData::connect()
     socketAwait({&event, 1}, 10'000);
     if (!event.hasCome || listening.accept(data)) return ndmpFailed;
     socketAwait({&event, 1}, 0);
-    if (event.hasCome) { // one of the two is not the file server
+    if (event.hasCome) { // two connections: one is not from the file server
         outDiagf(HERE, "Somebody else has connected for the data of file server %s, too.", address.c_str());
         return ndmpFailed;
     }
@@ -198,8 +198,8 @@ NdmpRc NdmpData::startBackup(const std::string& type, const Values& values, Ndmp
     return rc;
 }
 
-// A file comes back under the name that it had, in its folder below the target. Version 3 adds the whole name to the
-// target if there is no new one.
+// Writes a file's name in the image, and its destination: the folder below the target, and the old name. In version 3
+// the file server itself adds the whole name to the target.
 static void put(XdrWriter& to, const NdmpName& name, const std::string& target, int version)
 {
     const std::size_t slash = name.name.rfind('/');
@@ -253,7 +253,7 @@ NdmpRc NdmpData::await(SocketEvent* event)
 
 NdmpRc NdmpData::awaitEnd()
 {
-    if (!isRunning) return ndmpOk; // from tape to tape
+    if (!isRunning) return ndmpOk; // for a copy from tape to tape
     while (!hasHalted)
         if (const NdmpRc rc = await(nullptr)) return rc;
     if (haltReason != wasSuccessful) return ndmpFailed;

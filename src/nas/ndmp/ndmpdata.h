@@ -30,7 +30,7 @@ public:
 
     // Receives some bytes; none: the data has ended.
     [[nodiscard]] NdmpRc receive(std::span<std::byte> buffer, std::size_t& got);
-    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece); // if not ndmpCancelled: the rest is not wanted
+    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece);            // ndmpNotConnected: the rest is not wanted
     [[nodiscard]] NdmpRc awaitReadRequest(NdmpRange& wish, bool& hasEnded); // what the file server wants to read next
     void endSending() { data = {}; }
     std::uint64_t bytes() const { return moved; }
@@ -67,7 +67,7 @@ private:
     NdmpHistoryReader history;
     std::deque<NdmpRange> wishes;
     std::size_t said = 0, lost = 0;
-    bool isRunning = false, hasBegun = false, hasHalted = false; // connected at least
+    bool isRunning = false, hasBegun = false, hasHalted = false; // isRunning: from the connection on
     std::uint32_t haltReason = 0;
     bool hasMover = false, hasMoverHalted = false;
     Pause pause = Pause::none;

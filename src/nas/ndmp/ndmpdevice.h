@@ -1,5 +1,5 @@
 // Tape drives and changers that hang on a file server: this server sends them SCSI commands through it. Libraries use
-// them by their names like all others.
+// them by their names, like local devices.
 #pragma once
 
 #include <memory>

@@ -1,4 +1,4 @@
-// Each message has a row of files, each with its names in the ways of several systems.
+// Reads the messages with file history. A message lists several files, each with names for several operating systems.
 #include "nas/ndmp/ndmphistory.h"
 
 static constexpr std::size_t longestPath = 4096;
@@ -19,7 +19,7 @@ static std::string_view takeName(XdrReader& body)
     for (std::uint32_t count = body.number(); count && body.isComplete(); count--) {
         const std::uint32_t kind = body.number();
         const std::string_view text = body.text();
-        if (kind == ntName) (void)body.text(); // the short one
+        if (kind == ntName) (void)body.text(); // the short name
         if (isUnix || (!name.empty() && kind != unixName)) continue;
         name = text;
         isUnix = kind == unixName;

@@ -82,7 +82,7 @@ static BfRc openSession(NdmpSession& session, const std::string& name, MoverPoin
 
 namespace
 {
-class Incoming // an image, for the storage
+class Incoming // gives the bytes of an image to the storage
 {
 public:
     Incoming(NdmpData& data, std::string_view header) : data(data), header(std::as_bytes(std::span(header))) {}
@@ -97,7 +97,8 @@ private:
 };
 } // namespace
 
-// Without any data there is no object, not even its header. An image ends well only if the file server says so.
+// Gives the next bytes, beginning with the header. Without any data the header is not given either, so that no object
+// is stored. The end counts only if the file server reports success.
 int Incoming::operator()(std::span<std::byte> buffer, std::size_t& received)
 {
     received = 0;

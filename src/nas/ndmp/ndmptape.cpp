@@ -16,8 +16,8 @@
 
 // ---- Places --------------------------------------------------------------------------------------------------------
 
-// The record's version in the order of this machine (2), nothing (2), the number of the file on the tape (4), and the
-// place in the image where it begins (8). The labels are the first file.
+// A position is a record: its version in the byte order of this machine (2 bytes), nothing (2), the number of the file
+// on the tape (4), and the place in the image where this file begins (8). The labels are the first file.
 static constexpr std::size_t positionSize = 16;
 
 static std::string positionOf(std::uint32_t file, std::uint64_t offset)
@@ -145,7 +145,7 @@ static BfRc bfRcOfLend(SsRc rc)
     }
 }
 
-// A tape ends with a mark, also when it is full.
+// Writes the next part of the image to a volume, and a tapemark behind it, even when the tape is full.
 BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
 {
     AgentVolume volume;
@@ -192,7 +192,7 @@ BfRc NdmpTapeImage::store(AsAgentStore& store, const BfAgentObject&, std::uint64
     return bytes ? bfOk : bfNoData;
 }
 
-// Sizes are counted with the headers that frames would have; the last part has those of all.
+// The stored size includes frame headers, as for data in frames. The size of the last part gets those of all parts.
 BfRc NdmpTapeImage::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
 {
     static const std::uint64_t dataOfFrame = ssDataOfFrame(ssGetFrameSize(SsFormat::blocks256K));

@@ -5,7 +5,7 @@
 
 // ---- Codes ---------------------------------------------------------------------------------------------------------
 
-// Reads the next group of codes. What a clear code has left of its group comes again before new input.
+// Reads the next group of codes: first the bytes that clear() has kept in `replay`, then new input.
 bool cmExpander::nextGroup()
 {
     group.assign(bits, std::byte{});
@@ -45,7 +45,8 @@ bool cmExpander::nextCode(unsigned& code)
     return true;
 }
 
-// The rest of the clear code's group is either what an earlier group has left there, or codes that count.
+// Clears the table of strings. The group of the clear code ends with further codes, which are kept to be read again, or
+// with old bytes of an earlier group, which are ignored.
 void cmExpander::clear()
 {
     constexpr std::ptrdiff_t codeBytes = 2;
@@ -82,8 +83,8 @@ bool cmExpander::begin()
     return previous < clearCode;
 }
 
-// Last byte first. A code that has no string yet means the last string with its own first byte behind it. In damaged
-// data strings can run in circles; none is longer than there are codes.
+// Pushes the string of a code, its last byte first. A code without a string means the previous string, followed by the
+// first byte of that. The length is limited, since damaged data can give a string without an end.
 void cmExpander::pushString(unsigned code)
 {
     const unsigned whole = code;

@@ -14,7 +14,7 @@ public:
     using Source = std::function<std::size_t(std::span<std::byte>)>; // fewer bytes than asked for: the end
     explicit cmExpander(Source source, unsigned mostBits = 16) : source(std::move(source)), mostBits(mostBits) {}
 
-    // As many bytes as there are, until the end. False: these are no compressed data, or of too many bits.
+    // Fills `to`; fewer bytes: the data has ended. False: the data is not compressed, or its codes have too many bits.
     [[nodiscard]] bool read(std::span<std::byte> to, std::size_t& got);
 
 private:
@@ -29,16 +29,16 @@ private:
     const Source source;
     unsigned mostBits;
     bool hasBegun = false, hasEnded = false;
-    bool isGrouped = false; // the writer may have gone on within a group after a clear code
+    bool isGrouped = false; // further codes can follow a clear code in its group
 
     std::vector<std::uint16_t> prefixes;
     std::vector<std::byte> suffixes, stack;
     unsigned nextFree = firstFree, previous = 0;
-    std::byte first{}; // of the last string
+    std::byte first{}; // first byte of the previous string
 
     unsigned bits = leastBits;
     std::vector<std::byte> group, savedGroup, replay; // eight codes lie in a group of as many bytes as they have bits
     std::size_t bitAt = 0, bitEnd = 0;
-    unsigned groups = 0; // since the width has changed
+    unsigned groups = 0; // groups read since the number of bits has changed
     bool isCleared = false;
 };

@@ -33,8 +33,8 @@ private:
     void restart();
 
     std::uint64_t storedSize = 0;
-    std::uint64_t streamAt = 0; // of the blocks, compressed or not
-    std::uint64_t dataAt = 0;   // of the file's first byte, in the expanded stream if it is compressed
+    std::uint64_t streamAt = 0; // offset of the blocks, which can be compressed
+    std::uint64_t dataAt = 0;   // offset of the file's first byte in the expanded blocks
     std::optional<cmExpander> expander;
     std::uint64_t inputAt = 0, expandedAt = 0;
     bool hasFailed = false; // reading the input has failed, which looks like the input's end
@@ -115,8 +115,8 @@ bool StoredFile::readExpanded(std::uint64_t offset, std::span<std::byte> buffer,
     return true;
 }
 
-// Finds the file's data in the stream: a byte, then blocks with a type, a length, and so many bytes. One of them has
-// the file.
+// Finds the file's data in the stream, which has one byte and then blocks. A block has a type, a length, and so many
+// bytes; one of the blocks has the file's data.
 bool StoredFile::findData()
 {
     constexpr std::byte fileData{2};
@@ -154,7 +154,7 @@ bool StoredFile::open(std::uint64_t wanted)
     std::size_t got = 0;
     if (storedSize == 0) return true;
     if (!fetch(0, std::span(record).first(4), got) || got < 4) return size == 0;
-    if (record[3] == verbMagic) streamAt = be16(record.data()); // of the description before the data
+    if (record[3] == verbMagic) streamAt = be16(record.data()); // skips the description before the data
     if (attributes.form() == KvsAttributes::none) {
         size = storedSize - std::min(streamAt, storedSize);
         return true;

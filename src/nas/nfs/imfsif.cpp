@@ -1,6 +1,6 @@
-// The tree follows from the inventory's rows: a folder has the objects whose high-level name is its path. Clients write
-// these names with the delimiter at either end, so both ways are looked for. Nothing is kept but the listings of
-// folders that clients are reading.
+// Makes a tree of folders from the inventory's rows: a folder has the objects whose high-level name is its path.
+// Clients write these names with the delimiter at either end, so both ways are looked for. Nothing is kept but the
+// listings of folders that clients are reading.
 #include "nas/nfs/imfsif.h"
 
 #include <algorithm>
@@ -230,7 +230,7 @@ static bool isShown(const Filespace& fs)
     return fs.type.find("API") == fs.type.npos && fs.type.find("SYSTEM") == fs.type.npos;
 }
 
-// With foldersOnly only the folders, to count them.
+// Lists what a folder has. `foldersOnly`: only the folders in it, to count them.
 static bool readFolder(tmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::vector<KvsEntry>& entries)
 {
     foldersRead++;
@@ -262,7 +262,8 @@ struct ReadFolder {
     std::size_t folders = 0;
     std::uint64_t readAtNs = clockMonotonicNs();
 
-    // Clients ask for a folder with each name that they look up in it. Small ones are read anew every time.
+    // Whether the listing can be used again: clients ask for a folder with each name that they look up in it. Small
+    // folders are read anew every time.
     bool isFresh() const
     {
         constexpr std::uint64_t longestNs = 3'000'000'000;

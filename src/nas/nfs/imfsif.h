@@ -45,4 +45,4 @@ using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
 [[nodiscard]] bool kvs_readLink(BfSession& storage, std::uint64_t id, std::string& target);
 
 void imfsifShowStatistics(outStreamDesc* out);
-void imfsifHalt(); // forgets what it keeps
+void imfsifHalt(); // releases the listings that are kept for readers

@@ -19,7 +19,7 @@ struct NfsRights {
     std::string node{}; // the node that the machine belongs to; empty: none
     std::vector<std::string> paths{};
     bool covers(const std::string& path) const; // "*", or a node's name
-    bool coversNode(std::uint32_t node) const;  // 0: all of them
+    bool coversNode(std::uint32_t node) const;  // 0: all nodes
 };
 [[nodiscard]] bool nfsRightsOf(const std::string& client, NfsRights& rights); // false: the rights cannot be read now
 

@@ -22,7 +22,7 @@ NfsPorts nfsPorts;
 namespace
 {
 struct ExportedPath {
-    std::string node{}, path{}; // "*": every node; all of them
+    std::string node{}, path{}; // node "*": every node may read; path "*": the objects of all nodes
 };
 } // namespace
 static const Table<ExportedPath> exportedPaths{"NFSExport", 2, {&ExportedPath::node, &ExportedPath::path}};
@@ -74,7 +74,7 @@ struct KnownRights {
 };
 } // namespace
 static pkMutex mutex{"NFS clients' rights"};
-static std::map<std::string, KnownRights> known GUARDED_BY(mutex); // by client, for a moment
+static std::map<std::string, KnownRights> known GUARDED_BY(mutex); // by client, kept for a moment
 
 static void forgetRights()
 {
@@ -106,7 +106,7 @@ bool nfsRightsOf(const std::string& client, NfsRights& rights)
 
 static bool nfsServiceStart(outStreamDesc* out)
 {
-    nfsServiceHalt(); // a second start is a new one
+    nfsServiceHalt(); // a second start begins anew
     if (rpcRegisterService(nfsProgram, nfsPorts.nfs) != 0 || rpcRegisterService(mountProgram, nfsPorts.mount) != 0) {
         rpcHalt();
         return false;

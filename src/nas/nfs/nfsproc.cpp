@@ -115,7 +115,8 @@ static std::uint32_t nfsAccessCheck(const RpcCall& rpc, const KvsObject& object,
     return granted & requested;
 }
 
-// The machine's rights come before those of its users. What it may not read does not exist for it.
+// Finds an object that the client's machine may read. Other objects do not exist for the machine, whatever rights its
+// users have.
 static bool findObject(const RpcCall& rpc, std::uint64_t id, KvsObject& object)
 {
     NfsRights rights;
@@ -275,7 +276,7 @@ struct ProcedureRow {
 };
 } // namespace
 static constexpr ProcedureRow procedures[] = {
-    // by number
+    // the procedures by their numbers
     {},
     {getAttributes, 0},
     {nullptr, 2}, // SETATTR

@@ -54,7 +54,7 @@ enum SendDataRc {
 // The sink that the storage writes to, in the order of the object's bytes.
 [[nodiscard]] int SmSendData(SESSDESC& sess, std::span<const std::byte> piece);
 
-// Asks the client whether it wants what comes next. 0: yes.
+// Asks the client whether it wants the data that comes next. 0: yes.
 [[nodiscard]] int SmSendConfirm(SESSDESC& sess);
 
 // The 4 bytes that replace a stored object whose data was shredded.
@@ -83,9 +83,9 @@ enum class NqrState : std::uint8_t {
     announced = 5, // the client has got and confirmed the description before the data
 };
 
-enum class ConfirmMode : std::uint8_t { everyObject = 0, largeObjects = 1, nextObject = 2 }; // next: then large ones
+enum class ConfirmMode : std::uint8_t { everyObject = 0, largeObjects = 1, nextObject = 2 }; // next: then large objects
 
-// The restore fills this when it begins, and sets the state for each object.
+// The settings and the progress of a no-query restore. The restore sets the state for each object.
 struct SmRestore {
     bool isRunning = false;
     NqrState state = NqrState::none;
@@ -97,7 +97,7 @@ struct SmRestore {
 
     std::function<bool(ObjectNow&)> describe = nullptr; // false: the object cannot be sent, which has been reported
     std::function<int()> sendBackupVerb = nullptr;      // describes the object as the inventory knows it; 0: sent
-    std::function<int()> sendMigratedVerb = nullptr;    // the same for a space-managed file
+    std::function<int()> sendMigratedVerb = nullptr;    // describes a space-managed file; 0: sent
 };
 SmRestore& smRestoreOf(SESSDESC& sess);
 

@@ -54,7 +54,7 @@ static Next nextDataVerb(SESSDESC& sess, smTransport& transport, std::uint8_t co
     return Next::data;
 }
 
-// Data goes straight to its place, and is summed up while it is in the cache.
+// Receives data without a copy. Its checksum is computed in pieces, while these are in the processor's cache.
 static bool receiveData(SESSDESC& sess, smTransport& transport, std::span<std::byte> place)
 {
     static constexpr std::size_t cachePiece = 128 * 1024;
@@ -92,7 +92,7 @@ int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
             const Next next = nextDataVerb(sess, transport, 1);
             if (next == Next::failed) return -1;
             if (next == Next::end) return Verb(transport.pushed).code() == VB_SignOff ? -1 : 0;
-            if (transport.dataLeft == 0) return smRefuseLength(sess), -1; // only data that is dropped may be empty
+            if (transport.dataLeft == 0) return smRefuseLength(sess), -1; // an empty data verb may only be dropped
         }
         const std::span<std::byte> place =
             buffer.subspan(received, std::min(buffer.size() - received, transport.dataLeft));

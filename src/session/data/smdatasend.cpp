@@ -55,7 +55,7 @@ static std::size_t dataSize(VerbCode code, std::size_t left)
     return code == VB_PartialObjData ? partialData : shortDataLimit;
 }
 
-// Clients that take only short verbs get several at once; each alone would cost a call of the system.
+// Clients that take only short verbs get several of them with one call of the system.
 static bool sendShortVerbs(SESSDESC& sess, VerbCode code, std::span<const std::byte>& data)
 {
     constexpr std::size_t most = 8;
@@ -150,7 +150,7 @@ static bool wantsConfirm(SmRestore& restore, std::uint64_t size)
     return true;
 }
 
-// All four kinds of headers begin alike, but for the place of the size.
+// The four kinds of headers have the object's size in different places.
 static std::uint64_t objectSize(const Verb& header)
 {
     switch (header.code()) {
@@ -163,7 +163,7 @@ static std::uint64_t objectSize(const Verb& header)
     }
 }
 
-// In a restore the client learns what comes before it gets the data, and may then decline.
+// In a restore the client gets an object's description before the data, and may then decline the object.
 static int describeObject(SESSDESC& sess, smTransport& transport, std::span<const std::byte> stored)
 {
     SmRestore& restore = transport.restore;
@@ -176,7 +176,7 @@ static int describeObject(SESSDESC& sess, smTransport& transport, std::span<cons
     if (!isAnnounced && smSendStoredHeader(sess, header, noData) != 0) return sendDataFailed;
     restore.state = NqrState::described;
     restore.sinceConfirm = 0;
-    if (noData) return sendDataFailed; // ends the retrieve; by the state the restore sees that all is well
+    if (noData) return sendDataFailed; // ends the retrieve; the restore sees by its state that nothing has failed
     if (!restore.isRunning || isAnnounced || !wantsConfirm(restore, objectSize(header))) return 0;
     return SmSendConfirm(sess) == 0 ? 0 : sendDataFailed;
 }
@@ -201,8 +201,8 @@ static int sendOn(SESSDESC& sess, smTransport& transport, std::span<const std::b
     return sendData(sess, transport, data);
 }
 
-// Sends an object's beginning, as far as it has come. When it is too short to show its header, it waits for the next
-// piece.
+// Sends the beginning of an object. If it does not contain the whole stored header, it is kept until the next piece
+// comes.
 static int sendStart(SESSDESC& sess, smTransport& transport, std::span<const std::byte> start)
 {
     std::size_t headerSize = 0;

@@ -1,5 +1,5 @@
-// Follows the beginning of each object over the pieces in which the storage reads it. Only the first four bytes are
-// judged, which tell a header's kind and length.
+// Checks the beginning of each object, which the storage can read in several pieces. Only the first four bytes are
+// checked: they tell the kind and the length of the object's header.
 #include "session/data/smobjaudit.h"
 
 #include "messages/session.h"

@@ -15,11 +15,11 @@ struct SmAudit {
     std::function<int(std::uint64_t objId, int& headerSize)> recordedSize;
     bool reports = false; // faults are reported
 
-    // How far the present object has come.
+    // The object that is being checked, and how much of it has been read.
     std::uint64_t objId = 0;
     int headerSize = 0;
     std::array<std::byte, 4> start{};
-    std::size_t startSize = 0, passed = 0; // bytes of it
+    std::size_t startSize = 0, passed = 0; // bytes in `start`; bytes of the header that were read
     bool isAtStart = false;
     std::uint64_t dataBytes = 0;
 };
@@ -27,6 +27,6 @@ struct SmAudit {
 enum class AuditStatus : std::uint8_t { data = 1, needsMore = 2, headerPassed = 3 };
 enum SmAuditRc { auditOk = 0, auditNoSize = 4, auditBadHeader = 14 };
 
-// Checks the next piece of an object. correctedSize: what the inventory should have as the size of its header.
+// Checks the next piece of an object. correctedSize: the size of the object's header that the inventory should have.
 SmAuditRc SmAuditObjectData(SmAudit& audit, std::uint64_t objId, std::span<const std::byte> piece, AuditStatus& status,
                             std::optional<int>& correctedSize);

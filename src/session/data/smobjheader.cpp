@@ -58,7 +58,7 @@ static void takeFixedPart(VerbBuilder& verb, const Verb& stored, std::uint16_t e
     verb.set(part, stored[part]);
 }
 
-// Names of the stored verb are as the client once sent them.
+// A name in the stored verb, which is still in the character set of the client that sent it.
 static std::string storedName(const Verb& stored, VerbText field, const ObjectNow& now)
 {
     std::string name(stored[field]);
@@ -70,7 +70,7 @@ static std::span<const std::byte> bytesOf(const std::string& text) { return std:
 
 static void setNames(VerbBuilder& verb, const Verb& stored, const ObjectNow& now)
 {
-    namespace vb = vb::BackInsNorm; // the enhanced form has these in the same places
+    namespace vb = vb::BackInsNorm; // the enhanced form has these fields in the same places
     verb.set(vb::node, storedName(stored, vb::node, now))
         .set(vb::platform, storedName(stored, vb::platform, now))
         .set(vb::domain, storedName(stored, vb::domain, now))
@@ -86,9 +86,9 @@ static void setNames(VerbBuilder& verb, const Verb& stored, const ObjectNow& now
 static int sendPlainHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& now)
 {
     VerbBuilder verb(VB_BackInsNorm);
-    takeFixedPart(verb, stored, vb::BackInsNormEnhanced::hasBase.offset); // both forms have so much in common
+    takeFixedPart(verb, stored, vb::BackInsNormEnhanced::hasBase.offset); // both forms begin with this part
     verb.set(vb::BackInsNorm::version, 1);
-    if (now.type) verb.set(vb::BackInsNorm::objType, smObjTypeToWire(now.type)); // it was stored as a possible base
+    if (now.type) verb.set(vb::BackInsNorm::objType, smObjTypeToWire(now.type)); // the stored type can differ
     setNames(verb, stored, now);
     return SmSendVerb(sess, verb);
 }
@@ -96,7 +96,7 @@ static int sendPlainHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& 
 static void setBase(VerbBuilder& verb, const ObjectNow& now)
 {
     namespace vb = vb::BackInsNormEnhanced;
-    enum { directory = 2, partOfFile = 10 }; // of the inventory
+    enum { directory = 2, partOfFile = 10 }; // object types of the inventory
     if (now.type != directory && now.type != partOfFile) return;
     const bool hasBase = now.type == partOfFile;
     verb.set(vb::objType, smObjTypeToWire(now.type))

@@ -1,5 +1,5 @@
-// Each stored verb is handled by its kind. An object begins with the verb that describes it, which the client may
-// answer by declining the object; its data and its end then do not reach the client.
+// Sends the verbs of an object set, each kind in its own way. An object begins with the verb that describes it, which
+// the client may answer by declining the object; its data and its end then do not reach the client.
 #include "session/data/smobjset.h"
 
 #include "kernel/pattern.h"
@@ -35,11 +35,11 @@ static bool takesCurrentForms(const SESSDESC& sess)
 
 static void lowerVersion(const SESSDESC& sess, std::span<std::byte> verb, std::uint8_t version)
 {
-    std::byte& present = verb[longVerbHeader]; // in the same place in all of these verbs
+    std::byte& present = verb[longVerbHeader]; // the verb's version: all of these verbs have it here
     if (!takesCurrentForms(sess)) present = std::min(present, std::byte{version});
 }
 
-// Appends the text to the verb's others and sets the field to it.
+// Appends a text to the verb's other texts, and puts its place and length into the field.
 static void addText(std::vector<std::byte>& verb, std::size_t pair, const std::string& text)
 {
     constexpr std::size_t area = 149;
@@ -186,7 +186,7 @@ static ObjectSetRc countObject(SESSDESC& sess, ObjectSetSend& set)
 static ObjectSetRc endObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
 {
     if (set.mode == ObjectSetMode::readOnly || smRestoreOf(sess).state == NqrState::skipped) return objectSetOk;
-    set.status = Verb(verb)[vb::EndFramedData::status]; // without data, or not whole
+    set.status = Verb(verb)[vb::EndFramedData::status]; // tells whether the object has its data, and all of it
     if (countObject(sess, set) != objectSetOk) return objectSetFailed;
     lowerVersion(sess, verb, 1);
     verb[vb::EndFramedData::status.offset] = std::byte{set.status};
@@ -224,7 +224,7 @@ int SmSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> 
     set.status = 0;
     const std::uint32_t code = verbReadHeader(stored.data()).code;
     if (code == VB_FramedData) return sendFrame(sess, set, stored);
-    std::vector<std::byte> verb(stored.begin(), stored.end()); // what is stored stays as it is
+    std::vector<std::byte> verb(stored.begin(), stored.end()); // the stored verb must stay as it is
     switch (code) {
     case VB_ObjectSetInsNorm:
         return sendSet(sess, set, verb);

@@ -19,7 +19,7 @@ enum class ObjectSetMode : std::uint8_t { restore = 0, readOnly = 1, filespaceQu
 struct ObjectSetSend { // one restore or query; the caller fills the first part
     ObjectSetMode mode = ObjectSetMode::restore;
     std::string setNode, setName;
-    std::string filespacePattern; // encoded; of a query
+    std::string filespacePattern; // for a query: the wanted filespaces, as an encoded pattern
     // The filespaces' present names at the client, by their names in the set.
     std::map<std::string, std::string> filespaceNames{};
     std::optional<std::uint64_t> onlyObject; // only this object is sent
@@ -29,7 +29,7 @@ struct ObjectSetSend { // one restore or query; the caller fills the first part
     // Whether the client asked for the object; newer clients are told by which high-level pattern.
     std::function<bool(const Verb& object, std::string& hlFilter)> isWanted;
     std::function<int()> beginTxn; // begins the transaction on this server, after the client was told of it; 0: begun
-    std::function<int(std::uint8_t status)> endTxn; // ends it on this server and at the client; 0: both have committed
+    std::function<int(std::uint8_t status)> endTxn; // ends the transaction here and at the client; 0: committed
 
     // The progress. The caller ends the last transaction.
     bool isInTxn = false;
@@ -44,5 +44,5 @@ struct ObjectSetSend { // one restore or query; the caller fills the first part
 
 enum ObjectSetRc { objectSetFailed = -1, objectSetOk = 0, objectSetEnd = 91 };
 
-// The next stored verb. Objects that the client declines are skipped; that is no failure.
+// Sends the set's next stored verb. Objects that the client declines are skipped; that is no failure.
 [[nodiscard]] int SmSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored);

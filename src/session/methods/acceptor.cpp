@@ -27,7 +27,7 @@ std::unique_ptr<Acceptor> Acceptor::start(Socket listening, AcceptorKind kind)
 int Acceptor::acceptConnections()
 {
     static constexpr std::uint32_t restMilliseconds = 1000;
-    bool isShort = false; // told once, not each second
+    bool isShort = false; // a shortage is reported once, not each second
     while (!isClosing) {
         Socket connected;
         const int error = socket.accept(connected);

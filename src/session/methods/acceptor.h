@@ -12,8 +12,8 @@
 
 struct AcceptorKind {
     const char* threadName;
-    // Runs on the acceptor's thread, and must not wait for the peer. False, after a message: memory or a thread was
-    // missing.
+    // Serves a new connection. Runs on the acceptor's thread, and must not wait for the peer. False, after a message:
+    // memory or a thread was missing.
     std::function<bool(Socket connected)> serve;
     std::function<void(int error)> tellShortage; // called once for a shortage, however long that lasts
     Message<> noMemory, noThread;

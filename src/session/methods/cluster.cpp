@@ -1,4 +1,4 @@
-// The cluster interface. One thread answers, so an agent that gets no answer also learns something: the server hangs.
+// The cluster interface. A single thread answers all agents, so an agent without an answer knows that the server hangs.
 #include "session/methods/cluster.h"
 
 #include <array>
@@ -22,7 +22,7 @@ enum ClusterCode { // fixed: sent
     clusterAlive = 125,
 };
 
-// The server works, unless the oldest transaction is still that of the last question and no new one can begin.
+// The server works, unless the oldest transaction is the same as at the last question and no new one can begin.
 static bool clusterIsAlive(Tsn& lastOldest)
 {
     const Tsn oldest = tmGetOldestTsn();
@@ -62,12 +62,12 @@ static void serve(Socket agent, Tsn& lastOldest)
     (void)agent.send(std::as_bytes(std::span(answer)));
 }
 
-static std::unique_ptr<Acceptor> acceptor; // of the thread that starts and halts the server
+static std::unique_ptr<Acceptor> acceptor; // used only by the thread that starts and halts the server
 static std::string openedFile;
 
 int clusterStartInterface(const std::string& clusterBase)
 {
-    static constexpr LocalAccess ownAccount{0600}; // and the system's administrator, as whom the agents run
+    static constexpr LocalAccess ownAccount{0600}; // root can always connect, and the agents run as root
     const std::string file = psGetInstancePath() + clusterBase + ".cluster";
     const auto tellError = [file](int error) { outMsgf(CLUSTER_OPEN_ERROR, file, fileErrorText(error)); };
     Socket socket;

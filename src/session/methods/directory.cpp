@@ -1,5 +1,5 @@
-// A server's entry in the directory. It is always written whole, from the nodes in memory, so that a later write also
-// has changes that could not be written before.
+// A server's entry in the directory. It is always written whole, from the nodes in memory, so the next write makes up
+// for one that has failed.
 #include "session/methods/directory.h"
 
 #include <cstdio>
@@ -19,7 +19,7 @@
 
 static pkMutex writing{"directory entry"};               // held from reading the nodes to the end of writing
 static std::string entryFile GUARDED_BY(writing);        // empty: the server does not register
-static std::string serverPart GUARDED_BY(writing);       // of the entry
+static std::string serverPart GUARDED_BY(writing);       // the entry's part about the server
 static std::set<std::string> listed GUARDED_BY(writing); // the nodes in the server's entry
 
 static std::string line(const char* name, const std::string& value) { return std::string(name) + " = " + value + "\n"; }
@@ -79,8 +79,8 @@ int psAdRegister()
     const std::string server = admGetServerName(), folder = directoryFolder(), file = folder + "/" + server;
     const int folderError = folderMake(folder);
     if (!folderError) outMsgf(DIAG_AD_SERVER_NOERROR);
-    const int entryError = startEntry(
-        file, describeServer(server, platformOptions.tcpPort)); // also without the folder, which may come later
+    // Made even if the folder could not be created: it may be mounted later.
+    const int entryError = startEntry(file, describeServer(server, platformOptions.tcpPort));
     admOnNodeChange(psAdFollowNode);
     const int error = folderError ? folderError : entryError;
     if (error)

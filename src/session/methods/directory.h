@@ -1,13 +1,14 @@
 // The directory in which clients find their server, its addresses and its nodes: a folder that other machines can read,
-// with one text file a server. ADSETDC names the folder; without it, it is "directory" in the server's own folder.
-// Nothing that goes wrong here stops the server or a command. With ADREGISTER NO, nothing happens at all.
+// with one text file for each server. ADSETDC names the folder; without ADSETDC it is "directory" in the server's own
+// folder. Errors of the directory never stop the server or a command. With ADREGISTER NO the server is not in the
+// directory.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-int psAdRegister();   // from now on the entry follows the nodes; 0 or the system's error number, after a message
-int psAdUnregister(); // the server's entry goes, too; as above
+int psAdRegister();   // writes this server's entry, and keeps it up to date; 0, or the system's error, after a message
+int psAdUnregister(); // removes this server's entry; 0, or the system's error, after a message
 
 void psAdFollowNode(const std::string& name, bool exists); // a node was registered, renamed to this name, removed, ...
-void psAdFollowPort(std::int64_t port);                    // of clients
+void psAdFollowPort(std::int64_t port);                    // notes the new port for clients

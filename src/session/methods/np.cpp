@@ -60,7 +60,7 @@ Connection npOpen(const std::string& file)
 
 // ---- The server's side ---------------------------------------------------------------------------------------------
 
-static std::unique_ptr<Acceptor> acceptor; // of the thread that starts and halts the server
+static std::unique_ptr<Acceptor> acceptor; // used only by the thread that starts and halts the server
 static std::string openedFile;
 
 std::string npOpenedFile() { return openedFile; }
@@ -85,7 +85,7 @@ static bool findAccess(LocalAccess& access)
 
 static bool startSession(Socket connected, bool isSecure, int (*runSession)(const Connection&))
 {
-    (void)connected.setBufferSizes(static_cast<int>(platformOptions.pipeBufferSizeKB * 1024)); // also works without
+    (void)connected.setBufferSizes(static_cast<int>(platformOptions.pipeBufferSizeKB * 1024)); // a failure does no harm
     const auto connection = std::make_shared<PipeConnection>(std::move(connected), isSecure);
     return startSessionThread([connection, runSession] {
         const int rc = runSession(connection);

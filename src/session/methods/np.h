@@ -6,9 +6,9 @@
 
 #include "session/methods/comm.h"
 
-void npInit(int (*runSession)(const Connection&) = smExecuteSession); // what cannot be opened is reported
+void npInit(int (*runSession)(const Connection&) = smExecuteSession); // reports a pipe that cannot be opened
 void npHalt();                                                        // nobody can connect any more; the sessions go on
 
-std::string npOpenedFile(); // empty: there is none
+std::string npOpenedFile(); // the socket file that is open; empty: none
 
 Connection npOpen(const std::string& file); // the client's side; null after a message

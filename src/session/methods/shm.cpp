@@ -44,7 +44,7 @@ private:
     Socket socket;
     std::atomic<bool> isAborted{false};
 
-    // Of the session's thread.
+    // Used only by the session's thread.
     const std::unique_ptr<SharedMemory> memory;
     ShmWriter outgoing;
     ShmReader incoming;
@@ -70,8 +70,8 @@ void ShmConnection::wake()
     if (socket.sendIfRoom(std::byte{}) != 0) isGone = true;
 }
 
-// Waits until `look` finds something. The sign is set before each look, so that the other side wakes this one for all
-// that it shows after the look.
+// Waits until `look` finds data or room. `sign` is set before each look: the other process then wakes this one for
+// every change after the look.
 template <typename Look> bool ShmConnection::wait(std::atomic<std::uint32_t>& sign, Look look)
 {
     std::array<std::byte, 64> calls;
@@ -81,7 +81,7 @@ template <typename Look> bool ShmConnection::wait(std::atomic<std::uint32_t>& si
         sign = 1;
         if (look() > 0) break;
         if (isBroken() || got == 0) return false;
-        if (socket.receive(calls, {}, got) != 0) got = 0; // it may have shown something before it went
+        if (socket.receive(calls, {}, got) != 0) got = 0; // the other process may have sent data before it ended
     }
     sign = 0;
     return !isAborted;
@@ -165,7 +165,7 @@ static int serveClient(Socket socket, int (*runSession)(const Connection&))
     return rc;
 }
 
-static std::unique_ptr<Acceptor> acceptor; // of the thread that starts and halts the server
+static std::unique_ptr<Acceptor> acceptor; // used only by the thread that starts and halts the server
 
 void shmInit(int (*runSession)(const Connection&))
 {

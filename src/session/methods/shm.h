@@ -6,7 +6,7 @@
 
 #include "session/methods/comm.h"
 
-void shmInit(int (*runSession)(const Connection&) = smExecuteSession); // what cannot be opened is reported
+void shmInit(int (*runSession)(const Connection&) = smExecuteSession); // reports a socket that cannot be opened
 void shmHalt(); // nobody can connect any more; the sessions go on
 
 Connection shmOpen(std::int64_t port); // the client's side; null after a message

@@ -10,7 +10,7 @@
 #include <span>
 #include <string>
 
-inline constexpr std::byte shmProtocol{4}; // of this layout
+inline constexpr std::byte shmProtocol{4}; // the version of this layout
 
 struct ShmRing {
     static constexpr std::size_t size = std::size_t{1} << 18;
@@ -41,7 +41,7 @@ public:
 
 private:
     std::uint64_t filled = 0, shown = 0;
-    std::uint64_t emptied = 0; // as last seen
+    std::uint64_t emptied = 0; // the reader's position, as last seen
 };
 
 class ShmReader
@@ -59,7 +59,7 @@ public:
 
 private:
     std::uint64_t emptied = 0, shown = 0;
-    std::uint64_t filled = 0; // as last seen
+    std::uint64_t filled = 0; // the writer's position, as last seen
 };
 
 std::string shmAddress(std::int64_t port); // of the socket at which a server waits for clients

@@ -17,7 +17,7 @@ template <typename Copy> static void copyParts(std::uint64_t position, std::size
 static bool showPosition(std::atomic<std::uint64_t>& shared, std::uint64_t position,
                          std::atomic<std::uint32_t>& otherWaits)
 {
-    shared = position; // before otherWaits is read: the other side sets that, and then looks again
+    shared = position; // before otherWaits is read: the other process sets otherWaits and then looks again
     return otherWaits && otherWaits.exchange(0);
 }
 

@@ -13,7 +13,7 @@
 
 std::uint32_t commTimeoutMilliseconds(); // for a peer's first answer
 
-struct SocketBuffer {                          // the bytes from `begin` to `end` wait
+struct SocketBuffer {                          // its content are the bytes from `begin` to `end`
     static constexpr std::size_t size = 16384; // a record of TLS holds as much
     std::size_t begin = 0, end = 0;
     std::array<std::byte, size> bytes;
@@ -48,14 +48,14 @@ protected:
 
     // Only for the session's thread. False or 0: the connection is broken, which has been reported.
     virtual bool write(std::span<const std::byte> data, std::span<const std::byte> more);
-    virtual std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead); // `ahead` gets what `data` cannot
+    virtual std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead); // `ahead`: for further bytes
     virtual std::size_t readNow(std::span<std::byte> data) { return socket.receiveNow(data); } // 0: nothing has come
 
     Socket socket;
     std::uint32_t sessNum = 0;
     std::atomic<bool> isAborted{false};
     bool canSend = true;    // false after a failure, since the peer lacks some bytes
-    SocketBuffer collected; // to be sent
+    SocketBuffer collected; // data to be sent
 
 private:
     std::size_t takeEarly(std::span<std::byte> data);

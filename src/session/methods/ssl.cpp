@@ -53,7 +53,7 @@ void SslConnection::close()
 bool SslConnection::send(std::span<const std::byte> data)
 {
     if (isAborted || !canSend) return false;
-    if (data.size() > collected.room()) { // fills the record, and sends whole ones from where they lie
+    if (data.size() > collected.room()) { // fills the collected record, and sends further records without a copy
         const std::size_t head = collected.end ? collected.room() : 0;
         collected.add(data.first(head));
         data = data.subspan(head);

@@ -4,10 +4,11 @@
 #include "command/admanswer.h"
 #include "session/methods/tcp_private.h"
 
-// Null after a message. A server without a key database makes one, with a certificate that clients can trust.
+// The context of enciphered connections; null after a message. A server without a key database makes one, with a
+// certificate that clients can trust.
 std::shared_ptr<const TlsContext> sslEnviroOpen();
-// Reads the same files again, for connections from then on: a certificate can have been renewed. One that cannot be
-// used is told, and the old one stays.
+// Reads the certificate's files again, since it can have been renewed; new connections then use it. A certificate that
+// cannot be used is reported, and the old one stays in use.
 void sslRenew();
 std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsContext>& opened);
 // Gives the key database that an administrator has set for the server. Without one the server makes its own.
@@ -23,7 +24,7 @@ public:
     bool send(std::span<const std::byte> data) override;
     bool sendAll(std::span<const std::span<const std::byte>> pieces) override { return smConnection::sendAll(pieces); }
     void close() override;
-    void tellCipher(); // to the log; browsers connect for each page, and it is told once for many of them
+    void tellCipher(); // logs the cipher, for browsers only now and then, since they connect for each page
 
 private:
     bool write(std::span<const std::byte> data, std::span<const std::byte> more) override;

@@ -18,7 +18,7 @@
 static std::string makeDatabase(const std::string& database, const std::string& certificate)
 {
     const std::string newKey = database + ".new";
-    (void)fileRemove(newKey); // of a start that was interrupted
+    (void)fileRemove(newKey); // left by a start that was interrupted
     std::string error = certificateMake(certificate, newKey);
     std::string key, made;
     int code = 0;
@@ -82,7 +82,7 @@ void sslSetKeyringSource(SslKeyringSource source) { keyringSource = source; }
 static pkMutex mutex{"TLS keys"};
 namespace
 {
-struct Keys { // in use
+struct Keys { // the keys in use
     std::string database{};
     AdmSecret password{};
     std::shared_ptr<const TlsContext> context{};
@@ -129,7 +129,7 @@ std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsCont
     return keys.areRenewed ? keys.context : opened;
 }
 
-static void warnDaily() // servers run for months
+static void warnDaily() // again each day, since servers run for months
 {
     static constexpr std::uint64_t day = 86'400'000'000'000;
     static std::uint64_t nextNs = clockMonotonicNs() + day;

@@ -43,11 +43,11 @@ struct TcpPortKind {
     std::shared_ptr<const TlsContext> tls = nullptr; // null: nothing is enciphered
 };
 
-// A port with the thread that accepts its connections; it closes in the same way.
+// An open port, with the thread that accepts its connections. Its destructor closes the port.
 class TcpPort
 {
 public:
-    // Null after a message; with isTold without one if the port is in use, since that has been reported.
+    // Null after a message. With isTold there is none for a port that cannot be opened, since that has been reported.
     static std::unique_ptr<TcpPort> open(const TcpPortKind& kind, std::int64_t port, bool isTold = false);
 
     const std::unique_ptr<Acceptor> acceptor;

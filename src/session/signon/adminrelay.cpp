@@ -20,7 +20,7 @@
 // ---- Sessions that stay --------------------------------------------------------------------------------------------
 
 static pkMutex mutex{"relayed administrators"};
-static std::map<std::uint32_t, std::shared_ptr<SmServSess>> relays GUARDED_BY(mutex); // by the session here
+static std::map<std::uint32_t, std::shared_ptr<SmServSess>> relays GUARDED_BY(mutex); // by session number here
 
 std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client)
 {
@@ -52,7 +52,7 @@ static int refuse(SESSDESC& client, Message<Int, Text, Text> reason)
     return authFailed;
 }
 
-// The server can end the exchange with its verdict at once.
+// Passes the messages of the proof on, in both directions. The server can end the proof early with its verdict.
 static bool passProof(const Verb& first, SESSDESC& client, SESSDESC& server)
 {
     if (!pass(first, server)) return false;
@@ -78,8 +78,8 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
     return authOk;
 }
 
-// A session in the administrator's name. Its owner text marks it as this agent's: the server gives an agent the keys of
-// such sessions alone.
+// A session in the administrator's name. Its owner text marks it as this agent's: the server gives an agent only the
+// keys of such sessions.
 static ServOpen sessionAsAdministrator(const SESSDESC& client)
 {
     return {.server = options.agentServerName.get(),

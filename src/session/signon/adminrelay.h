@@ -1,6 +1,6 @@
-// Administrators with system authority sign on at a storage agent, which does not know their passwords: it passes their
-// proof on to its server, in a session that the administrator then has there, too. That session stays open for commands
-// that are given at the agent and run on the server.
+// The sign-on of administrators with system authority at a storage agent. The agent does not know their passwords, so
+// it passes the proof on to its server, in a session that it opens there for the administrator. That session stays open
+// for commands that are given at the agent and run on the server.
 #pragma once
 
 #include <memory>
@@ -11,4 +11,4 @@
 [[nodiscard]] int smProveAtServer(SESSDESC& client);
 // Signs the administrator on, and answers every command with the reason why the agent cannot work yet.
 void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason);
-std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client); // of an administrator's session here; null: none
+std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client); // for an administrator's session here; null: none

@@ -1,5 +1,5 @@
-// Sessions that this server or storage agent opens to other servers. One is opened for a purpose, its mode, and is
-// signed on when it comes back; then its user sends and receives verbs of its own:
+// Sessions that this server or storage agent opens to other servers. Each is opened for a purpose, its mode.
+// smServOpenSession also signs on there; then the caller sends and receives its verbs:
 //
 //     ServerSession server;
 //     if (int rc = smServOpenSession({.server = name, .mode = OpenMode::librarySharing}, server)) return rc;
@@ -77,8 +77,8 @@ public:
     // Begin and end a transaction on the other server. `reason`: why that server has aborted it.
     int beginTxn();
     int endTxn(bool commit, std::uint8_t& reason);
-    // Reads the verb with which the other side ends a transaction itself, behind its answers. servNotFound: there were
-    // no answers.
+    // Reads the verb by which the other server ends a transaction after its last answer. servNotFound: there were no
+    // answers.
     int takeEnd(const Verb& answer, std::uint8_t& reason);
 };
 using ServerSession = std::unique_ptr<SmServSess>;
@@ -89,9 +89,9 @@ enum ServRc {
     servFailed = 2,
     servNotFound = 4,
     servPasswordExpired = 5,
-    servBadCredentials = 6, // the administrator's name or password is wrong; reported like all other results
+    servBadCredentials = 6, // the administrator's name or password is wrong, which has been reported
     servUnreachable = 8,
-    servNoPath = 9, // the other server has no path from this one, and so does not accept it as a storage agent
+    servNoPath = 9, // the other server has no path for this one, so it does not accept a storage agent
 };
 [[nodiscard]] int smServOpenSession(const ServOpen& request, ServerSession& opened);
 
@@ -108,7 +108,7 @@ int RegServ(SESSDESC& sess);                                     // serves smSen
 // ---- Agreement on keys and passwords -------------------------------------------------------------------------------
 
 int smRefreshServerKey(SmServSess& server);     // makes both sides hold the present key
-int smRenewExpiredPassword(SmServSess& server); // changes it on the other server, and then in the definition here
+int smRenewExpiredPassword(SmServSess& server); // on the other server, and then in its definition here
 
 // Measures how far this machine's clock is behind its server's, by which a storage agent sets its own dates.
 int smSyncServerTime(SmServSess& server);

@@ -10,7 +10,7 @@ struct OpenModeRow {
     std::uint8_t level; // of the protocol
     ClientType signsOnAs;
     bool provesBoth;   // the other server proves itself, too
-    bool comparesKeys; // both show the verification key that they agreed on
+    bool comparesKeys; // both servers show the verification key that they agreed on
     Message<> purpose; // for messages
 };
 const OpenModeRow& smOpenMode(OpenMode mode);
@@ -18,11 +18,11 @@ const OpenModeRow& smOpenMode(OpenMode mode);
 int smSignOnToServer(SmServSess& server); // connects, too; ServRc
 void smDisconnect(SmServSess& server);    // signs off and closes the conversation
 
-// Signed on: the session carries checksums if the definition of the other server wants them.
+// Called after the sign-on. Turns on the session's checksums if the other server's definition demands them.
 void smProtect(SESSDESC& sess, const std::string& server);
 
 enum class KeyVerdict : std::uint8_t { verified = 1, noKeyThere = 3, differs = 4 }; // fixed: sent
-inline constexpr int servVerificationFailed = 100;                                  // within the sign-on alone
+inline constexpr int servVerificationFailed = 100; // a result that only the routines of the sign-on use
 int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict);
 int smAgreeOnKey(SmServSess& server, KeyVerdict verdict);
 

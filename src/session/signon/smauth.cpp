@@ -1,5 +1,6 @@
-// The exchange has three messages. The peer sends a session key and a challenge under the key that the password makes;
-// this side answers under the session key, with a challenge of its own; the peer sends that challenge back.
+// Proves passwords by an exchange of three messages. The peer sends a session key and a challenge under the key that
+// the password makes; this side answers under the session key, with a challenge of its own; the peer sends that
+// challenge back.
 #include "session/signon/smauth.h"
 
 #include "command/admadmin.h"
@@ -74,11 +75,11 @@ static bool decryptBoth(const SecretKey& key, std::span<const std::byte> data, S
 
 namespace
 {
-class Proof // of one name
+class Proof // that the peer knows the password of one name
 {
 public:
     bool begin(std::string_view password, bool aes, AuthText text = AuthText::ascii);
-    bool open(std::span<const std::byte> message) // the first one; false: made with another password
+    bool open(std::span<const std::byte> message) // opens the first message; false: it was made with another password
     {
         return decryptBoth(passwordKey, message, sessionKey, theirChallenge);
     }
@@ -87,7 +88,7 @@ public:
     {
         return encryptBoth(sessionKey, theirChallenge, ourChallenge, message);
     }
-    bool isGood(std::span<const std::byte> message, const SecretKey& ourChallenge) const; // the last one
+    bool isGood(std::span<const std::byte> message, const SecretKey& ourChallenge) const; // checks the last message
 
     SecretKey sessionKey;
 
@@ -124,8 +125,8 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
-// Receives the last message. A peer that breaks off here has had an answer to test passwords by, so its callers count
-// that as a wrong password.
+// Receives the last message. A peer that breaks off here has had an answer to test passwords by, so that counts as a
+// wrong password.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);
@@ -196,7 +197,7 @@ struct Party {
     const bool takesPart;
     int& result;
     Proof proof{};
-    bool isSent = false, isOthers = false; // its password: whether there is one, and whether it is the other party's
+    bool isSent = false, isOthers = false; // a password was sent; it is that of the other party
     std::optional<SmTurn> turn{};
 };
 } // namespace
@@ -241,8 +242,8 @@ static void endTurns(const SESSDESC& sess, const Party& proven, const Party& oth
         smNoteRight(sess, other.kind, other.claim.name, other.turn);
 }
 
-// Opens the first messages of the parties. A party with a wrong password gets random keys: its answer looks like the
-// other one's, but cannot be read.
+// Opens the first messages of the parties. A party with a wrong password gets random keys: the answer to it looks like
+// any other, but cannot be read.
 static int openAll(std::span<Party> parties, const Verb& first)
 {
     int opened = 0;
@@ -284,7 +285,7 @@ int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, Sig
         {AdmParty::admin, user, vb::SignOnAuthEx::userAuth, hasUser, results.user},
         {AdmParty::node, node, vb::SignOnAuthEx::nodeAuth, !hasUser || user.name == node.name, results.node}};
     SecretKey challenge;
-    bool isTooOld = true; // for all that take part
+    bool isTooOld = true; // every party needs AES, which the client lacks
     if (!smRandomKey(aes, challenge)) return noKeys(sess);
     for (Party& party : parties) {
         if (!party.takesPart) continue;

@@ -1,5 +1,5 @@
-// Proving who one is: each side shows that it knows a password, which itself never travels. The peer chooses the
-// session's key on the way.
+// The exchanges by which peers prove who they are: each side shows that it knows a password, which is never sent. In
+// the same exchange the peer chooses the session's key.
 #pragma once
 
 #include <string_view>

@@ -11,14 +11,14 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 using Times = std::map<SmTurn, std::uint64_t>;
 static pkMutex mutex{"guesses of passwords"};
 static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address
-static Times debts GUARDED_BY(mutex);   // times at which the debts are paid
+static Times debts GUARDED_BY(mutex);   // times until which names are charged for their tries
 
 static constexpr std::string_view thisMachine = "local";
 
 // The address counts by its digits, since a peer chooses its own host name.
 static SmTurn turnOf(const SESSDESC& sess, AdmParty party, std::string_view name, bool isToken = false)
 {
-    constexpr std::size_t longest = 80; // no right name is longer
+    constexpr std::size_t longest = 80; // no valid name is longer
     const smConnection& connection = *sess.connection;
     return {connection.isRemote() ? connection.peerDigits() : std::string(thisMachine), party,
             std::string(name.substr(0, longest)), isToken};
@@ -78,7 +78,7 @@ std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_vi
 {
     if (sess.isOutbound) return SmTurn(); // this server has called the peer
     const SessState before = sess.state;
-    sess.state = SessState::recvWait; // when there are too many strangers, this session can be ended
+    sess.state = SessState::recvWait; // so this session can be ended when too many peers have not signed on
     const std::optional<SmTurn> turn = awaitTurn(sess, turnOf(sess, party, name, isToken));
     sess.state = before;
     return turn;

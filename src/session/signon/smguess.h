@@ -1,7 +1,7 @@
-// Guesses of passwords are slowed down. A try costs its name a second at an address from which that name has signed on,
-// and four seconds at all other addresses together; the right password gets them back. A name that would owe more than
-// 20 seconds waits, and its session ends after a minute. So a thousand addresses guess no faster than one, and sign-ons
-// from the usual address do not wait for them.
+// Guesses of passwords are slowed down. Each try charges its name one second at an address from which that name has
+// signed on, and four seconds at all other addresses together; the right password cancels the charge. A session whose
+// name is charged with more than 20 seconds waits, and ends after a minute. So a thousand addresses guess no faster
+// than one, and do not delay sign-ons from the usual address.
 #pragma once
 
 #include <optional>
@@ -13,15 +13,15 @@
 
 // A try of a password, and the name and addresses that it is charged to.
 struct SmTurn {
-    std::string address; // empty: all from which the name has not signed on
+    std::string address; // empty: all addresses from which the name has not signed on
     AdmParty party;
     std::string name;
     bool isToken = false; // a sign-on token is tried, not the password
     auto operator<=>(const SmTurn&) const = default;
 };
 // Waits until the name may try a password or token, whether that will be right or not. None: the session has ended, or
-// has waited too long. Tokens have turns of their own: foreign web pages can make a browser send wrong ones, which must
-// not delay sign-ons.
+// has waited too long. Tokens are charged separately: foreign web pages can make a browser send wrong tokens, which
+// must not delay sign-ons.
 [[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name,
                                                 bool isToken = false);
 // The password or the token was right: the turn costs nothing, and the session's address is known from now on.

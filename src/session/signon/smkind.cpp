@@ -114,7 +114,7 @@ bool smRunConversation(SESSDESC& sess, const Verb& first)
 {
     const Conversation* const conversation = findConversation(first ? std::uint32_t{first.code()} : httpRequest);
     if (!conversation || !conversation->routine) return false;
-    if (first && conversation->firstVerb == httpRequest) return false; // no verb at all has this code
+    if (first && conversation->firstVerb == httpRequest) return false; // httpRequest is not the code of a verb
     if (smRefusesSessions())
         smTell(SESS_REFUSED_STANDALONE);
     else

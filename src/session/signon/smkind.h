@@ -1,5 +1,5 @@
-// Kinds of sessions, and who runs them. The session manager signs a peer on as its kind demands and then calls the
-// kind's routine.
+// Kinds of sessions, and the routines that run them. The session manager signs a peer on as its kind demands and then
+// calls the kind's routine.
 #pragma once
 
 #include <array>
@@ -13,7 +13,7 @@ enum class KeyState : std::uint8_t { // of the verification key that two servers
     isNew = 2, // the other server sends a new key
 };
 
-inline constexpr std::uint8_t tolvLevel = 5; // of the protocol, before all that newer clients speak; fixed: sent
+inline constexpr std::uint8_t tolvLevel = 5; // the protocol's former level, of very old clients; fixed: sent
 
 class BfAgent;
 struct SignOn { // what the sign-on has found out, for the session's routine
@@ -22,7 +22,7 @@ struct SignOn { // what the sign-on has found out, for the session's routine
     SignOnNote note;
     NodeOpen node; // the node that the session works for; its password is in `password`
     KeyState keyState = KeyState::verified;
-    bool mayOnlyRead = false;         // its administrator has no more than the right to see and restore the node's data
+    bool mayOnlyRead = false;         // the administrator may only see and restore the node's data
     std::string password;             // the peer's password, until the proof is over
     bool isInUse = false;             // the node or server is marked as in use, after its proof
     std::shared_ptr<BfAgent> agent{}; // the storage agent that accesses volumes for its client; null: the server does
@@ -38,7 +38,7 @@ struct SignOn { // what the sign-on has found out, for the session's routine
 // sent there. Returns when the session is over, or after a message when the client is refused.
 struct RelayedClient {
     std::string administrator{}; // who signed on in place of the node; empty: the node itself
-    std::uint32_t sessNum = 0;   // at the agent
+    std::uint32_t sessNum = 0;   // the number of the client's session at the agent
     std::size_t keySize = 0;
 };
 void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn);
@@ -68,8 +68,8 @@ struct ScheduledSessions {
 };
 extern ScheduledSessions smScheduledSessions;
 
-// Conversations that begin with another verb than the usual ones, and need no sign-on. Requests of web browsers have no
-// verbs at all.
+// Conversations that need no sign-on. Their first verb tells them apart; httpRequest stands for a request of a web
+// browser, which has no verb.
 inline constexpr std::uint32_t httpRequest = 0;
 using ConversationRoutine = void (*)(SESSDESC& sess, const Verb& first);
 void smRegisterConversation(std::uint32_t firstVerb, ConversationRoutine routine);

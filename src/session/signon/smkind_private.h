@@ -6,21 +6,21 @@
 enum KindTrait : unsigned {
     saysMore = 1,     // a SignOnEnhanced follows the SignOn, whatever the peer can do
     comparesKeys = 2, // both servers show the verification key that they have agreed on
-    usesAnyPort = 4,  // also the clients' one, where administrators have their own
+    usesAnyPort = 4,  // may sign on at any port, also when administrators have their own
     isEssential = 8,  // is served even when other sessions are not
 };
 
 struct SessionKindRow {
     SessionKind kind;
     ClientType clientType;  // none: node or server, as the peer says
-    SessionRoutine signOn;  // checks who it is, and has the session run
+    SessionRoutine signOn;  // signs the peer on, and runs the session
     unsigned traits;        // KindTrait
     Message<> purpose = {}; // of a session with another server, for messages
     bool has(KindTrait trait) const { return traits & trait; }
 };
 const SessionKindRow* smFindKind(SessionKind kind); // null: no peer can sign on with it
 
-// Gives back what a sign-on has opened, however it ends.
+// Calls a routine at the end of a scope, which gives back what a sign-on has opened.
 template <typename Routine> class AtEnd
 {
 public:
@@ -42,8 +42,8 @@ void smNoteSignedOn(SESSDESC& sess); // notes that the peer has signed on, for k
 [[nodiscard]] bool smFindPlace(const SESSDESC& sess);
 [[nodiscard]] bool smTakePlace(SESSDESC& sess); // false: the session ends; its client tries again
 
-// Runs a conversation that needs no sign-on. Without a verb it is a web browser's. False: no routine is registered for
-// it.
+// Runs a conversation that needs no sign-on, by its first verb; without a verb the peer is a web browser. False: no
+// routine is registered for that verb.
 bool smRunConversation(SESSDESC& sess, const Verb& first);
 void smRefuseBrowser(SESSDESC& sess, const Verb& none);
 void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former level

@@ -97,8 +97,7 @@ static SignOnCode goodAnswer(const SESSDESC& sess, const NodeOpen& node)
     return node.lastSessionCancelled && sess.funcMap.has(canEnhancedSignOn) ? signOnAfterCancel : signOnAccepted;
 }
 
-// Whether this server has called the node. If it has called another node, that counts only when this one may act for
-// it.
+// Whether this server has begun the session by a call to the node, or to another node for which the node may act.
 static bool isCalled(const SESSDESC& sess, std::uint32_t node)
 {
     bool mayAct = false;
@@ -305,7 +304,7 @@ bool ClientSignOn::answer()
     if (smSendSignOnResp(sess, code, &signOn.node, told) != 0 || expired) return false;
     if (told.result == signOnAccepted) return true;
     if (!isOwnUser() || (told.result != signOnUnknown && told.result != signOnNotAuthorized)) return false;
-    hasUser = false; // just the node
+    hasUser = false; // only the node signs on
     userAnswer = {};
     const Locked locked(sess.mutex);
     sess.userId.clear();
@@ -463,7 +462,7 @@ void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& cli
     if (client.keySize == aesKeySize)
         admNoteAes(isNode ? AdmParty::node : AdmParty::admin, isNode ? name : client.administrator);
     smForget(sess.password);
-    sess.password.swap(signOn.password); // with it the client wraps its keys
+    sess.password.swap(signOn.password); // the client wraps its keys with this password
     sess.crcMode = CrcMode::off;         // the client's checksums end at the agent
     smTell(SESS_PROXY_BY_AGENT, static_cast<int>(sess.sessNum), sess.agentName, name);
     smRunSession(sess, signOn);

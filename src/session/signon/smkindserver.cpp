@@ -65,7 +65,7 @@ static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
     case KeyState::differs:
         break;
     }
-    smTellRefusal(sess, SESS_REFU_OTHER_KEY); // the other side has seen it, too, and leaves
+    smTellRefusal(sess, SESS_REFU_OTHER_KEY); // the other server has compared the keys, too, and ends the session
     return false;
 }
 
@@ -140,7 +140,7 @@ static bool hasPassword(SESSDESC& sess)
     return false;
 }
 
-// The Unicode form of what event servers get can be switched off.
+// Refuses an event server that wants events in Unicode when the options have switched Unicode off.
 static bool takesUnicode(SESSDESC& sess)
 {
     if (sess.kind != SessionKind::eventServer || !sess.funcMap.has(wantsUnicode)) return true;
@@ -195,7 +195,7 @@ void DoDbServer(SESSDESC& sess, SignOn& signOn)
 // ---- Registration --------------------------------------------------------------------------------------------------
 
 // A server that is not defined here yet can only prove that it knows this server's password. The proof needs AES: with
-// DES, any stranger could find the password from the answer.
+// DES, any peer could find the password from the answer.
 void smServerRegistration(SESSDESC& sess, SignOn&)
 {
     sess.authRequired = true;
@@ -203,7 +203,7 @@ void smServerRegistration(SESSDESC& sess, SignOn&)
     if (!admIsCrossDefineOn()) return smRefuse(sess, {SESS_REFU_NO_CROSSDEF, signOnNotNow});
     if (!hasPassword(sess) || smSendSignOnResp(sess, signOnAccepted) != 0) return;
     std::string password = admGetServerPassword();
-    // Guesses count for this server's name, since a stranger can state a new name each time.
+    // Guesses are charged to this server's name, since a peer can state a new name each time.
     const int rc = SmAuthenticate(sess, admGetServerName(), ClientType::server, password);
     smForget(password);
     if (rc == authFailed) return;

@@ -1,10 +1,10 @@
-// The page that web browsers get as long as there is nothing here for them.
+// The page that web browsers get while the server has no web interface.
 #include "messages/session.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "session/signon/smkind_private.h"
 
-// The end of a request is where the browser waits for an answer: a piece that does not fill the buffer.
+// Reads a browser's request. It ends with a piece that does not fill the buffer.
 static bool readRequest(SESSDESC& sess)
 {
     constexpr std::size_t pieceSize = 32768, longestRequest = 524288;

@@ -44,7 +44,7 @@ const OpenModeRow& smOpenMode(OpenMode mode)
 
 // ---- Refusals ------------------------------------------------------------------------------------------------------
 
-// Why the other server answered no, by the number in its answer, and a few reasons of this side.
+// Reasons why a sign-on has failed: the numbers in the other server's answer, and a few of this server's own.
 enum : int { reasonAuthentication = 199, reasonVerification = 200, reasonCommunication = 201 };
 
 struct ReasonRow {
@@ -76,7 +76,7 @@ static constexpr ReasonRow adminReasons[] = {
     {reasonAuthentication, RESP_ADMIN_PW_WRONG},
 };
 
-// Servers refuse each other as such only where one wants to work as a storage agent.
+// The other server gives this answer only to a server that wants to work as a storage agent.
 static constexpr ReasonRow agentReasons[] = {{signOnNotAllowed, RESP_NOT_AUTH}};
 
 static const ReasonRow* findReason(std::span<const ReasonRow> rows, int reason)
@@ -258,7 +258,7 @@ static FunctionMap functionsTold(const OpenModeRow& mode)
     return map;
 }
 
-// Clients of virtual volumes say so when the target knows about it.
+// The protocol level to state. For virtual volumes it is a level of their own, if the other server knows that.
 static std::uint8_t levelTold(const SmServSess& server, const OpenModeRow& mode)
 {
     constexpr std::uint8_t knowsVirtualVolumes = 106;

@@ -1,5 +1,6 @@
-// A new password travels under a key made of the old one, so that only its owner can set it. Some old clients use the
-// session's key instead, which the option ALLOWOLDVERIFIER permits. Sessions without a key have no need of passwords.
+// Changes of passwords. A new password is enciphered with a key made of the old one, so that only the owner can set it.
+// Some old clients use the session's key instead, which the option ALLOWOLDVERIFIER permits. Sessions without a key
+// have no need of passwords.
 #include "session/signon/smpw.h"
 
 #include "command/admadmin.h"
@@ -42,7 +43,7 @@ static std::uint8_t store(SESSDESC& sess, tmTxnDesc* txn, std::string_view passw
     }
 }
 
-// With no key the verifier is the password itself.
+// Sets the new password from the verifier. Without a key the verifier is the password itself.
 static std::uint8_t PwSetNewVerifier(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, const SecretKey& key)
 {
     const std::span<std::byte> verifier = verb[vb::VerUpd::newVerifier];

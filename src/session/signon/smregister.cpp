@@ -64,7 +64,7 @@ static bool hasPresentPassword(const std::vector<admToken>& words)
     bool isProven = false;
     for (const admToken& word : words) {
         if (!word.isKeyword || !admFits(word.text, "SERVERPASSWORD", 7)) continue;
-        const AdmSecret given{strUpper(word.value)}; // the last one counts
+        const AdmSecret given{strUpper(word.value)}; // the last password in the command counts
         isProven = !given.text.empty() && given.text == known.password;
     }
     smForget(known.password);

@@ -1,5 +1,5 @@
-// The transaction ends before the peer gets the answer to its vote. If no transaction could begin, the exchange still
-// goes on, and that answer tells the peer that nothing was changed.
+// Serves a peer's request in a transaction, which ends before the peer gets the answer to its vote. If no transaction
+// could begin, the exchange still goes on, and that answer tells the peer that nothing was changed.
 #include "session/signon/smrequest.h"
 
 #include "db/tm.h"

@@ -10,7 +10,7 @@ class tmTxnDesc;
 
 enum RequestRc : int {
     requestDone = 0,
-    requestNotDone = 1, // the request was refused, and the peer was told; or the peer has signed off without one
+    requestNotDone = 1, // the peer has been told of the refusal, or has signed off without a request
     requestProtocol = 2,
     requestLost = 8, // the connection was lost during the request; nothing has changed
 };

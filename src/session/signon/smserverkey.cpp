@@ -102,7 +102,8 @@ int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
     return servFailed;
 }
 
-// Without its database this server has no key, and reads its data without one.
+// Makes sure that both servers hold the same verification key. While this server's database is closed, it has no key
+// for its data on the other server, and can only read that data.
 int smAgreeOnKey(SmServSess& server, KeyVerdict verdict)
 {
     const bool hasKey = !isForNode(server) || !admGetDefaultServerKey().empty();

@@ -43,7 +43,7 @@ void smForget(std::string& secret); // wipes and empties it
 // ---- Refusals ------------------------------------------------------------------------------------------------------
 
 struct Refusal {
-    Message<Int, Text, Text> message; // for people: session, name, platform
+    Message<Int, Text, Text> message; // for the log; inserts: session, name, platform
     SignOnCode code;                  // for the peer
 };
 const Refusal& smRefusalFor(AdmAnswer answer); // for the answer of the look-up of a node or administrator
@@ -55,7 +55,7 @@ void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // o
 // Results are 0, or -1: the session is over.
 
 [[nodiscard]] int smSendIdentifyResp(SESSDESC& sess);
-[[nodiscard]] int SendQueryConfigResp(SESSDESC& sess); // how this server is called and reached
+[[nodiscard]] int SendQueryConfigResp(SESSDESC& sess); // this server's name and addresses
 
 // Receives what newer peers say of themselves after the SignOn. `note` gets what the node's row will keep.
 [[nodiscard]] int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note = nullptr);
@@ -68,7 +68,7 @@ struct UserAnswer { // about the administrator who signs on as a node
                                    const UserAnswer& user = {});
 
 enum class ProxyOp : std::uint8_t { begin = 1, end = 2 }; // fixed: sent
-struct ProxyAnswer { // to a session that wants to work for another node, or no longer
+struct ProxyAnswer { // to a session that begins or ends its work in the name of another node
     ProxyOp op = ProxyOp::begin;
     std::uint16_t result = 0; // fixed: see verbs.tsv
     std::string_view node{};

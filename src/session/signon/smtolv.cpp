@@ -1,5 +1,6 @@
-// Clients of the former protocol level begin with a SignOn1 and name everything in EBCDIC. Once they have signed on,
-// they work like all others, with verbs of their own. A node that a newer client has used is closed to them.
+// The sign-on of clients of the former protocol level. They begin with a SignOn1, and send all names in EBCDIC. Once
+// they have signed on, they work like all others, with verbs of their own. A node that a newer client has used is
+// closed to them.
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/convert.h"
@@ -14,7 +15,7 @@
 
 namespace
 {
-enum TolvCode : std::uint8_t { // fixed: sent; what is wrong with the node itself has the codes of all clients
+enum TolvCode : std::uint8_t { // fixed: sent; refusals because of the node have the codes of SignOnCode
     tolvNoRoom = 51,
     tolvExpired = 52,
     tolvDisabled = 56,

@@ -14,9 +14,9 @@
 #include "session/signon/smguess.h"
 #include "session/smunauthenticated.h"
 
-static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are seconds from here
+static constexpr Date firstDate{100, 1, 1, 0, 0, 0}; // times are counted in seconds from this date
 static constexpr std::size_t timeSize = 4, sizeBesideName = 7;
-static constexpr std::size_t longestTold = 64; // of a name, which can be anything
+static constexpr std::size_t longestTold = 64; // characters of a wrong token's name in the log
 
 std::string secMakeToken(std::string_view name, Date date, std::string_view password, const std::string& server)
 {

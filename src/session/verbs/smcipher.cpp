@@ -7,7 +7,7 @@
 #include "kernel/des.h"
 #include "kernel/strings.h"
 
-static constexpr std::byte verifierMark{0x5A}; // what makes another key of a password's; fixed: the peers do the same
+static constexpr std::byte verifierMark{0x5A}; // makes another key of a password's key; fixed: peers do the same
 
 bool smPasswordKey(std::string_view password, bool aes, SecretKey& key)
 {

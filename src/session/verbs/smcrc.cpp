@@ -1,6 +1,6 @@
-// Checksums of verbs. Each travels in a verb of its own, in front of the one that it belongs to. Sessions of clients
-// that store something remember that something was damaged, until their transaction ends; any other session ends at
-// once.
+// Checksums of verbs. Each travels in a verb of its own, in front of the one that it belongs to. After a damaged verb,
+// the session of a client that can store objects goes on, but its transaction cannot be committed; any other session
+// ends at once.
 #include <utility>
 
 #include "messages/session.h"
@@ -69,7 +69,7 @@ static bool mayComeBetween(std::uint32_t code)
            code == VB_Identify || code == VB_PSQryEnhanced || code == VB_QueryConfig;
 }
 
-// A checksum belongs to the verb that it names.
+// Whether the announced checksum belongs to this verb: a checksum names its verb's code.
 bool smCheckAnnounced(SESSDESC& sess, smTransport& transport, const VerbHeader& header)
 {
     if (!transport.announced || transport.announced->code == header.code) return true;

@@ -14,6 +14,6 @@ inline constexpr std::uint32_t wrappedKeyMark =
     0x4B455931;                          // the first four bytes of each such key; fixed: sent, stored
 inline constexpr int cryptKeyFailed = 2; // also for a key without its mark
 
-// 0, or cryptKeyFailed. In a session without encryption the key stays as it is.
+// Wraps or unwraps a key. 0, or cryptKeyFailed. In a session without encryption the key stays as it is.
 [[nodiscard]] int SmCryptKey(const SESSDESC& sess, KeyWrap operation, std::span<const std::byte> key,
                              std::vector<std::byte>& result);

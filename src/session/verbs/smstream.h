@@ -1,4 +1,4 @@
-// Streams between servers that are no verbs and have a form of their own. Both sides know when one runs.
+// Streams of bytes that servers send each other outside of verbs. Both servers know when such a stream begins and ends.
 #pragma once
 
 #include <cstddef>
@@ -6,7 +6,7 @@
 
 struct SESSDESC;
 
-// The bytes go as they are: callers encipher the secrets in them. 0, or -1: the session has ended. What was sent has
-// left at the latest with SmFlushVerb, or with the next receive.
+// Sends the bytes as they are: callers encipher the secrets in them. 0, or -1: the session has ended. The bytes can be
+// held back until the next SmFlushVerb or receive.
 [[nodiscard]] int SmSendStream(SESSDESC& sess, std::span<const std::byte> bytes);
-[[nodiscard]] int SmRecvStream(SESSDESC& sess, std::span<std::byte> bytes); // all of it
+[[nodiscard]] int SmRecvStream(SESSDESC& sess, std::span<std::byte> bytes); // fills all of `bytes`

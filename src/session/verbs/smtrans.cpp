@@ -1,5 +1,5 @@
-// The one way by which verbs leave and enter. When a routine here fails, the session already has its reason to end, and
-// the caller only has to return. What is received goes from the connection straight to where it is wanted.
+// Sends and receives all verbs. When a routine here fails, the session already has its reason to end, and the caller
+// only has to return. Received bytes go from the connection straight to the caller's buffer.
 #include "session/verbs/smtrans_private.h"
 
 #include <utility>
@@ -43,7 +43,7 @@ static void noteSevered(SESSDESC& sess)
     sess.termReason.compare_exchange_strong(none, TermReason::severed);
 }
 
-// Lets the session's thread wait for its peer, which others can see meanwhile.
+// Lets the session's thread wait for its peer. Other threads see the wait in the session's state.
 template <typename Call> static bool transfer(SESSDESC& sess, SessState state, const Call& call)
 {
     if (smHasEnded(sess)) return false;

@@ -10,57 +10,57 @@
 
 struct smTransport {
     std::vector<std::byte> received, pushed; // one verb each, and unused room
-    bool hasPushed = false;                  // the next receive gets that one again
+    bool hasPushed = false;                  // the next receive gets the pushed verb
     std::vector<std::byte> cipherText;
-    std::array<std::byte, longVerbHeader> header{}; // the last one that came
+    std::array<std::byte, longVerbHeader> header{}; // of the last verb that has come
 
     // Checksums.
     struct Announced {
         std::uint32_t code = 0, crc = 0;
     };
     std::optional<Announced> announced; // the checksum of a verb that has not been checked yet
-    bool isCrcWrong = false;            // of data that came; until smTakeCrcFailure
+    bool isCrcWrong = false;            // received data was damaged; reset by smTakeCrcFailure
 
     // The object that is received.
     bool isInObject = false;
     std::vector<std::byte> storedHeader;
-    std::size_t storedHeaderTaken = 0; // by the storage
-    std::size_t dataLeft = 0;          // of the data verb that is being read
+    std::size_t storedHeaderTaken = 0; // bytes of the header that the storage has read
+    std::size_t dataLeft = 0;          // bytes of the present data verb that are still to be received
     std::uint32_t dataCrc = 0;
 
     // The object that is sent.
     ObjectSend object;
     std::uint64_t storedSize = 0;
-    bool isAtStart = false;             // what stands in front of the data has not passed yet
-    std::vector<std::byte> objectStart; // what came of that, in several pieces
+    bool isAtStart = false;             // the stored header has not been handled yet
+    std::vector<std::byte> objectStart; // the bytes of an incomplete stored header
     SmRestore restore;
 
-    std::uint64_t idleWaitNs = 0, commWaitNs = 0; // not yet a whole millisecond
+    std::uint64_t idleWaitNs = 0, commWaitNs = 0; // less than a millisecond, not in the session's totals yet
 };
 smTransport& smTransportOf(SESSDESC& sess);
 
-// Results are false when the session has ended; its termReason tells why.
+// These routines answer false when the session has ended, with the reason in its termReason.
 
 [[nodiscard]] bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data);
-[[nodiscard]] bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces); // at once
+[[nodiscard]] bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces); // in one call
 [[nodiscard]] bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data);
 
-// Sends one verb, whose header and body lie where they are, with its checksum when the session has them.
+// Sends a verb from its header and body without a copy, with a checksum if the session uses checksums.
 [[nodiscard]] bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const std::byte> body);
 
-// Receives the header of the next verb, which stands in transport.header, too; checksums before it are taken in.
+// Receives the next verb's header, also into transport.header, and before it the verb's checksum if there is one.
 [[nodiscard]] bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header);
-// Receives that verb as a whole: checked, deciphered, at the beginning of the buffer.
+// Receives the rest of that verb. The buffer then begins with the whole verb, checked and deciphered.
 [[nodiscard]] bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& header,
                                  std::vector<std::byte>& buffer);
 [[nodiscard]] bool smAnswerConfirm(SESSDESC& sess, smTransport& transport, const VerbHeader& header,
-                                   std::uint8_t status); // the peer's question, whose header has come
+                                   std::uint8_t status); // answers a VB_Confirm whose header has been received
 void smRefuseLength(SESSDESC& sess);
 
 // ---- Checksums -----------------------------------------------------------------------------------------------------
 
 bool smSendsCrc(const SESSDESC& sess, std::uint32_t code);
-VerbBuilder smCrcVerb(const SESSDESC& sess, std::uint32_t code, std::uint32_t crc); // to stand in front of that verb
+VerbBuilder smCrcVerb(const SESSDESC& sess, std::uint32_t code, std::uint32_t crc); // to be sent before the verb `code`
 [[nodiscard]] bool smReceiveCrc(SESSDESC& sess, smTransport& transport, const VerbHeader& header);
 [[nodiscard]] bool smCheckAnnounced(SESSDESC& sess, smTransport& transport, const VerbHeader& header);
 [[nodiscard]] bool smCheckCrc(SESSDESC& sess, smTransport& transport, std::uint32_t crc);
@@ -73,7 +73,7 @@ bool smIsEnciphered(const SESSDESC& sess, std::uint32_t code);
 // ---- Stored headers ------------------------------------------------------------------------------------------------
 
 bool smIsShredded(std::span<const std::byte> start);
-// The header of a stored object. Headers have short forms of four bytes.
+// What the first four bytes of a stored object tell of its header.
 struct StoredHeader {
     std::uint8_t code = 0;
     std::size_t size = 0;

@@ -49,7 +49,7 @@ bool smIsNormInsertVerb(std::uint32_t code)
 
 // ---- Values that differ --------------------------------------------------------------------------------------------
 
-// Files and directories have changed places; the others moved by a little.
+// Files and directories have exchanged their numbers in verbs, and most other types have different numbers, too.
 std::uint8_t smObjTypeToWire(std::uint8_t type)
 {
     if (type >= 11 && type <= 23) return type + 2;
@@ -147,7 +147,8 @@ VerbHeader verbReadHeader(const std::byte* header)
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// Archived objects of the first version have nothing between the fields that all versions have and the texts.
+// Where the variable area of a verb begins. In ArchInsNorm of the first version it begins earlier, since that has fewer
+// fields.
 static std::size_t areaBegin(const VerbInfo& info, std::span<const std::byte> verb)
 {
     static constexpr std::size_t firstVersionSize = 70;

@@ -1,5 +1,5 @@
-// The check of verbs that arrive, before anybody serves them. The catalogue says what each may hold; a few verbs have
-// rules of their own. Every bad field is reported, in the order of the catalogue.
+// Checks each received verb before it is served. The catalogue says what each may hold; a few verbs have rules of their
+// own. Every bad field is reported, in the order of the catalogue.
 #include "messages/session.h"
 #include "session/session.h"
 #include "session/smunauthenticated.h"

@@ -11,7 +11,7 @@
 #include "session/verbs/verbinfo.h"
 #include "session/verbs/verbs.h"
 
-static constexpr std::size_t mostShown = 512; // bytes of one field, and of a verb as it stands
+static constexpr std::size_t mostShown = 512; // bytes of a field, or of an undecoded verb
 
 // ---- Contents of verbs ---------------------------------------------------------------------------------------------
 
@@ -91,7 +91,7 @@ static bool isClientData(std::uint32_t code)
 
 // ---- The drawing ---------------------------------------------------------------------------------------------------
 
-static std::string nameOf(int number, std::string_view names) // the first is 1
+static std::string nameOf(int number, std::string_view names) // the word with this number in `names`, from 1
 {
     for (std::string_view name = strNextWord(names); !name.empty(); name = strNextWord(names))
         if (--number == 0) return std::string(name);

@@ -1,5 +1,5 @@
-// Verbs: the records in which everything is said to clients, agents and other servers. What a verb's fields are called
-// and where they stand comes from the catalogue (session/verbs/verbs.h):
+// Verbs: the messages of the protocol between this server and clients, agents and other servers. The names and places
+// of a verb's fields come from the catalogue (session/verbs/verbs.h):
 //
 //     const Verb verb = SmRecvVerb(sess);
 //     if (verb.code() != VB_SignOn) ...
@@ -26,7 +26,7 @@
 enum VerbCode : std::uint32_t; // VB_SignOn and all others
 struct VerbInfo;
 
-// Fields, by where they stand in the verb.
+// The kinds of fields, with their places in the verb.
 template <typename T> struct VerbNumber {
     std::uint16_t offset;
 };
@@ -36,13 +36,13 @@ struct VerbDate {
 struct VerbText {
     std::uint16_t offset;
 };
-struct VerbBlock { // bytes of any kind, of changing length
+struct VerbBlock { // any number of bytes
     std::uint16_t offset;
 };
-struct VerbFixed { // bytes of any kind, always as many
+struct VerbFixed { // a fixed number of bytes
     std::uint16_t offset, size;
 };
-struct VerbRest { // all that follows
+struct VerbRest { // all bytes from this place to the verb's end
     std::uint16_t offset;
 };
 
@@ -50,14 +50,14 @@ inline constexpr std::size_t shortVerbLimit = 32768, longVerbLimit = 1048576; //
 inline constexpr std::size_t shortVerbHeader = 4, longVerbHeader = 12;
 inline constexpr std::byte verbMagic{0xA5};
 
-bool verbIsSignOff(std::uint32_t code); // of either form
+bool verbIsSignOff(std::uint32_t code); // whether this is a sign-off, of the short or the long form
 inline bool verbIsLong(std::uint32_t code) { return code > 255; }
 inline std::size_t verbHeaderSize(std::uint32_t code) { return verbIsLong(code) ? longVerbHeader : shortVerbHeader; }
 void verbWriteHeader(std::byte* verb, std::uint32_t code, std::size_t size);
 
-struct VerbHeader { // of a verb that arrives, as it was sent
+struct VerbHeader { // the header of a received verb, not checked yet
     std::uint32_t code = 0;
-    std::size_t size = 0; // may be any number
+    std::size_t size = 0; // as the peer states it: can be any number
     std::size_t headerSize = 0;
     bool hasMagic = false;
 };
@@ -67,13 +67,13 @@ VerbHeader verbReadHeader(const std::byte* header); // needs 4 bytes, and 12 whe
 class Verb
 {
 public:
-    Verb() = default;                        // none
-    explicit Verb(std::span<std::byte> all); // as long as its header says
+    Verb() = default;                        // no verb
+    explicit Verb(std::span<std::byte> all); // `all` can be longer than the verb
 
     explicit operator bool() const { return !itsBytes.empty(); }
     VerbCode code() const { return itsCode; }
     std::span<std::byte> bytes() const { return itsBytes; }
-    const char* name() const; // "(Unknown)" when there is none
+    const char* name() const; // "(Unknown)" when the catalogue has none
 
     template <typename T> T operator[](VerbNumber<T> field) const
     {
@@ -93,7 +93,7 @@ public:
         return field.offset < itsBytes.size() ? itsBytes.subspan(field.offset) : std::span<std::byte>();
     }
 
-    // Some verbs tell themselves where their variable area begins.
+    // For verbs that state where their variable area begins.
     void setAreaOffset(std::size_t offset) { areaOffset = offset; }
 
 private:
@@ -111,7 +111,7 @@ private:
 void verbWipe(std::span<std::byte> secret); // with bytes of 0xA5
 
 // A verb to be sent. Fields that are not set are zero. A verb that would grow too long refuses to be sent; callers cut
-// what may be longer than its field.
+// texts that can be longer than their fields.
 class VerbBuilder
 {
 public:
@@ -132,7 +132,7 @@ public:
         return append(field.offset, value.data(), value.size());
     }
     VerbBuilder& set(VerbFixed field, std::span<const std::byte> value);
-    VerbBuilder& set(VerbRest field, std::span<const std::byte> value); // the last one to be set
+    VerbBuilder& set(VerbRest field, std::span<const std::byte> value); // must be set last
 
     VerbCode code() const { return itsCode; }
     std::span<std::byte> finish(); // the whole verb with its header; it can be sent again, and changed before that
@@ -151,7 +151,7 @@ private:
 const char* smGetVerbName(std::uint32_t code); // "(Unknown)" when it has none
 bool smIsNormInsertVerb(std::uint32_t code);   // the verbs that are stored in front of an object's data
 
-// Values that differ between the verbs and the inventory.
+// Convert values that are different in verbs and in the inventory.
 std::uint8_t smObjTypeToWire(std::uint8_t type);
 std::uint8_t smObjTypeFromWire(std::uint8_t type);
 std::uint8_t smGroupTypeToWire(std::uint8_t type);

@@ -10,11 +10,11 @@ enum class VerbType : std::uint8_t { u8, u16, u32, u64, date, text, block, fixed
 struct VerbCondition { // the condition under which a field is checked
     enum Kind : std::uint8_t {
         always,
-        capability, // the peer can do `value`
+        capability, // the peer has the function `value`
         mask16,     // the number at the offset has a bit of `value`
         equals32,
         above8,
-        storesImage, // of RemoteOpInit alone
+        storesImage, // for RemoteOpInit only
     };
     Kind kind = always;
     std::uint16_t offset = 0;
@@ -22,14 +22,14 @@ struct VerbCondition { // the condition under which a field is checked
 };
 
 inline constexpr std::uint32_t verbLongName = 0xFFFFFFFF; // 512 when the peer can take so many bytes, else 256
-inline constexpr std::uint32_t verbSegments = 0xFFFFFFFE; // what the segments need that the verb counts
+inline constexpr std::uint32_t verbSegments = 0xFFFFFFFE; // the size of as many segments as the verb states
 
 struct VerbFieldInfo {
     std::uint16_t offset;
     VerbType type;
     const char* name;
-    std::uint32_t longest; // of text and block; 0: as long as the verb allows. Of fixed: the size
-    const char* checkedAs; // null: not checked
+    std::uint32_t longest; // length of a text or block, 0: as long as the verb allows; size of a fixed field
+    const char* checkedAs; // the field's name in reports of the check; null: it is not checked
     VerbCondition when;
     bool isSecret; // only its length may be shown
 };

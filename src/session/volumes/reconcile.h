@@ -14,7 +14,7 @@ struct ReconcileVolume {
     bool isMarked = false;               // marked for deletion
     bool isDamaged = false;              // one of the volume's objects is damaged
     bool isWhole = false;                // false: objects are missing, or do not belong together
-    std::vector<VolumeObject> objects{}; // the first one at the beginning, if it is there
+    std::vector<VolumeObject> objects{}; // begins with the volume's first object, if that exists
 };
 std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects); // in any order
 
@@ -23,10 +23,10 @@ class VolumeReconciliation // its answers are ServRc
 public:
     ~VolumeReconciliation();
     [[nodiscard]] int BeginReconcile(const std::string& server); // servRefused: the servers do not know each other
-    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume);   // deleted when the grace period is over
+    [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume);   // for deletion after the grace period
     [[nodiscard]] int UnmarkReconcileVolume(const ReconcileVolume& volume); // withdraws the mark for deletion
     [[nodiscard]] int RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);
-    void cancel(); // from any thread: what is being waited for fails
+    void cancel(); // may come from any thread; a call that waits then fails
 
     std::vector<ReconcileVolume> volumes;
 

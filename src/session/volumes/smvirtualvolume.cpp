@@ -1,6 +1,6 @@
 // Volumes that another server stores as objects. An object is sent as a whole when it is full or ended, so that it can
-// be sent again when the session was lost on the way. The other server may have it by then: all that it has from this
-// object on is marked for deletion first.
+// be sent again after a session was lost. The other server may have stored it by then, so its objects with this number
+// or a higher one are marked for deletion first.
 #include "session/volumes/virtualvolume.h"
 
 #include <algorithm>
@@ -182,8 +182,8 @@ int VirtualVolume::MarkVolumeForDeletion()
     return session->SetObjectsDeletionMark(std::move(objects), true);
 }
 
-// Takes a session. If one with this server rested until now, but has been lost, this waits for the other server;
-// otherwise it fails at once.
+// Takes a session. Fails at once if the other server cannot be reached, unless an idle session with it was lost: then
+// this waits for the server.
 int VirtualVolume::connect()
 {
     const int rc = smTakeVolumeSession(name.server, user, session, false);
@@ -241,7 +241,8 @@ int VirtualVolume::markLeftoversForDeletion()
     return session->SetObjectsDeletionMark(std::move(leftovers), true);
 }
 
-// The volume's other objects name the first one. Its own id is known only now that it is stored, and is added to it.
+// Writes the id of the volume's first object into that object, since the id is known only after the object is stored.
+// All other objects contain this id from the start.
 int VirtualVolume::RecordFirstObject()
 {
     if (const int rc = SpecificArchiveQuery(1, known->first)) return rc;
@@ -438,7 +439,7 @@ static std::vector<Deletion> deletions GUARDED_BY(mutex);
 static bool isDeleting GUARDED_BY(mutex);
 static pkCondition deleted;
 
-// Deletes the volumes in the list. One that cannot be deleted now waits at its end.
+// Deletes the volumes in the list. A volume that cannot be deleted now goes to the end of the list.
 static int deleteVolumes()
 {
     const Locked lock(mutex);

@@ -1,5 +1,5 @@
-// Sessions for volumes cost several exchanges to begin, and the next volume is mostly needed soon. So they rest for a
-// while, and each serves one volume after the other.
+// Keeps idle sessions for volumes for a while: a new session costs several exchanges, and the next volume is mostly
+// needed soon. Each session serves one volume after the other.
 #include <algorithm>
 #include <map>
 
@@ -29,7 +29,7 @@ struct Used {
 } // namespace
 
 static pkMutex mutex("sessions with virtual volumes");
-static std::vector<Resting>& resting GUARDED_BY(mutex) = *new std::vector<Resting>; // start modes end with some
+static std::vector<Resting>& resting GUARDED_BY(mutex) = *new std::vector<Resting>; // never destroyed
 static std::vector<Used> inUse GUARDED_BY(mutex);
 static std::map<std::string, std::uint64_t> refusedUntilNs GUARDED_BY(mutex); // by server
 
@@ -53,8 +53,8 @@ static std::vector<Session> beginning()
     return found;
 }
 
-// Ends the sessions that work for the ended one, and removes it from those that rest. At the end the
-// ended session signs off, without the mutex.
+// Ends the sessions that work for the ended session. If that was an idle session itself, it is removed from the list,
+// and signs off when the mutex is free.
 static void endSessionsOf(SESSDESC& ended)
 {
     std::vector<Resting> over;
@@ -81,7 +81,8 @@ static void closeExpiredSessions()
     over.clear();
 }
 
-// The other server can take its time when it has to mount a volume, but not for a process that is to end.
+// Ends sessions of cancelled processes when the other server does not answer for COMMTIMEOUT. Other processes wait
+// longer, since that server may have to mount a volume.
 static void abortSilentSessions()
 {
     const std::uint64_t patienceNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * secondNs;
@@ -176,7 +177,7 @@ int smTakeVolumeSession(const std::string& server, const ThreadContext& user, Vo
     bool hasRested = false;
     while ((session = takeResting(server, user))) {
         if (isAsDefined(session->server->definition) && session->server->ping() == servOk) return servOk;
-        hasRested = true; // the resting session has ended meanwhile
+        hasRested = true; // the idle session has ended meanwhile
     }
     if (smIsVolumeWorkUnwanted(user) || (!waits && !hasRested && isRefused(server))) return servUnreachable;
     const int rc = openNew(server, user, session);

@@ -1,4 +1,5 @@
-// Numbers in the information of objects have their highest byte first; the other server reads them, too.
+// Requests about volumes on another server. Numbers in the information of objects have their highest byte first, as the
+// other server reads them, too.
 #include <algorithm>
 #include <functional>
 
@@ -13,7 +14,7 @@
 #include "session/verbs/verbs.h"
 #include "session/volumes/volumesession.h"
 
-static constexpr std::uint8_t noFilespace = 20; // it was deleted there
+static constexpr std::uint8_t noFilespace = 20; // the filespace was deleted there
 
 // ---- The information in an archive ---------------------------------------------------------------------------------
 
@@ -226,7 +227,7 @@ int VolumeSession::checkNode()
     return ask(question, [](const Verb&) {});
 }
 
-// Fields that can contain each other: a length that counts itself, a code, a value.
+// Calls `take` for each field: a length that counts itself, a code, and a value, which can consist of further fields.
 static void forEachField(std::string_view fields,
                          const std::function<void(std::uint16_t code, std::string_view value)>& take)
 {
@@ -296,7 +297,7 @@ int VolumeSession::findFilespace(const std::string& pattern, std::string& info)
     VerbBuilder question(VB_FSQry);
     question.set(vb::FSQry::node, server->toTarget(server->request.connectAs))
         .set(vb::FSQry::name, server->toTarget(pattern));
-    const int rc = ask(question, [&](const Verb& answer) { // the longer form has these in the same places
+    const int rc = ask(question, [&](const Verb& answer) { // both forms of the answer have these fields here
         if (server->fromTarget(answer[VerbText{vb::FSQryResp::fsType.offset}]) != imServerFsType) return;
         fs = answer[vb::FSQryResp::fsId];
         filespace = server->fromTarget(answer[VerbText{vb::FSQryResp::name.offset}]);
@@ -328,7 +329,7 @@ int VolumeSession::start()
 
 int VolumeSession::provideFilespace()
 {
-    constexpr std::uint8_t exists = 19, alsoExists = 31; // as older servers say it, and this one
+    constexpr std::uint8_t exists = 19, alsoExists = 31; // older servers answer 19, newer ones 31
     if (fs) return servOk;
     using namespace vb::FSAdd;
     VerbBuilder verb(VB_FSAdd);

@@ -25,12 +25,12 @@ struct VolumeObject;
 struct VirtualVolumeName {
     std::string server{}, prefix{}, name{};
     std::string deviceClass{};
-    std::string use = "BFS"; // what it holds; empty: not known
+    std::string use = "BFS"; // what the volume holds; empty: not known
     std::uint32_t retryMinutes = 10, retrySeconds = 30;
     std::uint32_t restMinutes = 2; // how long an unused session is kept
 };
 
-struct VirtualPlace { // on a volume: in which object, from 1, and where there
+struct VirtualPlace { // a place on a volume: the object's number, from 1, and the offset in that object
     std::uint64_t object = 1, offset = 0;
     friend bool operator==(const VirtualPlace&, const VirtualPlace&) = default;
 };
@@ -38,13 +38,13 @@ struct VirtualPlace { // on a volume: in which object, from 1, and where there
 class VirtualVolume
 {
 public:
-    enum class Mode { create, append, read }; // create: what was there under that name is given up
+    enum class Mode { create, append, read }; // create: deletes an existing volume of that name
     explicit VirtualVolume(VirtualVolumeName name);
     ~VirtualVolume(); // data since the last EndVirtualVolumeObject is lost
     VirtualVolume(const VirtualVolume&) = delete;
     VirtualVolume& operator=(const VirtualVolume&) = delete;
 
-    [[nodiscard]] int open(Mode mode); // after a message; servNotFound: it does not exist
+    [[nodiscard]] int open(Mode mode); // errors come after a message; servNotFound: there is no such volume
     [[nodiscard]] int isNew(bool& is); // in place of open: whether no volume has the name, not even a deleted one
     VirtualPlace place() const { return at; }
     [[nodiscard]] int smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
@@ -52,7 +52,7 @@ public:
     // One read must not ask for more bytes than one write has written.
     [[nodiscard]] int write(std::span<const std::byte> data);
     [[nodiscard]] int EndVirtualVolumeObject();
-    [[nodiscard]] int read(std::span<std::byte> data); // all of it; servNotFound: the volume has ended
+    [[nodiscard]] int read(std::span<std::byte> data); // fills all of `data`; servNotFound: the volume has ended
     bool isUnreachable() const { return !session; } // calls fail since there is no session; the volume is not at fault
 
 private:
@@ -75,7 +75,7 @@ private:
     int readNow(std::span<std::byte> data);
 
     const VirtualVolumeName name;
-    const ThreadContext user = pkGetThreadContext(); // other threads can work for it
+    const ThreadContext user = pkGetThreadContext(); // the volume's user; other threads can work for it
     Mode mode = Mode::read;
     std::unique_ptr<VolumeSession> session; // null: the session is lost
     VirtualPlace at;                        // the place of the next data
@@ -90,8 +90,8 @@ private:
     VirtualPlace coming;              // where the next piece belongs
 };
 
-// Deletes a volume: its data goes when the days of grace are over. The first routine waits for the other server, the
-// second leaves that to a thread.
+// Deletes a volume; its data is kept for the grace period. The first routine waits for the other server, the second
+// leaves that to a thread.
 [[nodiscard]] int DeleteVirtualVolume(const VirtualVolumeName& name);
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
 void smEndVolumeDeletions(); // halt step

@@ -1,4 +1,4 @@
-// Requests to another server that keeps volumes for this one. There a volume is a row of archives in the filespace
+// Requests to another server that keeps volumes for this one. There a volume is a series of archives in the filespace
 // KORB.SERVER of this server's node, each with a stretch of the volume's bytes:
 //
 //     high-level name  PREFIX/VOLUME        low-level name  USE.OBJ.1, USE.OBJ.2, ...
@@ -80,9 +80,9 @@ private:
 };
 using VolumeSessionPointer = std::unique_ptr<VolumeSession>;
 
-inline constexpr int servLost = 7; // the server cannot be reached any more, although a session with it rested
-// Takes an idle session, or begins a new one; without `waits` no new one is tried for some seconds after one has
-// failed. The session ends with the user's session.
+inline constexpr int servLost = 7; // an idle session with the server was lost, and no new one can be begun
+// Takes an idle session, or begins a new one. Without `waits`, this fails at once for some seconds after a session
+// could not be begun. The session ends with the user's session.
 [[nodiscard]] int smTakeVolumeSession(const std::string& server, const ThreadContext& user,
                                       VolumeSessionPointer& session, bool waits = true);
 // Keeps an idle session for so many minutes. A session that is lost, or is in the middle of an exchange, must

@@ -280,8 +280,8 @@ bool Reader::read(std::atomic<PageAddr>& next)
 
 // ---- The whole extract ---------------------------------------------------------------------------------------------
 
-// Whether the newer server needs the table. It needs the order of expiration only for archives whose retention begins
-// with an event that is not known for sure.
+// Whether the newer server needs the table. The order of expiration is only needed if there can be archives that lack
+// the date on which their retention has begun.
 static bool isNeeded(tmTxnDesc* txn, const TbxiParms& parms, const std::string& table)
 {
     if (table != expiringObjects.name) return true;

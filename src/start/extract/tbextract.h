@@ -8,7 +8,7 @@ struct TbxiParms {
     const char* command; // for messages
     int threads = 4;
     bool hasEventRetention = true;                    // archives can wait for an event of their client
-    bool hasArchives = false, hasNasContents = false; // of which the reader is told
+    bool hasArchives = false, hasNasContents = false; // told to the reader of the stream
 };
 enum class TbxiRc {
     whole,

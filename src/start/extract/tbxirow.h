@@ -12,8 +12,8 @@ class TbxiRow;
 struct TbxiRule {
     bool isExtracted = true;
     std::vector<int> columns{};                // only these; none: all
-    int most = 64;                             // of all, since newer servers don't have the others
-    int added = 0;                             // columns that follow them
+    int most = 64;                             // number of columns; newer servers do not have the further ones
+    int added = 0;                             // number of columns that `add` appends
     bool (TbxiRow::*add)() = nullptr;          // false after a message: the row cannot be extracted
     bool (*isWanted)(tbColumns row) = nullptr; // null: all are
 };
@@ -21,12 +21,12 @@ const TbxiRule* tbxiFindRule(std::string_view table); // null: the table is unkn
 
 struct TbxiTable {
     const TbxiRule* rule;
-    tbHandle::Counts counts; // as it is stored
+    tbHandle::Counts counts; // counts of the stored table
 };
 
 inline constexpr std::size_t tbxiLongestRow = 12'800;
 
-class TbxiRow // one after the other, for one thread
+class TbxiRow // encodes rows one after the other, on one thread
 {
 public:
     explicit TbxiRow(bool hasEventRetention);
@@ -35,7 +35,7 @@ public:
     // sent.
     std::optional<TbBytes> encode(const TbxiTable& table, const TbNode& leaf, int index);
 
-    // What the rules add.
+    // The columns that rules append.
     bool addFilespace();
     bool addToArchive();
     bool addToBackup();

@@ -175,7 +175,7 @@ static Rules makeRules()
     rules[archiveObjects.name] = {.added = 3, .add = &TbxiRow::addToArchive};
     rules[backupObjects.name] = {.added = 5, .add = &TbxiRow::addToBackup};
     rules[spaceManagedObjects.name] = {.added = 2, .add = &TbxiRow::addFilespace};
-    rules["AF.Bitfiles"] = {.most = 9}; // not the id that the frames name
+    rules["AF.Bitfiles"] = {.most = 9}; // without the last column, the id in the headers of frames
     rules["DF.Bitfiles"] = {.most = 12};
     rules[filespaceNames.name] = {.isExtracted = false};
     rules[expiringObjects.name] = {.columns = {5, 6}, .isWanted = isOfArchive};

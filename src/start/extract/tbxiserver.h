@@ -10,8 +10,8 @@ public:
     explicit TbxiServer(const char* command);
     ~TbxiServer() override;
     [[nodiscard]] bool open(const std::string& highAddress, const std::string& lowAddress); // false after a message
-    bool write(std::span<const std::byte> verbs) override;                                  // after a message
-    [[nodiscard]] bool close(); // false after a message: it may not have got all
+    bool write(std::span<const std::byte> verbs) override;                                  // false after a message
+    [[nodiscard]] bool close(); // false after a message: the newer server may lack some verbs
 
 private:
     [[nodiscard]] bool confirm();

@@ -6,7 +6,7 @@
 #include "storage/ssaudit.h"
 #include "storage/sstransfer.h"
 
-int dsStart(); // brings all usable volumes online; not 0 after a message
+int dsStart(); // brings all usable volumes online; not 0: failed, with a message
 void dsHalt();
 std::vector<std::string> dsVolumeNames(); // of all defined volumes, also of offline ones
 [[nodiscard]] SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits);
@@ -33,7 +33,8 @@ struct DsBlocks {
 
 class AuditTables;
 struct AuditControl;
-// Checks the volumes in the catalogue and in the table of disk volumes. Missing rows are restored from each other.
+// Checks the volumes in the catalogue and in the table of disk volumes. A row that one of them lacks is restored from
+// the other.
 void dsAuditVolumes(AuditControl& control, AuditTables& tables);
 void dsRestoreRanges(AuditControl& control, AuditTables& tables);
 // Checks a segment of a file. False: some of its blocks are missing.

@@ -1,5 +1,5 @@
-// A disk volume begins with a label page; block n is page n + 1. A bit vector in the database records which blocks are
-// allocated. See docs/volumes.md.
+// Declarations shared by the sources of disk volumes. A disk volume begins with a label page; block n is page n + 1. A
+// bit vector in the database records which blocks are allocated. See docs/volumes.md.
 #pragma once
 
 #include <map>
@@ -54,7 +54,7 @@ extern pkCondition dsReleased;                                                //
 DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: offline
 // A held volume remains online until the pointer is released.
 DsVolumePointer dsHold(std::uint32_t volume);                   // null: offline or going offline
-std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // rotates, so that stores use different volumes
+std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // each call starts with another volume
 void dsStopWriting(const DsVolumePointer& volume);              // makes the volume read-only after a write error
 bool dsIsUsed(std::uint32_t volume);                            // by any transaction
 
@@ -64,8 +64,8 @@ struct DsTransfer { // of any blocks on one volume
     DsVolumePointer volume{};
     BlkOperation operation = BlkOperation::read;
     std::vector<blkDiskElement> pages{};
-    void add(std::span<const std::uint32_t> blocks, std::byte* data); // all in one buffer
-    int run() const;                                                  // 0, or the system's error, which was reported
+    void add(std::span<const std::uint32_t> blocks, std::byte* data); // `data` has all blocks, one after the other
+    int run() const; // 0, or the system's error, which has been reported
 };
 
 inline constexpr std::size_t dsAtOnce = 3; // parallel transfers make disks faster
@@ -117,7 +117,8 @@ struct DsPlace {
 // reported.
 [[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
 
-// A transaction enters a region before it writes there in a shredding pool, and leaves it after its end.
+// In a shredding pool, a transaction enters a region of a volume before it writes there, and leaves the region when the
+// transaction has ended.
 using DsRegion = std::pair<std::uint32_t, std::uint32_t>; // volume id and number
 inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 [[nodiscard]] SsRc dsEnterRegion(const DsRegion& region);

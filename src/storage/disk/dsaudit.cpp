@@ -129,7 +129,7 @@ void VolumeAudit::checkDisk(const DiskVolume& found)
     VolumeName name{row.id};
     PoolVolume volume{row.name};
     bool changed = false;
-    if (tables.find(volumeNames, name) && name.name != row.name) { // unless the name by id is wrong
+    if (tables.find(volumeNames, name) && name.name != row.name) { // the name found by id may be the correct one
         PoolVolume other{name.name};
         if (tables.find(poolVolumes, other) && other.id == row.id) changed = isCorrected(volume.name = name.name);
         if (changed) row.name = name.name;

@@ -1,5 +1,5 @@
-// The audit of block ranges without a segment, or with a wrong place. The missing blocks are those that the volume's
-// map has as allocated and no segment owns.
+// The audit of block ranges: gives ranges without a segment to segments that lack one, and corrects wrong ranges by the
+// blocks that are allocated in the volume's map but belong to no segment.
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
@@ -94,7 +94,7 @@ static bool doOverlap(std::vector<BvRange> ranges)
     return std::adjacent_find(ranges.begin(), ranges.end(), meets) != ranges.end();
 }
 
-// Whether the segment could have these ranges. Its own uses must not be counted at this moment.
+// Whether the segment could have these ranges. `users` must not include the segment itself.
 bool RangeRepair::isRight(const DiskSegment& segment, const Ranges& ranges) const
 {
     std::uint64_t blocks = 0;

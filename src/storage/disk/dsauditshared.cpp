@@ -1,5 +1,5 @@
-// Blocks that belong to several segments. All of these but one have been overwritten. The frames on the volume, which
-// have the file, a number and a checksum, tell which one is intact.
+// The audit of blocks that belong to several segments. All of these segments but one have been overwritten. The frame
+// headers on the volume, with file, number and checksum, tell which one is intact.
 #include "db/audittables.h"
 #include "kernel/crc.h"
 #include "storage/disk/ds_private.h"
@@ -77,7 +77,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     SsFrame found;
     const std::byte* const at = frame.bytes.get();
     const bool isBlock = pvrReadBlock(at, block) && block.bytes == length;
-    const bool isAnywhere = block.volume == 0 && block.number == 0; // older blocks have no place
+    const bool isAnywhere = block.volume == 0 && block.number == 0; // headers of older blocks have no place
     if (!isBlock || !(isAnywhere || (block.volume == volume.id && block.number == first))) return false;
     if (!ssIdentifyFrame(at + ssBlockHeader, found) || found.length > length - ssFrameHeader) return false;
     if (expected.sequence == 0) expected = found;

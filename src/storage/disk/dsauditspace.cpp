@@ -5,7 +5,7 @@
 
 // ---- Segments ------------------------------------------------------------------------------------------------------
 
-// The size of a frame if the format has a block header in front of each; else null.
+// The frame size of a format that has a block header in front of each frame; else null.
 static std::optional<std::uint32_t> framesWithHeader(SsFormat format)
 {
     return format < SsFormat::blocks32K ? std::nullopt : std::optional(ssGetFrameSize(format));

@@ -21,7 +21,7 @@ private:
         SsBuffer buffer{};
         std::vector<std::uint32_t> blocks{};
         std::uint32_t length = 0;   // without block header
-        SsBackground* by = nullptr; // null: it has been read already
+        SsBackground* by = nullptr; // null: the frame has been read
         std::uint64_t transfer = 0;
         int error = 0;
         Sum sum{};
@@ -34,13 +34,13 @@ private:
 
     tmTxnDesc* const txn;
     DsVolumePointer volume;
-    std::vector<BvRange> ranges; // not yet read ranges begin at nextRange
+    std::vector<BvRange> ranges; // those from nextRange on have not been read
     std::size_t nextRange = 0;
     std::uint64_t left = 0;      // bytes of frames whose reading has not begun
     std::uint32_t frameSize = 0; // 0: no block headers
 
-    std::deque<std::unique_ptr<Frame>> ahead; // by place
-    std::unique_ptr<Frame> current;           // its data is with the caller
+    std::deque<std::unique_ptr<Frame>> ahead; // frames read ahead, in the order of their data
+    std::unique_ptr<Frame> current;           // the frame whose data the caller has
     std::size_t wanted = 1;                   // frames to read ahead; doubles while frames are read one after the other
     std::size_t turn = 0;
     SsBackground transfers[dsAtOnce]; // declared last: must end before the buffers are freed
@@ -108,7 +108,7 @@ bool DsInput::readAhead()
             to.sum = error ? Sum{} : sumOf(to.data(header));
             return error;
         };
-        frame->by = wanted == 1 ? nullptr : &transfers[turn++ % dsAtOnce]; // small objects do not pay for a thread
+        frame->by = wanted == 1 ? nullptr : &transfers[turn++ % dsAtOnce]; // small objects are read without a thread
         if (frame->by)
             frame->transfer = frame->by->begin(std::move(get));
         else
@@ -123,7 +123,7 @@ SsRc DsInput::checkHeader(const Frame& frame) const
 {
     PvrBlock header;
     const bool isBlock = pvrReadBlock(frame.buffer.bytes.get(), header) && header.bytes == frame.length;
-    const bool isAnywhere = header.volume == 0 && header.number == 0; // older blocks have no place
+    const bool isAnywhere = header.volume == 0 && header.number == 0; // headers of older blocks have no place
     if (isBlock && (isAnywhere || (header.volume == volume->id && header.number == frame.blocks.front()))) return ssOk;
     outDiagf(HERE, "Block %u of volume %s does not hold what was written there.", frame.blocks.front(),
              volume->name.c_str());

@@ -1,4 +1,4 @@
-// Segments in the database: their blocks, in the order of the data.
+// Segments of disk volumes in the database, and the recreation of a volume's map of free blocks from its segments.
 #include <algorithm>
 
 #include "storage/disk/ds_private.h"
@@ -38,7 +38,7 @@ SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRang
         ranges.push_back({row.start, row.blocks});
     if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
     if (ranges.size() == segment.furtherRanges + std::size_t{1}) return ssOk;
-    DiskSegment again = segment; // the caller may hold no lock: the segment may be gone
+    DiskSegment again = segment; // read again: without a lock, the segment may be gone
     if (const SsRc gone = ssFetch(txn, diskSegments, again, ssSegmentMoved)) return gone;
     outDiagf(HERE, "Segment %u of volume %u has %zu ranges, but should have %u.", segment.start, segment.volume,
              ranges.size() - 1, segment.furtherRanges);
@@ -55,7 +55,7 @@ SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
     if (const SsRc rc = dsMapRc(HERE, bvOpen(txn, dsBitVectorName(segment.volume), map), segment.volume)) return rc;
     for (const BvRange& range : ranges)
         if (const SsRc rc = dsMapRc(HERE, bvDealloc(*map, range), segment.volume)) return rc;
-    if (const SsRc rc = ssRemove(txn, diskSegments, segment)) return rc; // first: readers never find it incomplete
+    if (const SsRc rc = ssRemove(txn, diskSegments, segment)) return rc; // readers must not find an incomplete segment
     for (std::uint32_t number = 0; number + 1 < ranges.size(); number++)
         if (const SsRc rc = ssRemove(txn, diskRanges, {segment.volume, segment.start, number})) return rc;
     return ssOk;

@@ -10,14 +10,14 @@ static constexpr std::size_t mostIdle = 16; // regions that stay recorded withou
 namespace
 {
 struct NotedRegion {
-    std::uint64_t group = 0; // always 0, like the next one; the key, up to the region
+    std::uint64_t group = 0; // always 0, like `segment`; the key ends with `region`
     std::uint32_t segment = 0;
     std::uint32_t volume = 0, region = 0;
     std::uint32_t start = 0, blocks = 0;
 };
 struct Use {
     int writers = 0;
-    bool isNoted = false; // its row is committed
+    bool isNoted = false; // the region's row is committed
 };
 } // namespace
 static const Table<NotedRegion> notedRegions{"DS.InFlight.Segments",
@@ -114,7 +114,7 @@ SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& fr
     return ssOk;
 }
 
-// If the volume is offline, the row stays until a start at which it is online.
+// Overwrites the free blocks of a recorded region. If the volume is offline, the row stays for a later start.
 static SsRc shred(const NotedRegion& row)
 {
     tmTxn txn(HERE);

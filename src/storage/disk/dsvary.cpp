@@ -82,7 +82,7 @@ static SsRc checkMap(const DiskVolume& row)
                                                                                                       : ssOk;
 }
 
-// Null after a message.
+// Null: the volume could not be opened, which has been reported.
 static DsVolumePointer open(const DiskVolume& row, outStreamDesc* out)
 {
     auto volume = std::make_shared<DsVolume>(row);

@@ -211,7 +211,7 @@ static SsRc describePool(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
     for (const DiskVolume& row : diskVolumes.scan(txn, rc)) {
         if (row.pool != pool) continue;
         BvStatus map{};
-        if (mapOf(txn, row.id, map)) continue; // just deleted
+        if (mapOf(txn, row.id, map)) continue; // the volume was just deleted
         const double taken = 1.0 + map.allocated + map.reserved;
         pages += row.pages;
         if (map.allocated) used += taken;

@@ -31,13 +31,13 @@ struct DsTxn final : SsStrategyTxn {
     }
     void beginForce() override;
     bool prepare() override;
-    void stop() override; // the blocks may be allocated to others afterwards
+    void stop() override; // after this call other transactions may get the blocks
     std::byte* buffer();  // for one frame
     bool write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame);
-    std::uint32_t shredCount = 0; // the highest of the pools to which it writes
+    std::uint32_t shredCount = 0; // the highest of all pools that the transaction writes to
 
     std::uint32_t replenished = 0; // how often more data came than was announced
-    std::uint64_t extraBlocks = 0; // reserved on these occasions
+    std::uint64_t extraBlocks = 0; // reserved for data that was not announced
 
 private:
     // Frames are collected, since large transfers are faster.
@@ -60,7 +60,7 @@ private:
     std::size_t turn = 0, runCount = 0, frameCount = 0;
     bool hasFailed = false;
     std::vector<DsPlace> unfinished; // must be shredded if the transaction aborts
-    std::set<DsRegion> regions;      // their regions
+    std::set<DsRegion> regions;      // the regions of `unfinished`
     DsTransfers transfers[dsAtOnce];
     SsBackground forcing;
     std::size_t framesForced = 0; // frameCount when `forcing` began
@@ -255,7 +255,7 @@ DsOutput::~DsOutput()
     for (const Use& use : uses) bvUnreserve(*use.map);
 }
 
-// Whether the volumes have so many free blocks left for other transactions.
+// Whether the volumes have at least `blocks` free blocks left for other transactions.
 bool DsOutput::leaves(std::uint64_t blocks) const
 {
     std::uint64_t free = 0;

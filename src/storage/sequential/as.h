@@ -11,7 +11,7 @@
 #include "storage/ssaudit.h"
 #include "storage/sstransfer.h"
 
-int asStart(); // not 0 after a message
+int asStart(); // not 0: failed, with a message
 void asHalt();
 
 // Data that a pool keeps together on few volumes. `isOn`: whether a volume has some of it; null: the pool does not
@@ -37,10 +37,10 @@ struct AsUse { // a volume in use; written volumes are in use until the transact
 std::vector<AsUse> asListUses();
 std::set<std::uint32_t> asListOutputs(); // volumes that are being written
 bool asIsUsed(std::uint32_t volume);
-bool asForgetUses(std::uint32_t volume); // removes the volume from these lists; false: it was not in use
+bool asForgetUses(std::uint32_t volume); // removes the volume from the list of uses; false: it was not in use
 int asSidesOf(std::uint32_t volume);
-bool asHasKey(std::uint32_t volume); // an encryption key of its own
-// Sets the recording format in the volume's row. Answers whether it was another one.
+bool asHasKey(std::uint32_t volume); // whether the volume has its own encryption key
+// Sets the recording format in the volume's row. False: the row had this format already.
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format);
 
 // SHOW VOLDEADLOCK: tests the detection of deadlocks between sessions, with two, three and four sessions that each hold
@@ -49,9 +49,9 @@ void asShowVolDeadlock(outStreamDesc* out, std::span<const std::uint32_t> volume
 
 struct AsVolumeContent { // what a volume should contain
     std::uint32_t id = 0;
-    std::string name{}, position{}; // the place of the next block
+    std::string name{}, position{}; // `position`: the place of the next block
     std::uint64_t written = 0;      // bytes
-    bool isUsed = false;            // being written, so the rest is about to change
+    bool isUsed = false;            // the volume is being written, so the other values are about to change
     Date lastWrite{};
 };
 [[nodiscard]] SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes);
@@ -64,25 +64,25 @@ struct AsErrors { // write errors of a scratch volume since the start
 std::vector<AsErrors> asListErrors();
 bool asForgetErrors(std::uint32_t volume); // false: there were none
 
-// Changes how many bytes of a volume are wanted, not counting deleted files in aggregates.
+// Changes the recorded number of bytes that are still needed on a volume. Deleted files in aggregates do not count.
 [[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
-VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // of one that is gone: destroyed
-// What it takes to read a volume: it is a file, it comes by itself, or an operator has to bring it.
+VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // destroyed if there is no such volume
+// How a volume can be read: as a file, after its library has mounted it, or after an operator has brought it.
 enum class AsDistance { file, library, outside };
 AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 
-// Checks the rows of a volume on which no objects are known. ssVolHasData: they were wrong, and are corrected with
-// `fixes`.
+// Checks the rows of a volume on which no objects are known. ssVolHasData: the rows were wrong; with `fixes` they are
+// corrected.
 [[nodiscard]] SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 // Corrects the rows of a volume according to its segments, unless the volume is in use.
 [[nodiscard]] SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired);
 
 // ---- The audit of the database -------------------------------------------------------------------------------------
 
-// Checks the volumes in the catalogue and in the table of sequential volumes. Missing rows are restored from each
-// other.
+// Checks the volumes in the catalogue and in the table of sequential volumes. A row that one of them lacks is restored
+// from the other.
 void asAuditVolumes(AuditControl& control, AuditTables& tables);
-std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // found by the pool's volumes
+std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // device class, by the pool's volumes
 // False: the segment's place on its volume is unknown.
 bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment);
 bool asFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);

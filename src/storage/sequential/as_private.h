@@ -33,7 +33,7 @@ struct SequentialVolume {
     std::uint32_t nextSegment = 1, lastOfSideA = UINT32_MAX;
     std::uint64_t capacity = 0; // 0: the device class's estimate
     std::optional<std::string> attributes{};
-    std::uint32_t timesBegun = 0; // how often it was written from its beginning
+    std::uint32_t timesBegun = 0; // how often the volume was written from its beginning
     std::uint16_t isScratch = 0;
     std::optional<std::uint16_t> isTwoSided{};
     std::optional<Date> lastWrite{}, lastRead{};
@@ -41,7 +41,7 @@ struct SequentialVolume {
     std::optional<Date> pendingSince{};
     std::uint64_t logicalOccupancy = 0;
     std::optional<std::string> location{}; // as given by the administrator
-    std::optional<Date> mediaDate{};       // when the volume left the building or came back, with its state
+    std::optional<Date> mediaDate{};       // when the volume was moved offsite or came back, as mediaState tells
     std::optional<std::uint16_t> mediaState{};
     std::optional<Date> beginReclaim{}, endReclaim{}; // only under retention; endReclaim: the last day
 };
@@ -58,16 +58,16 @@ extern const Table<VolumeAssignment> volumeAssignments;
 VolumeAssignment asAssignmentOf(const SequentialVolume& volume);
 
 struct SequentialSegment {                           // the part of an object on one volume
-    std::uint32_t volume = 0, start = 0, offset = 0; // the key; `start`: its number; offset: always 0
+    std::uint32_t volume = 0, start = 0, offset = 0; // the key; `start`: the segment's number; offset: always 0
     std::string position{};
     std::uint64_t size = 0;
 };
 extern const Table<SequentialSegment> sequentialSegments;
 
-// Inserts both rows of a volume. The caller has locked it.
+// Inserts a volume's rows in all tables of sequential volumes. The caller has locked the volume.
 [[nodiscard]] SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume);
 [[nodiscard]] SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume);
-// Updates both rows of a volume. The volume's own row is never missing for readers without a lock.
+// Updates a volume's rows in all tables. Readers without a lock always find the row in sequentialVolumes.
 [[nodiscard]] SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed);
 [[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // the volume has no data left
 
@@ -78,14 +78,14 @@ struct AsExtent {            // bytes of a volume's file
 };
 AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass);
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass); // bytes of frames that still fit
-bool asIsTape(const DevClass& devClass); // its volumes' real capacity is unknown until their end
+bool asIsTape(const DevClass& devClass); // the real capacity of tapes is only known at their end
 bool asIsWritable(const SequentialVolume& volume);
 SsRc asMapRc(PvrRc rc);
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
 // Volumes under retention, by the dates in their rows.
-struct ReclaimPeriod { // the first three are the key, also of ReclaimDelete
+struct ReclaimPeriod { // the first three fields are the key, also of ReclaimDelete
     std::int32_t pool = 0;
     Date begin{};
     std::uint32_t volume = 0;
@@ -104,10 +104,10 @@ extern const Table<ReclaimDelete> reclaimDeletes;
 bool asHasDates(const SequentialVolume& volume);
 ReclaimPeriod asPeriodOf(const SequentialVolume& volume);
 ReclaimDelete asDeleteOf(const SequentialVolume& volume);
-[[nodiscard]] SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume); // nothing to do without dates
+[[nodiscard]] SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume); // only if the volume has dates
 [[nodiscard]] SsRc asRemoveDates(tmTxnDesc* txn, const SequentialVolume& volume);
 
-void asKeepVolume(SequentialVolume& volume, int days); // the retention, after which comes the period of reclamation
+void asKeepVolume(SequentialVolume& volume, int days); // sets the retention and the reclamation period behind it
 bool asIsKept(const SequentialVolume& volume);         // under retention, so it must not be deleted
 bool asCanReclaim(const SequentialVolume& volume);     // not under retention, or its reclamation period has begun
 void asProtectVolume(const SequentialVolume& volume);  // write-protects a full volume's file, if under retention
@@ -143,9 +143,9 @@ private:
 // Whether the calling thread's use of an open volume counts as a new mount: the first use of each mount in a library,
 // else the first one of the session or process.
 bool asIsMountedAnew(const SequentialVolume& volume);
-void asCountMounts(SequentialVolume& row, std::uint32_t count); // a mounted volume is in its library again
-// Waits for a volume in use and claims it. Reading may cancel other users of lower rank. ssVolInUse: waiting would be a
-// deadlock.
+void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
+// Waits for a volume in use and claims it. A reader may cancel other users of lower rank. ssVolInUse: waiting would be
+// a deadlock.
 [[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
@@ -158,7 +158,8 @@ void asCountError(std::uint32_t volume, const std::string& name); // for scratch
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy, bool isForAgent = false);
 struct SESSDESC;
-// The mount point that counts against MAXNUMMP: one for a transaction that stores, however many pools it writes to.
+// Counts mount points against the node's limit MAXNUMMP. A transaction that stores counts as one, however many pools it
+// writes to.
 class AsMountCount
 {
 public:
@@ -166,7 +167,7 @@ public:
     ~AsMountCount();
     AsMountCount(const AsMountCount&) = delete;
     AsMountCount& operator=(const AsMountCount&) = delete;
-    [[nodiscard]] bool take(); // true also when it is counted already
+    [[nodiscard]] bool take(); // also true if the mount point is already counted
 
 private:
     std::shared_ptr<SESSDESC> session{};
@@ -180,7 +181,7 @@ struct AsChosen {
         std::unique_ptr<AsUsed> use{};
     };
     std::map<std::uint32_t, Volume> volumes{};
-    std::set<std::uint32_t> avoided{}; // as long as there are others
+    std::set<std::uint32_t> avoided{}; // not used as long as there are other volumes
 };
 // Whether the data stored now may be written to the volume chosen last.
 bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
@@ -191,8 +192,8 @@ void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
 // Adds a scratch volume to its pool after the mount has shown its name.
 [[nodiscard]] SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
-bool asHasScratch(const DevClass& devClass);            // in its library; false if it had none within the last minute
-bool asCountsAsScratch(const SequentialVolume& volume); // false if destroyed: it can be replaced
+bool asHasScratch(const DevClass& devClass); // whether the library has any; after a failed search, false for a minute
+bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced
 void asNoteScratch(std::int32_t pool, int change);
 // Whether an empty scratch volume may be deleted from its pool. An absent one must stay listed: ssVolOffsite,
 // ssVolOutside.
@@ -200,7 +201,7 @@ void asNoteScratch(std::int32_t pool, int change);
 // Lets a thread check the volume soon: an empty scratch volume is deleted, so that the pool can have another one.
 void asCheckEmpty(std::uint32_t volume);
 void asAwaitCheck(); // waits until recently emptied volumes have been checked
-// Records an error, so that nothing more is written to the volume; commits at once. `errors`: the counter.
+// Records an error, so that nothing more is written to the volume; commits at once. `errors`: the counter to increase.
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
 void asNoteRead(const SequentialVolume& volume); // counts mounts and keeps the date
@@ -225,9 +226,9 @@ public:
     ~AsRoomClaim() { end(); }
     AsRoomClaim(const AsRoomClaim&) = delete;
     AsRoomClaim& operator=(const AsRoomClaim&) = delete;
-    // Replaces the earlier reservation. False: other transactions need the space; each of them may take a whole
-    // `volume` more than it has reserved. `gotBefore`: gotFrom() before `room` was calculated; volumes taken since are
-    // subtracted.
+    // Replaces the earlier reservation. False: other transactions need the space. Each of them may take `volume` bytes
+    // more than it has reserved. `gotBefore`: the value of gotFrom() before `room` was calculated; space on volumes
+    // taken since then is subtracted from `room`.
     [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
                             std::uint64_t gotBefore);
     void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has got a volume with so much space
@@ -257,7 +258,7 @@ public:
     // Opens the volume to which this transaction writes in the pool.
     [[nodiscard]] SsRc openOutput(std::int32_t pool);
     [[nodiscard]] SsRc endOutput(); // the volume is full
-    // The transaction must not commit. `isVolumesFault`: nothing more is written to the volume.
+    // Called after an error: the transaction must not commit. `isVolumesFault`: nothing more is written to the volume.
     void failOutput(bool isVolumesFault);
     PvrVolume& output() { return *open; }
     std::unique_ptr<PvrVolume> takeOutput() { return std::move(open); }
@@ -269,7 +270,7 @@ public:
     [[nodiscard]] SsRc expect(std::int32_t pool, std::uint64_t bytes, bool insists = false);
     void endExpected() { claim.end(); }
     [[nodiscard]] SsRc awaitRoom(std::int32_t pool); // after ssVolInUse, for one transaction to end
-    bool hasVolumes() const;                         // others may be waiting for them
+    bool hasVolumes() const;                         // whether the transaction has volumes that others may await
 
     // undo() drops everything written since the mark, and errors that occurred since.
     using Mark = std::map<std::uint32_t, AsWritten>;
@@ -286,7 +287,7 @@ public:
     void noteFreed(std::uint32_t volume, std::uint64_t bytes) { freed[volume].bytes += bytes; }
     void noteWanted(std::uint32_t volume, std::int64_t bytes) { freed[volume].wanted += bytes; }
     AsChosen chosen;
-    AsMountCount mountPoint; // of the whole
+    AsMountCount mountPoint; // for this transaction and its copy pools
 
 private:
     AsTxn(tmTxnDesc* txn, AsTxn* whole) : txn(txn), whole(whole) {}
@@ -313,12 +314,12 @@ private:
     AsTxn* const whole;
     std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // by copy pool; only in `whole`
     std::unique_ptr<PvrVolume> open;
-    PvrMountPoint kept;           // kept for the next volume
+    PvrMountPoint kept;           // for the next volume
     AsWritten* written = nullptr; // belongs to `open`
     AsRoomClaim claim;
-    std::uint32_t busyVolume = 0;                             // another transaction's volume with free space
-    std::map<std::uint32_t, AsWritten> volumes;               // all volumes written by the transaction
-    std::set<std::uint32_t> passedOver;                       // not used again by this transaction
+    std::uint32_t busyVolume = 0;               // a volume with free space that another transaction is using
+    std::map<std::uint32_t, AsWritten> volumes; // all volumes written by the transaction
+    std::set<std::uint32_t> passedOver;         // not used again by this transaction
     std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // closed volumes to be flushed, by id
     std::map<std::uint32_t, std::uint64_t> flushes;           // running flushes of closed volumes
     std::uint64_t forced = 0;                                 // running flush of `open`; 0: none
@@ -330,7 +331,7 @@ private:
     std::map<std::uint32_t, Freed> freed;
     bool hasFailed = false;
 };
-AsTxn* asGetTxn(tmTxnDesc* txn); // null: it cannot join the transaction
+AsTxn* asGetTxn(tmTxnDesc* txn); // null: no memory
 
 [[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                            std::unique_ptr<SsOutput>& output);

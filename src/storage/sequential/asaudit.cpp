@@ -355,7 +355,7 @@ static SsRc findSegments(tmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments);
 }
 
-// No transaction writes to the volume, or could undo changes there.
+// Whether no transaction is writing to the volume, or could still undo changes there.
 static bool hasNoWriter(tmTxnDesc* txn, std::uint32_t volume)
 {
     return !asClaim(txn, volume, false) && ssLockAllSegments(txn, volume);

@@ -1,7 +1,7 @@
 // Chooses the next volume to write to: the fullest one that no other transaction is writing to, so that few volumes are
 // partly filled; then an empty one, then a new one. Collocated data continues on its last volume, else gets an empty or
-// new one, and shares a volume with other data only as a last resort. A volume with recent errors is only used if there
-// is no other, but before waiting.
+// new one, and shares a volume with other data only as a last resort. A volume with recent errors is only chosen if no
+// other one can be used without waiting.
 #include "device/blame.h"
 #include "storage/sequential/as_private.h"
 
@@ -12,7 +12,7 @@ void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
     AsTxn* const part = asGetTxn(txn);
     if (!part) return;
     AsCluster& now = part->chosen.clusters[pool];
-    if (now.id != cluster.id) (void)ssFinishStores(txn); // may need another volume; errors are reported at the commit
+    if (now.id != cluster.id) (void)ssFinishStores(txn); // new data may need another volume; errors show at the commit
     now = std::move(cluster);
 }
 
@@ -43,7 +43,7 @@ public:
     SsRc choose(const DevClass& devClass);
 
 private:
-    // Each of these answers ssNoVol if there is no such volume.
+    // Each of these functions answers ssNoVol if there is no such volume.
     SsRc take(std::uint32_t id);
     SsRc takeLast();
     SsRc takeFullest(); // with collocation: only among volumes with data of the cluster

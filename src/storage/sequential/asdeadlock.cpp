@@ -1,5 +1,5 @@
-// SHOW VOLDEADLOCK: each user takes a first volume, and then all wait for the next one's. The deadlock must be detected
-// for one of them.
+// SHOW VOLDEADLOCK: each session takes a volume, and then waits for the next session's volume. The deadlock must be
+// detected for one of them.
 #include <atomic>
 
 #include "output/stream.h"
@@ -13,7 +13,7 @@ struct Circle {
     void giveUp();
 
     const std::span<const std::uint32_t> volumes;
-    std::atomic<unsigned> detected{0}; // a bit for each user
+    std::atomic<unsigned> detected{0}; // a bit for each session
 
 private:
     SsRc takeFirst(tmTxnDesc* txn, std::uint32_t volume);

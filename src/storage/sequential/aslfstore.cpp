@@ -1,5 +1,6 @@
-// Data written by a storage agent counts only when the agent reports the end of the bitfile. Each part must then begin
-// directly behind the volume's earlier data. So committed data is never overwritten, and missing data is noticed.
+// Lends volumes to storage agents. Data written by an agent counts only when the agent reports the end of the bitfile.
+// Each part must then begin directly behind the volume's earlier data. So committed data is never overwritten, and
+// missing data is noticed.
 #include "storage/sequential/aslfstore.h"
 
 #include "storage/sequential/as_private.h"
@@ -31,7 +32,7 @@ SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
         awaited = busy;
         if (const SsRc failed = asAwaitVolume(txn, pool.id, busy, PvrMode::write)) return failed;
     }
-    if (awaited) asUnclaim(txn, awaited); // it was claimed again when it was chosen
+    if (awaited) asUnclaim(txn, awaited); // asChooseVolume has claimed the volume once more
     if (rc) return rc == ssVolInUse ? ssUnavailable : rc;
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     written = &volumes.try_emplace(row.id, AsWritten{row}).first->second;
@@ -82,7 +83,7 @@ SsRc AsAgentStore::open(tmTxnDesc* txn, std::int32_t id, std::uint64_t bitfile, 
     std::uint64_t room = 0;
     if (const SsRc rc = ssFindWritablePool(txn, id, ssStoredSize(size), pool)) return rc;
     const SsRc rc = findRoom(whole->atAgent(), id, 0, ssStoredSize(size), room);
-    if (rc && (rc != ssVolInUse || whole->hasVolumes())) return rc; // else the agent waits for one
+    if (rc && (rc != ssVolInUse || whole->hasVolumes())) return rc; // else the agent waits for a volume
     if (!whole->mountPoint.take()) return ssMountRefused;
     store.reset(new AsAgentStore(txn, pool, bitfile));
     store->room = room - ssStoredSize(size);

@@ -28,7 +28,7 @@ private:
     struct Block {
         SsBuffer buffer{};
         std::size_t size = 0;       // with its header
-        std::uint64_t transfer = 0; // 0: read already
+        std::uint64_t transfer = 0; // 0: the block has been read
         int rc = pvrOk;
         Sum sum{};
 
@@ -51,10 +51,10 @@ private:
     bool mayReadAgain = false;
     std::uint64_t left = 0; // bytes of frames whose reading has not begun
 
-    std::deque<Block> ahead;  // by place
-    Block current{{nullptr}}; // its data is with the caller
+    std::deque<Block> ahead;  // blocks read ahead, in the order of their data
+    Block current{{nullptr}}; // the block whose data the caller has
     std::size_t wanted = 1;   // blocks to read ahead; doubles while reading continues
-    bool isQuick = false;     // the last read was
+    bool isQuick = false;     // the last read was faster than quickNs
     SsBackground transfers;   // declared last: must end before the buffers are freed
 };
 } // namespace

@@ -122,7 +122,7 @@ public:
 private:
     std::uint64_t on(const SequentialVolume& row) const
     {
-        static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50; // only known at the end of the tape
+        static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50; // the tape's end is only known when reached
         return isEndUnknown ? perhaps : asRoomOn(row, devClass);
     }
     // The space that another transaction may take beyond its reservation: a whole volume. If the file systems have less
@@ -191,7 +191,7 @@ SsRc AsTxn::awaitRoom(std::int32_t pool)
         asUnclaim(txn, busyVolume);
         return ssOk;
     }
-    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // they are about to take volumes
+    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // other transactions may take volumes
     return pkDelayThread(pauseMs) ? ssCancelled : ssOk;
 }
 

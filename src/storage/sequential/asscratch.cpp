@@ -1,5 +1,5 @@
-// Scratch volumes are created when a pool needs one and may have more, and deleted when they are empty. That is done by
-// a thread, since the transaction that empties a volume still has it locked.
+// Creates a scratch volume when a pool needs one and may have more, and deletes empty ones. A thread deletes them,
+// since the transaction that empties a volume still has it locked.
 #include <algorithm>
 
 #include "command/admdate.h"
@@ -35,7 +35,7 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// Also forgets which libraries had none: the deleted volume may be a scratch volume of its library again.
+// Also forgets which libraries had no scratch volumes: the deleted volume may be one again.
 void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);
@@ -90,7 +90,7 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
     StoragePool pool{seen.name};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, volume.name)) return rc;
-    if (asIsSdVolume(volume.name)) return ssVolInUse; // taken by a stream while it was mounted
+    if (asIsSdVolume(volume.name)) return ssVolInUse; // a stream took the volume while it was mounted
     const PoolVolume named{volume.name, volume.id, pool.id, Strategy::sequential, LocalDate(), {}};
     if (const SsRc rc = ssAddVolume(txn, named)) return rc;
     if (const SsRc rc = asInsertVolume(txn, volume)) return rc;
@@ -125,7 +125,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
 static void noteMade(SsTxn& part, const StoragePool& pool, const SequentialVolume& volume)
 {
     outMsgf(SS_SCRATCH_VOL_DEFINED, volume.name, pool.name);
-    part.atEnd([id = volume.id](bool) { asCheckEmpty(id); }); // it may have remained unused
+    part.atEnd([id = volume.id](bool) { asCheckEmpty(id); }); // the new volume may have remained unused
 }
 
 SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)
@@ -168,7 +168,7 @@ static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
     if (const SsRc rc = asReadVolume(txn, row)) return rc;
     const bool isPending = row.status == AsStatus::pending;
     if (row.written || !(isPending || (row.isScratch && !asMayLeave(row)))) return ssOk;
-    if (row.endReclaim && row.timesBegun) return ssOk; // under retention: deleted by the pool's reclamation
+    if (row.endReclaim && row.timesBegun) return ssOk; // under retention: the pool's reclamation deletes the volume
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, row.pool, pool)) return rc;
     goes = !isPending || !row.pendingSince || admHavePassed(*row.pendingSince, pool.reuseDelayDays);
@@ -213,7 +213,7 @@ static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std
         const bool isEmptied = row.isScratch && !row.written && row.timesBegun;
         if (row.status == AsStatus::pending || isEmptied) found.insert(row.id);
         if (asCountsAsScratch(row)) counts[row.pool]++;
-        asProtectVolume(row); // in case the server ended before
+        asProtectVolume(row); // the server may have ended before protecting it
     }
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);
 }

@@ -71,12 +71,12 @@ AsSdOutput::~AsSdOutput()
         if (!type || areMedia != (type->readLabel != nullptr)) return;
         for (const std::string& name : failed) type->remove(*wanted.devClass, name, true);
     };
-    giveUp(false); // before other streams can use the file's name
+    giveUp(false); // deletes files before other streams can use their names
     {
         const Locked lock(mutex);
         beingWritten.erase(this);
     }
-    giveUp(true); // after it: libraries check whether a medium is in use
+    giveUp(true); // returns media after closing: libraries check whether a medium is in use
 }
 
 // From now on the volume history is responsible for the volumes.
@@ -149,7 +149,7 @@ SsRc AsSdOutput::openNext()
         outMsgf(SS_VOL_IN_USE_SKIPPED, name);
     }
     if (!wanted.takesScratch) return ssNoSpace;
-    static constexpr int mostTries = 3; // another stream may take the volume first, or it or its drive may be bad
+    static constexpr int mostTries = 3; // another stream may take the volume first, or the volume or drive may be bad
     SsRc opened = ssVolInUse;
     for (int i = 0; i < mostTries && (opened == ssVolInUse || opened == ssWriteFailed); i++) {
         std::string name;
@@ -296,7 +296,7 @@ AsSdInput::~AsSdInput()
     if (volume) outMsgf(SS_IMPORT_VOL_CLOSE, volume->name);
 }
 
-// Requests all pieces but one: the last piece used is the next to be requested.
+// Begins to read ahead. One of the pieces stays free: the caller uses its data, until the next block is requested.
 void AsSdInput::startAhead()
 {
     static constexpr std::size_t pieces = 8;
@@ -421,7 +421,7 @@ SsRc AsSdInput::goOn()
         volume = nullptr;
         use.reset();
         rc = openNext();
-        if (rc) volume = nullptr; // it belongs to another stream
+        if (rc) volume = nullptr; // the volume belongs to another stream
     } else if (rc) {
         outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
         if (asIsLocalDamage(rc) && !ahead && (volume->seek(position) || volume->skip(1))) volume = nullptr;

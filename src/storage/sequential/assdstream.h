@@ -27,7 +27,7 @@
 struct AsSdVolumes {
     DevClassPointer devClass;
     std::vector<std::string> names{}; // used first, in this order
-    bool takesScratch = true;         // new volumes when these are full
+    bool takesScratch = true;         // new volumes when the named ones are full
     const char* ending = ".DBB";      // of the names of new volumes
     bool hasDatabase = true;          // for volume ids; false: start modes, which only accept empty volumes
 };
@@ -61,7 +61,7 @@ public:
     [[nodiscard]] SsRc endBlock();
     [[nodiscard]] SsRc close();
     const std::vector<std::string>& volumes() const { return written; }
-    bool awaitsVolume() const { return takesNext; } // a mount of the next volume; callable by any thread
+    bool awaitsVolume() const { return takesNext; } // whether a mount of the next volume is awaited; for any thread
     void keep();
 
 private:
@@ -69,15 +69,15 @@ private:
     SsRc assignId(std::uint32_t& id) const;
     SsRc take(const std::string& name);
     SsRc openVolume(const std::string& name, bool isNew);
-    void leaveVolume(); // keeps its mount point
+    void leaveVolume(); // closes the volume, but keeps its mount point
     SsRc endVolume();
     SsRc writeBlock();
 
     const AsSdVolumes wanted;
     const std::vector<std::byte> header;
     std::size_t nextName = 0;
-    std::vector<std::string> written; // including new ones
-    std::vector<std::string> failed;  // new ones that could not be written
+    std::vector<std::string> written; // volumes of the stream, including new ones
+    std::vector<std::string> failed;  // new volumes that could not be written
     PvrMountPoint mountPoint;         // kept between two volumes
     std::unique_ptr<PvrVolume> volume;
     std::optional<MediaNote> use; // of the open volume
@@ -95,7 +95,7 @@ private:
 // The damage is limited to one place: reading can continue behind it.
 inline bool asIsLocalDamage(SsRc rc) { return rc == ssDamaged || rc == ssReadFailed; }
 
-class AsSdInput // also usable without the database
+class AsSdInput // reads a stream; also usable without the database
 {
 public:
     // `readsAhead`: threads read the next blocks, for callers that read the whole stream.
@@ -103,13 +103,13 @@ public:
     ~AsSdInput();
 
     // Reports a volume that is missing, damaged or part of another stream. ssPastEnd: the stream has no end.
-    [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // earlier volumes are not needed
+    [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // volumes before `from` are not needed
     AsSdPlace place() const;                             // of the next data
     std::span<const std::byte> header() const { return itsHeader; }
     [[nodiscard]] SsRc read(std::span<std::byte> data); // all bytes or an error
     // Passes the data to `use` in place, in one or more pieces, without a copy.
     [[nodiscard]] SsRc look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use);
-    [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // the rest of the block, without consuming it
+    [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // the unread rest of the block, which remains unread
 
     // The data read so far was valid. tellDamaged() then names the volumes read since.
     void noteSound();
@@ -141,7 +141,7 @@ private:
         std::size_t size = 0;
         PvrRc rc = pvrOk;
     };
-    const bool readsAhead; // places are not available then
+    const bool readsAhead; // if true, places are not available
     std::uint64_t nextAhead = 0;
     std::unique_ptr<Pipeline<Ahead>> ahead; // for the open volume
 };
@@ -150,5 +150,5 @@ private:
 [[nodiscard]] SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, std::uint32_t& number,
                                   std::vector<std::byte>& header);
 
-// A volume is no longer needed by its entry in the volume history. It is deleted or returned after the commit.
+// Called when an entry of the volume history no longer needs the volume. It is deleted or returned after the commit.
 [[nodiscard]] SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::string& volume);

@@ -1,5 +1,5 @@
-// Stores data on volumes for a storage agent. A frame never spans two volumes: a frame that does not fit begins the
-// next segment.
+// Writes and reads sequential volumes in a storage agent. A frame never spans two volumes: a frame that does not fit
+// begins the next segment.
 #include "storage/sequential/asshared.h"
 
 #include "device/pvrclass.h"
@@ -63,7 +63,7 @@ SsRc SharedOutput::write(std::span<std::byte> block)
         if (rc != pvrEndOfVolume) return rc == pvrUnreachable ? ssUnavailable : ssWriteFailed;
         const bool isNew = to.row.isEmpty && to.row.nextSegment == 1 && !segment.size;
         if (const SsRc failed = endVolume()) return failed;
-        if (isNew) return ssNoSpace; // an empty volume that takes nothing: others would not either
+        if (isNew) return ssNoSpace; // no volume takes data if an empty one does not
     }
     segment.size += block.size() - ssBlockHeader;
     return ssOk;

@@ -17,7 +17,7 @@
 
 struct AsSharedOutput { // the open volume is kept for the next object
     std::function<SsRc(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)> openNext;
-    std::function<void(const AgentVolume& row)> noteFull; // with its last place
+    std::function<void(const AgentVolume& row)> noteFull; // `row` has the last place
     AgentVolume row{};                                    // the open volume, with the place of the next block
     std::unique_ptr<PvrVolume> volume{};
     std::vector<AgentSegment> written{}; // the last closed object, which is on its disk

@@ -1,5 +1,5 @@
-// A transaction's sequential volumes. At its end all data is flushed to disk; then the rows of all volumes are changed
-// that were written or on which space was freed.
+// A transaction's sequential volumes. At its end all data is flushed to disk. Then the rows of all volumes are changed
+// that have new data or freed space.
 #include <algorithm>
 
 #include "device/pvropen.h"
@@ -47,7 +47,8 @@ void AsTxn::beginForce()
     for (const auto& [pool, copy] : copies) copy->beginForce();
 }
 
-// Must be called before any other use of the volume. An error is reported by the next flush.
+// Waits for the flush that is running. It must have ended before any other use of the volume. An error is reported by
+// the next flush.
 void AsTxn::awaitForce()
 {
     if (forced && flushing.await(std::exchange(forced, 0)) == pvrOk) written->flushed = written->added;
@@ -140,15 +141,15 @@ SsRc AsTxn::openOutput(std::int32_t id)
     return rc;
 }
 
-// Data written since the mark remains on the volumes, but is overwritten by the next transaction, like the data of an
-// aborted one.
+// After undo(), data written since the mark remains on the volumes, but is overwritten by the next transaction, like
+// the data of an aborted one.
 AsTxn::Mark AsTxn::mark()
 {
     if (open && written->added) written->row.position = open->position();
     return volumes;
 }
 
-// Data written before the mark must be flushed, since the transaction does not return to the volume.
+// Flushes data written before the mark, since the transaction does not return to these volumes.
 bool AsTxn::keepWritten(const Mark& before)
 {
     for (const auto& [id, one] : before) {
@@ -197,7 +198,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     AsWritten& one = volumes.try_emplace(row.id, AsWritten{row}).first->second;
     one.claims++;
-    const bool isBack = left.contains(row.id) || flushes.contains(row.id); // must be closed before it is opened again
+    const bool isBack = left.contains(row.id) || flushes.contains(row.id); // must be closed before reopening
     if (isBack && !isFlushed()) {
         hasFailed = true;
         return ssWriteFailed;
@@ -205,7 +206,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     const std::optional<std::string>& position = one.row.position;
     const DevClassPointer devClass = mountPoint.devClassPointer();
     const std::uint64_t capacity = asCapacityOf(row, *devClass);
-    if (row.endReclaim && pvrIsCommittedWORM(row.name)) { // filled after the state of this restored database
+    if (row.endReclaim && pvrIsCommittedWORM(row.name)) { // the database was restored, and is older than the file
         passedOver.insert(row.id);
         asNoteError(row.id, VolumeAccess::readOnly);
         return ssUnavailable;
@@ -277,7 +278,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
         SequentialVolume row;
         std::uint32_t busy = 0;
         SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy);
-        if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // it was claimed again when it was chosen
+        if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // asChooseVolume has claimed the volume once more
         if (rc == ssVolInUse) {
             mountPoint.release();
             if ((rc = asAwaitVolume(txn, pool.id, busy, PvrMode::write))) return rc;
@@ -287,7 +288,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
         if (rc) return rc;
         claim.noteGot(pool.id, asRoomOn(row, *devClass));
         rc = openChosen(std::move(mountPoint), row);
-        if (!rc || rc == ssCancelled) return rc; // else tries the next volume
+        if (!rc || rc == ssCancelled) return rc; // other errors: tries the next volume
     }
 }
 
@@ -303,7 +304,7 @@ void AsTxn::release()
     open.reset();
     for (const auto& [id, one] : volumes) {
         for (int i = 0; i < one.claims; i++) asUnclaim(txn, id);
-        if (one.row.name.empty()) asNoteScratch(one.row.pool, -1); // never mounted by the storage agent
+        if (one.row.name.empty()) asNoteScratch(one.row.pool, -1); // the storage agent never mounted the volume
     }
 }
 
@@ -361,9 +362,9 @@ SsRc AsTxn::apply(std::uint32_t id)
     if (volume && volume->added)
         add(*volume, row);
     else if (volume && row.written)
-        row.status = volume->row.status; // only found to be full
+        row.status = volume->row.status; // the transaction wrote nothing, but found the volume full
     if (volume && volume->added && row.endReclaim) asKeepVolume(row, ssGetTxnDesc(txn)->archiveDays);
-    if (const auto less = freed.find(id); less != freed.end()) { // may include data written by this transaction
+    if (const auto less = freed.find(id); less != freed.end()) { // the freed data may be this transaction's own
         const auto& [bytes, wanted] = less->second;
         const std::int64_t left = static_cast<std::int64_t>(row.logicalOccupancy - bytes) + wanted;
         row.occupancy -= std::min(row.occupancy, bytes);

@@ -48,7 +48,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SequentialVolume row{volume.id, volume.name, pool.id, pool.classId};
     const PvrRc rc = type->measure(*devClass, volume.name, row.capacity);
     const bool isNew = rc == pvrNoVolume && type->isMadeByWriting;
-    if (rc == pvrFailed) return ssBadVolName; // not a volume of this type
+    if (rc == pvrFailed) return ssBadVolName; // the name does not fit the device type
     if (rc && !isNew) return rc == pvrNoVolume || rc == pvrUnreachable ? ssVolNotAvailable : asMapRc(rc);
     if (row.capacity < pvrBlockSize && !isNew) return ssVolNoRoom;
     row.access = request.access;
@@ -58,7 +58,8 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     part->atEnd([type, devClass, name = row.name](bool aborts) {
-        // The new file is deleted, or it could not be defined again. A cartridge is left alone, since it may have data.
+        // An aborted definition deletes its new file, so that the name can be used again. A cartridge is left alone,
+        // since it may have data.
         if (aborts && !type->readLabel) type->remove(*devClass, name, false);
     });
     if (type->claim) type->claim(row.name, row.id);
@@ -92,7 +93,7 @@ static bool isOutside(const SequentialVolume& row)
     return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
 }
 
-// A library may have the volume again although it was not mounted since.
+// A volume that was moved offsite may be back in its library without having been mounted.
 SsRc asMayLeave(const SequentialVolume& row)
 {
     if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;
@@ -183,7 +184,7 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     const int more = int{asCountsAsScratch(row)} - int{asCountsAsScratch(old)};
     part->atEnd([row, goes, more](bool aborts) {
         if (more && !aborts) asNoteScratch(row.pool, more);
-        if (goes || row.timesBegun) asCheckEmpty(row.id); // it may have stayed only because of its access
+        if (goes || row.timesBegun) asCheckEmpty(row.id); // only its old access may have kept the volume in the pool
     });
     return goes ? ssVolDeleted : ssOk;
 }
@@ -363,7 +364,7 @@ namespace
 {
 struct Sums {
     std::uint64_t capacity = 0, occupancy = 0; // of all volumes
-    std::uint64_t whole = 0;                   // with the possible growth of scratch volumes
+    std::uint64_t whole = 0;                   // capacity with the possible growth of scratch volumes
     std::uint64_t growth = 0;                  // of writable scratch volumes, if the file systems have the space
     std::uint32_t used = 0, defined = 0;       // volumes with data; volumes that are not scratch
 };
@@ -381,7 +382,7 @@ static void add(Sums& sums, const SequentialVolume& row)
         sums.growth += capacity - row.written;
 }
 
-// The average capacity of full tapes, which is more precise than the estimate of the class. 0: there are none.
+// The average capacity of full tapes, which is more precise than the estimate of the class. 0: no tape is full.
 static SsRc measureTapes(tmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes)
 {
     int rc;
@@ -400,7 +401,7 @@ static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& s
     int rc;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool)) {
         SequentialVolume row{one.id};
-        if (ssFetch(txn, sequentialVolumes, row, ssNoVol)) continue; // just deleted
+        if (ssFetch(txn, sequentialVolumes, row, ssNoVol)) continue; // the volume was just deleted
         if (each) row.capacity = each;
         add(sums, row);
     }

@@ -37,7 +37,8 @@ private:
         std::vector<SsSegment>* ended{nullptr}; // the object that ends here; null: none
         bool endsPart = false;                  // no block: ends a part that the device stores by itself
     };
-    // The connection to a volume. Its thread uses it until the end, even if the output has been left.
+    // The connection to a volume. Its thread uses the connection until all blocks are written, even if the output has
+    // been left.
     struct Way {
         std::deque<Block> blocks{}; // in order
         int stopped = pvrOk;        // the error because of which the other blocks were not written
@@ -61,10 +62,10 @@ private:
     AsTxn& part;
     const std::int32_t pool;
     AsTxn::Mark before;
-    SequentialSegment segment; // on the current volume, as far as it is written
+    SequentialSegment segment; // the segment on the current volume, as far as it is written
     std::vector<SequentialSegment> done;
     bool isFinished = false;
-    bool hasOthers = false;                                               // earlier objects of the transaction
+    bool hasOthers = false; // the transaction has stored other objects before
     const std::shared_ptr<bool> isWanted = std::make_shared<bool>(false); // false: delete stored parts
 
     SsBuffer next;
@@ -105,7 +106,7 @@ std::uint64_t AsOutput::onItsWay() const
 {
     std::uint64_t bytes = 0;
     for (const Block& block : way->blocks)
-        if (block.size) bytes += pvrBlockSize - pvrBlockHeader; // the most that it can take
+        if (block.size) bytes += pvrBlockSize - pvrBlockHeader; // the largest size that a block can have on the volume
     return bytes;
 }
 
@@ -116,7 +117,8 @@ AsOutput::~AsOutput()
     if (!isFinished) hasOthers ? part.failOutput(false) : part.undo(std::move(before));
 }
 
-// Without an answer the time limit is exceeded. Only copy pools have one: the store can continue without them.
+// The answer of a transfer. Null: not finished in time. Only copy pools have a time limit: the store can continue
+// without them.
 std::optional<int> AsOutput::await(std::uint64_t transfer)
 {
     static constexpr std::uint64_t minuteNs = 60'000'000'000;
@@ -125,7 +127,8 @@ std::optional<int> AsOutput::await(std::uint64_t transfer)
     return way->transfers.awaitFor(transfer, clockMonotonicNs() + minutes * minuteNs);
 }
 
-// Leaves a slow volume to a thread, which keeps it open until the end, so that it cannot be written by others.
+// Leaves a slow volume to a thread. The volume stays open until its transfers have ended, so nobody else can write to
+// it.
 void AsOutput::leave()
 {
     way->volume = part.takeOutput();
@@ -190,8 +193,7 @@ SsRc AsOutput::settle()
 SsRc AsOutput::changeVolume()
 {
     const SequentialVolume& row = part.current().row;
-    if (row.isScratch && !row.written)
-        return ssNoSpace; // a new volume that takes nothing at all: other volumes would not either
+    if (row.isScratch && !row.written) return ssNoSpace; // no volume takes data if a new one does not
     endSegment();
     if (const SsRc rc = part.endOutput()) return rc;
     return beginAgain();
@@ -282,7 +284,7 @@ SsRc AsOutput::awaitObject(std::vector<SsSegment>& segments)
     }
     if (way->blocks.empty()) return endObject(segments);
     std::vector<SsSegment>*& ended = way->blocks.back().ended;
-    if (!ended) ended = &segments; // else nothing of this object was written: the block belongs to the previous one
+    if (!ended) ended = &segments; // else the block has no data of this object, only of the previous one
     return ssOk;
 }
 
@@ -301,7 +303,7 @@ bool AsOutput::goesOn(std::int32_t nextPool, std::uint64_t size) const
     return row.pool == pool && asFitsCluster(txn, row);
 }
 
-// Deleted later, since the ending transaction still holds locks.
+// The device deletes the part later, in another thread, since the ending transaction still holds locks.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position)
 {
     MmsDoLater([devClass, volume, position] {
@@ -310,8 +312,8 @@ void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const s
     });
 }
 
-// For devices that store parts by themselves: deletes the part after the commit. Ordinary places begin with a zero
-// byte, so that no further reads are necessary.
+// After the commit, deletes a part that its device stores by itself. Places on other devices begin with a zero byte, so
+// no volume needs to be read for them.
 static SsRc forgetLater(tmTxnDesc* txn, const SequentialSegment& segment)
 {
     if (segment.position.empty() || segment.position.front() == '\0') return ssOk;

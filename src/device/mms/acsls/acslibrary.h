@@ -12,11 +12,11 @@ std::optional<AcsDriveId> AcsParseDriveId(const std::string& text); // "0,1,10,2
 AcsDriveId AcsDriveOf(const Drive& drive);
 // The present state of the drive, and the volume in it. False after a message.
 [[nodiscard]] bool AcsQueryDrive(const AcsDriveId& drive, AcsItem& item);
-// With ACSLOCKDRIVE other systems cannot use the drive until it is unlocked. False after a message: another system has
-// it.
+// Locks the drive for this server alone, if the option ACSLOCKDRIVE asks for that. False after a message: another
+// system has the drive.
 [[nodiscard]] bool AcsLockDrive(const Drive& drive);
 void AcsUnlockDrive(const Drive& drive);
-AcsLockId AcsLockOf(const Drive& drive); // 0: this server has none
+AcsLockId AcsLockOf(const Drive& drive); // 0: this server has no lock
 
 std::unique_ptr<MmsRobot> AcsMakeRobot();
 
@@ -25,7 +25,7 @@ std::unique_ptr<MmsRobot> AcsMakeRobot();
 // Queries these volumes, or without names all of the library's system. False after a message.
 [[nodiscard]] bool AcsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes);
 [[nodiscard]] bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock); // after a message when it fails
-bool AcsIsIn(const Library& library, const AcsItem& volume);                     // in its system's cells or drives
+bool AcsIsIn(const Library& library, const AcsItem& volume);                     // in the cells or drives of its system
 [[nodiscard]] bool AcsClearVolumeLocks(const std::vector<std::string>& names);
 // Deletes the rows of volumes that the system no longer has, after a message for each.
 [[nodiscard]] MmsRc AcsDropMissing(const Library& library);

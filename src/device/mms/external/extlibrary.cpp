@@ -199,7 +199,7 @@ static void deleteVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {
         if (ExtMarkForRelease({library, volume}))
-            (void)MmsDismountIdleVolume(library, volume); // else its user dismounts it
+            (void)MmsDismountIdleVolume(library, volume); // else the volume's user dismounts it
         else
             ExtReleaseScratchVolume(library, volume);
     });

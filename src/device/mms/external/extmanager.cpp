@@ -57,9 +57,9 @@ MmsRc ExtManager::answerOf(const char* request, int code) const
 
 // ---- Messages to and from the manager ------------------------------------------------------------------------------
 
-// Waits some minutes for work of the manager itself, and as long as the request allows for work of people. Only the
-// latter wait ends when the caller is cancelled: all other requests complete what was begun. During a halt of the
-// server each gets some seconds.
+// Sends a request and waits for the answer: some minutes for work of the manager, and `minutes` more for work of
+// people. Only a wait for people ends when the caller is cancelled: all other requests complete what was begun. During
+// a halt of the server each request gets some seconds.
 int ExtManager::exchange(const std::string& request, std::string& told, std::uint32_t minutes)
 {
     static constexpr std::uint32_t lookAgainMs = 500, ownMinutes = 15;

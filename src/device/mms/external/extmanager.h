@@ -19,12 +19,12 @@ public:
     // Starts the program that the path to the library names, and waits until it is ready. Errors are reported.
     [[nodiscard]] static MmsRc start(const std::string& library, std::unique_ptr<ExtManager>& manager);
 
-    // All report their errors. mmsTold: this volume cannot be used; mmsCancelled, mmsFailed.
+    // All routines report their errors. mmsTold: this volume cannot be used; mmsCancelled, mmsFailed.
     //
     // Mounts the volume, or any scratch volume if the mount names none, in a drive that the manager chooses.
     [[nodiscard]] MmsRc mount(const MmsMount& mount, std::string& volume, std::string& device);
     [[nodiscard]] MmsRc dismount(const std::string& volume);
-    [[nodiscard]] MmsRc release(const std::string& volume); // makes it a scratch volume
+    [[nodiscard]] MmsRc release(const std::string& volume); // makes the volume a scratch one
     [[nodiscard]] MmsRc eject(const std::string& volume, const std::string& location);
     [[nodiscard]] MmsRc query(const std::string& volume, bool& isInLibrary);
     [[nodiscard]] MmsRc beginBatch(); // for requests that belong together

@@ -40,7 +40,7 @@ static MmsRc eject(const MmsDrive& drive, std::uint32_t number)
     return FlagDemount(drive.definition().library, number);
 }
 
-// Waits for a drive that other systems use, if they take turns.
+// Waits for a drive that another system uses, if the systems take turns.
 MmsRc L8txRobot::leaveToOthers()
 {
     static constexpr std::uint64_t longestNs = 3600'000'000'000;

@@ -15,7 +15,7 @@ using L8txVolume = MmsManagedVolume;
 
 // ---- Requests to the manager ---------------------------------------------------------------------------------------
 
-// All report their errors, except mmsVolumeIsNotThere: the manager does not know the volume.
+// All routines report their errors, except mmsVolumeIsNotThere: the manager does not know the volume.
 [[nodiscard]] MmsRc FlagValidateControlPoint(const std::string& library, const std::string& device);
 [[nodiscard]] MmsRc FlagCheckLibraryState(const std::string& library);
 [[nodiscard]] MmsRc FlagQueryVolumeData(const std::string& library, L8txVolume& volume); // by its name
@@ -26,16 +26,16 @@ using L8txVolume = MmsManagedVolume;
 [[nodiscard]] MmsRc FlagSetVolumeCategory(const std::string& library, const std::string& volume, std::uint16_t category,
                                           bool waits = true);
 
-bool FlagWaitAWhile(); // before another try; false: the work was cancelled
+bool FlagWaitAWhile(); // a pause before another try; false: the work was cancelled
 
-// The manager knows drives by a number, which they tell themselves. mmsDriveInUse: another system has the drive.
+// The manager's number of a drive, which the drive itself tells. mmsDriveInUse: another system has the drive.
 [[nodiscard]] MmsRc FlagGetDeviceNumber(const MmsDrive& drive, std::uint32_t& number);
 [[nodiscard]] MmsRc FlagQueryDeviceData(const std::string& library, std::uint32_t drive, L8txVolume& inside,
                                         bool& isAvailable); // `inside` without a name: the drive is empty
 // The category from which the drive loads volumes by itself, if it does.
 [[nodiscard]] MmsRc FlagSetDeviceCategory(const std::string& library, std::uint32_t drive, std::uint16_t category);
 [[nodiscard]] MmsRc FlagMountVolume(const std::string& library, std::uint32_t drive, const std::string& volume);
-[[nodiscard]] MmsRc FlagDemount(const std::string& library, std::uint32_t drive); // after the drive has ejected it
+[[nodiscard]] MmsRc FlagDemount(const std::string& library, std::uint32_t drive); // after the volume was ejected
 
 // ---- Categories ----------------------------------------------------------------------------------------------------
 

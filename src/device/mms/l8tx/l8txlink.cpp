@@ -132,7 +132,7 @@ void L8txLink::report(const L8txRecord& record, bool tells) const
     outMountMsgf(MMS_LIB_OPERATION_FAILED, library, function, text);
 }
 
-// Demounts another cartridge that is still in the drive, which has ejected it. True: it is on its way.
+// Demounts another cartridge, which the drive has ejected but still holds. True: the cartridge is on its way.
 bool L8txLink::emptyDrive(const L8txRecord& mount)
 {
     L8txRecord demount(managerDemount);

@@ -1,5 +1,5 @@
-// Requests to the manager of a library. Each has a control point of its own, so that none waits for others. Work that
-// the manager does later, such as moving a cartridge to a port, is queried until it is done.
+// Requests to the manager of a library. Each request has a control point of its own, so that none waits for others.
+// Work that the manager does later, such as moving a cartridge to a port, is queried until it is done.
 //
 //     L8txLink manager(library);
 //     if (MmsRc rc = manager.open()) return rc;
@@ -78,11 +78,11 @@ class L8txLink
 {
 public:
     explicit L8txLink(const std::string& name) : path(name) {}
-    [[nodiscard]] MmsRc open(); // both report their errors
+    [[nodiscard]] MmsRc open(); // both routines report their errors
     [[nodiscard]] MmsRc open(const std::string& device);
     // Reports errors unless l8txIsQuiet is set. mmsVolumeIsNotThere, mmsVolumeInUse, mmsNotInCategory.
     [[nodiscard]] MmsRc execute(L8txRecord& record, unsigned how = l8txAsksOnce);
-    [[nodiscard]] MmsRc await(const L8txRecord& request, std::uint32_t drive); // waits until it is done
+    [[nodiscard]] MmsRc await(const L8txRecord& request, std::uint32_t drive); // waits until the request is done
 
 private:
     MmsRc judge(const L8txRecord& record) const;

@@ -37,7 +37,7 @@ static MmsRc queryCategory(L8txLink& manager, std::uint16_t category, bool withM
                            std::vector<L8txVolume>& volumes)
 {
     static constexpr std::size_t first = 98, rows = 100, row = 10;
-    static constexpr unsigned isAway = 0xF9, isMounted = 0x40; // isAway: any of these bits: it cannot be mounted
+    static constexpr unsigned isAway = 0xF9, isMounted = 0x40; // isAway: with any of these bits no mount is possible
     for (std::uint32_t sequence = 0;;) {
         L8txRecord query(managerQuery);
         query.ask(ManagerAsk::inventory).put(12, sequence).putCategory(20, category);

@@ -32,7 +32,7 @@ public:
         return FlagSetVolumeCategory(library->name, volume.name, l8txEjected);
     }
 
-    const LibraryPointer library; // the request keeps it
+    const LibraryPointer library; // exists as long as the request
     bool hasPutOut = false;
 };
 } // namespace

@@ -13,7 +13,7 @@ namespace
 {
 struct Found { // in a slot
     Element at{};
-    std::string name{}; // empty: it has no label
+    std::string name{}; // empty: the cartridge has no label
     bool isRead = false;
 };
 } // namespace

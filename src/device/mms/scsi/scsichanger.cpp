@@ -56,7 +56,7 @@ private:
 };
 } // namespace
 
-// The wait of a cancelled request ends if it only reads, but not if it moves a cartridge or looks for its place.
+// A cancelled request waits no longer if it only reads, but it waits on if it moves a cartridge or looks for its place.
 bool ScsiChanger::awaitTurn()
 {
     static constexpr std::uint32_t lookAgainMs = 500;
@@ -78,7 +78,7 @@ MmsRc ScsiChanger::open()
         outMountMsgf(MMS_LIB_PATH_UNAVAILABLE, library);
         return mmsLibraryOffline;
     }
-    return openDevice(std::string(device)); // it becomes the one that answers
+    return openDevice(std::string(device)); // `device` becomes the one that answers
 }
 
 // Opens the first of the path's devices that answers.
@@ -109,7 +109,7 @@ MmsRc ScsiChanger::openDevice(const std::string& devices)
     return mmsLibraryIoError;
 }
 
-// False: the device leads to another library, with other cartridges.
+// Whether the device leads to the defined library, and not to another one with other cartridges.
 bool ScsiChanger::isDefinedOne() const
 {
     const LibraryPointer defined = MmsFindLibDesc(library);

@@ -1,5 +1,5 @@
-// Check-in: unknown cartridges become volumes of the library. One from a port is moved to its slot before it gets a
-// row, so that a row never names an empty place.
+// Check-in: unknown cartridges become volumes of the library. A cartridge from a port is moved to its slot before it
+// gets a row, so that a row never names an empty place.
 #include "device/mms/mmsshared.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/bytes.h"
@@ -98,7 +98,7 @@ static MmsRc takeByName(Checkin& work, const std::string& name, const Element& a
     return add(work, name, at, home);
 }
 
-// If the drive fails, another drive tries again.
+// Takes a cartridge whose name its label tells. If the drive fails, another drive tries again.
 static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const std::string& library = work.request.library;
@@ -228,7 +228,7 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
     outMountMsgf(MMS_WILL_TRY_SWAP, request.library);
     MmsCheckout checkout{{request.library, request.isUnwanted}, old.name};
     checkout.checksLabel = request.identifiedBy == MmsIdentity::label;
-    checkout.waitsForPort = !ports.empty(); // else people have to empty its slot first
+    checkout.waitsForPort = !ports.empty(); // else people have to empty the slot first
     checkout.waitMinutes = request.waitMinutes;
     checkout.failsWhenFull = !request.waitMinutes;
     const MmsRc rc = ScsiTakeOut(checkout);
@@ -256,7 +256,7 @@ static void putBack(Checkin& work, const LibVolume& old, const Element& leaving)
 
 static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})
 {
-    ScsiSlot slot; // where people put it in libraries without a port
+    ScsiSlot slot; // where people put the volume if the library has no port
     if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
     if (const MmsRc rc = ScsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,

@@ -61,8 +61,8 @@ static bool isReady(const std::string& device)
     return !MediumDrive::open(device, drive) && !drive->testReady();
 }
 
-// The drive gives the cartridge back when it is clean; asked too early, some give it back before they have begun. One
-// that the drive can read is none for cleaning.
+// The drive gives the cartridge back when it is clean; asked too early, some drives give it back before they have
+// begun. A cartridge that the drive can read is no cleaning cartridge.
 static MmsRc awaitEnd(const MmsDrive& drive, std::uint16_t element, std::uint16_t home)
 {
     static constexpr std::uint64_t longestNs = 300'000'000'000;
@@ -83,7 +83,7 @@ static void tellNoCleaner(MmsDrive& drive, const LibVolume& cleaner, std::uint16
     const std::string& library = drive.definition().library;
     outMsgf(MMS_NOT_A_CLEANER, int{home}, library);
     if (ScsiMoveMedium(library, element, home, &drive)) ScsiReportStuckVolume(cleaner.name, element, home);
-    // It stays private, so that nothing is written on it, until an administrator says what it is.
+    // The cartridge stays private, so that nothing is written on it, until an administrator says what it is.
     ScsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) { row.status = LibVolumeStatus::inPrivate; });
     outMsgf(MMS_LIB_AUDIT_NEEDED, library);
 }

@@ -130,7 +130,7 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
     if (!element) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
     if (!element) return mmsNoElement;
     const LibraryPointer library = MmsFindLibDesc(definition.library);
-    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // takes drives back itself
+    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // a manager takes back drives
     if (element->isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
     if (element->isFull) {
         LibVolume volume;
@@ -200,7 +200,7 @@ MmsRc ScsiVisit::end(std::uint16_t to)
 
 // ---- The start of a library ----------------------------------------------------------------------------------------
 
-// Corrects rows that still name a drive after that: people have taken these cartridges out.
+// Corrects rows that name a drive which is empty: people have taken these cartridges out.
 static MmsRc endOldUses(const std::string& library)
 {
     ScsiElements elements;

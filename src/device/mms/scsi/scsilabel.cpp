@@ -20,7 +20,7 @@ struct Labelling {
     std::uint64_t nextName = 0; // index in the request's list of names
     std::size_t withoutName = 0;
     bool hasFailed = false;
-    bool hasBarcodes = false; // of any cartridge
+    bool hasBarcodes = false; // some cartridge has a barcode
 };
 } // namespace
 
@@ -217,12 +217,12 @@ MmsRc ScsiLabelVolume(MmsLabel& request)
 static MmsRc relabel(const std::string& library, const std::string& volume)
 {
     MmsVolReservation reservation;
-    if (const MmsRc rc = reservation.obtain(library, volume, MmsVolumeUse::checkout)) return rc; // dismounts it if idle
+    if (const MmsRc rc = reservation.obtain(library, volume, MmsVolumeUse::checkout)) return rc; // ends an idle mount
     MmsActivity activity;
     if (const MmsRc rc = activity.begin(library, MmsWork::search)) return rc;
     LibVolume row{library, volume};
     if (const MmsRc rc = MmsFindLibVolume(row)) return rc;
-    if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk; // it is in use again
+    if (row.status != LibVolumeStatus::scratch || MmsIsVolumeUsed(volume)) return mmsOk; // the volume is in use again
     ScsiVisit visit(library, true);
     std::string label;
     if (const MmsRc rc = visit.begin(ScsiPlaceOf(row).home, volume)) return rc;

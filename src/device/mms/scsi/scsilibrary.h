@@ -35,7 +35,7 @@ void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::u
 
 void ScsiReportTapeAlerts(Changer& changer, const std::string& device);
 
-class ScsiPorts // open for people, except while the robot uses them
+class ScsiPorts // the library's ports, open for people except while the robot uses them
 {
 public:
     explicit ScsiPorts(std::string library) : library(std::move(library)) {}
@@ -78,7 +78,7 @@ struct ScsiPlace { // the place in a volume's row: little-endian, 8 bytes
 ScsiPlace ScsiPlaceOf(const LibVolume& volume);
 void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place);
 
-// Record in the volume's row that it is in the drive, and that it is back in its home slot.
+// Record in the volume's row that the volume is in the drive, and that it is back in its home slot.
 [[nodiscard]] MmsRc ScsiBeginVolumeUse(const std::string& library, const std::string& volume, std::uint16_t drive,
                                        const std::function<void(LibVolume&)>& change = {});
 void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
@@ -91,9 +91,9 @@ void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
 // Finds the element address of the drive. False after a message.
 [[nodiscard]] bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
 // Puts away the cartridge in the drive. If that fails, the drive is not used for a while. mmsDriveAway: another system
-// has it.
+// has the drive.
 [[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
-[[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // only if it is due
+[[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when it is due
 class ScsiVisit                                                    // a cartridge in a borrowed drive, for a look at it
 {
 public:
@@ -107,7 +107,7 @@ public:
     // The drive is kept for the next cartridge. mmsVolumeIsNotThere: the element is empty; other errors are reported.
     [[nodiscard]] MmsRc begin(std::uint16_t from, const std::string& volume = {});
     PvrRc readLabel(std::string& label) { return MmsReadLabel(drive, label); }
-    [[nodiscard]] MmsRc end(std::uint16_t to); // after a message when it cannot be moved there
+    [[nodiscard]] MmsRc end(std::uint16_t to); // after a message when the cartridge cannot be moved there
     MmsRc end() { return end(source); }
     bool hasFailed() const { return drive && !drive.works(); } // the next cartridge gets another drive
     const MmsDrive& where() const { return drive; }
@@ -117,7 +117,7 @@ private:
     MmsRc findDrive(std::uint16_t from);
 
     const std::string library;
-    const bool writes; // labels
+    const bool writes; // whether labels are written
     const DeviceType type;
     MmsDrive drive{};
     std::uint16_t source = 0, element = 0;
@@ -140,17 +140,17 @@ void ScsiRelabelScratch(const std::string& library, const std::string& volume); 
 // ---- Shared by check-in and labelling ------------------------------------------------------------------------------
 
 bool ScsiHasPorts(const std::string& library);
-std::string ScsiMediaType(const std::string& library); // for requests to people; "ANY" when it has several
+std::string ScsiMediaType(const std::string& library); // for requests to people; "ANY" when the library has several
 // The home slots of the library's volumes: cartridges in other places are unknown.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
-// Asks people to put a volume into a port, or if there are none into `slot`. mmsCancelled; mmsVolumeIsNotThere after a
-// message. The ports are closed afterwards, as after the next routine. `leaving`: a volume in a port that they are to
-// take out for it.
+// Asks people to put a volume into a port, or into `slot` if the library has no ports. mmsCancelled;
+// mmsVolumeIsNotThere after a message. Afterwards the ports are closed. `leaving`: a volume in a port that people are
+// to take out first.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
                                           std::uint32_t minutes, std::uint16_t slot, Element& found,
                                           const std::optional<Element>& leaving = {});
 // Reports cartridges that the robot cannot reach now, except volumes in their home slots; returns their number.
 int ScsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);
-// The same for any number of cartridges, in all ports.
+// Asks people to put any number of cartridges into all ports. Afterwards the ports are closed.
 [[nodiscard]] MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);

@@ -1,4 +1,4 @@
-// Cartridges that people are asked to put into SCSI libraries.
+// Asks people to put cartridges into SCSI libraries, and finds what they have put in.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"

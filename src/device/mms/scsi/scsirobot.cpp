@@ -47,7 +47,7 @@ MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
 {
     const std::string& library = drive.definition().library;
     int code = ScsiMoveMedium(library, home, element, &drive);
-    if (code == compSourceEmpty) code = ScsiMoveMedium(library, home, element, &drive); // the robot can have missed it
+    if (code == compSourceEmpty) code = ScsiMoveMedium(library, home, element, &drive); // the slot may not be empty
     LibVolume row{library, volume};
     if (code == compSourceEmpty && find(row) && ScsiPlaceOf(row).isInDrive) { // in a drive of another system
         outMountMsgf(MMS_LIBVOL_IN_USE, "MOUNT REQUEST", volume, library);
@@ -88,8 +88,8 @@ MmsRc ScsiRobot::turn(const MmsDrive& drive)
     return code ? mmsLibraryIoError : mmsOk;
 }
 
-// Finds the volume by its barcode. A cartridge without one may be it if it lies in the home that the row names, or in a
-// drive.
+// Finds the volume by its barcode. A cartridge without a barcode may be the volume if it lies in the home that the row
+// names, or in a drive.
 bool ScsiRobot::find(LibVolume& row)
 {
     const std::uint16_t known = ScsiPlaceOf(row).home;

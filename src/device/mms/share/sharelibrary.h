@@ -1,9 +1,9 @@
 // Libraries of the type SHARED: another server, the library manager, has the library. It tells in which drive a volume
 // is, and this server reads and writes the volume there itself. Only the manager moves cartridges.
 //
-// This server tells the manager when a volume is idle. Then the manager can take it back at any time, after informing
-// this server, and is asked again before its next use. The manager also takes back mount points that are not confirmed
-// for a while: volumes that are open there must not be written any more.
+// This server tells the manager when a volume is idle. Then the manager can take the volume back at any time, after
+// informing this server, and is asked again before the volume's next use. The manager also takes back mount points that
+// are not confirmed for a while: volumes that are open there must not be written any more.
 #pragma once
 
 #include <atomic>
@@ -29,7 +29,7 @@ public:
     explicit operator bool() const { return session != nullptr; }
     SmServSess& operator*() { return *session; }
 
-    // For a request that can take long: ends it when the calling thread's work is cancelled.
+    // For a request that can take long: ends the request when the calling thread's work is cancelled.
     class Wait
     {
     public:
@@ -50,7 +50,7 @@ void shareEndIdleSessions();
 // Notices sessions that have died: the manager may have restarted, and must be told what this server has there.
 void shareNoticeRestarts();
 bool shareEndUnwantedWaits(); // false: no thread waits
-void shareWakePolling();      // a thread begins to wait
+void shareWakePolling();      // called when a thread begins to wait
 
 // ---- Whether both sides agree --------------------------------------------------------------------------------------
 
@@ -73,7 +73,7 @@ struct ShareMountPoint { // a mount point from the manager, which gets it back a
     const LibShareToken token;
     const ThreadContext user = pkGetThreadContext();
     std::atomic<bool> isLost{false};                            // the manager has taken the mount point back
-    std::atomic<std::uint64_t> confirmedNs{clockMonotonicNs()}; // when the manager last knew of it
+    std::atomic<std::uint64_t> confirmedNs{clockMonotonicNs()}; // when the manager last knew of the mount point
 };
 using ShareMountPointer = std::shared_ptr<ShareMountPoint>;
 
@@ -87,9 +87,9 @@ using ShareVolumeKey = std::pair<std::string, std::string>; // library and volum
 
 extern pkMutex shareMutex;
 extern std::map<ShareVolumeKey, ShareVolume> shareVolumes GUARDED_BY(shareMutex);
-std::vector<ShareMountPointer> shareMountPoints(const std::string& library); // all that this server has
+std::vector<ShareMountPointer> shareMountPoints(const std::string& library); // all mount points that this server has
 
-void shareForgetIdleVolumes(const std::string& library); // dismounts them here
+void shareForgetIdleVolumes(const std::string& library); // dismounts these volumes on this server
 // For a mount point that the manager has taken back, or will soon: its volume must not be used any more.
 void shareGiveUp(ShareMountPoint& mountPoint);
 

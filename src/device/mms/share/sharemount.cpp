@@ -47,7 +47,7 @@ ShareMountPoint::ShareMountPoint(const Library& library, const DevClassPointer& 
 {
 }
 
-// If the manager cannot be reached, it notices that the mount point is not confirmed any more.
+// Gives the mount point back. A manager that cannot be reached takes it back when it is not confirmed any more.
 ShareMountPoint::~ShareMountPoint()
 {
     if (isLost || !shareIsReady(library.name)) return;
@@ -87,7 +87,7 @@ static bool isMine(const ShareMountPoint& mountPoint, const DevClass& devClass)
            mountPoint.devClass.name == devClass.name;
 }
 
-// For a new volume that was mounted before its user had reserved a mount point: the user gets that of the volume.
+// For a new volume that was mounted before its user had reserved a mount point: the user gets the volume's mount point.
 static void takeUnreserved(const Library& library, const DevClass& devClass, std::size_t count,
                            std::vector<std::shared_ptr<void>>& reserved)
 {
@@ -144,7 +144,7 @@ static void closeDevice(const ShareVolume& volume)
     if (type && type->endUse) type->endUse(volume.device, false);
 }
 
-// Dismounts a volume that the manager wants back. A new request for it at this moment finds it taken.
+// Dismounts a volume that the manager wants back. A new request for the volume at this moment finds it taken.
 static void letGo(const std::string& library, const std::string& volume, const ShareVolume& one)
 {
     if (MmsDismountIdleVolume(library, volume) == mmsVolumeInUse && !one.mountPoint) closeDevice(one);
@@ -218,7 +218,7 @@ static MmsRc askForVolume(Mounting& one)
     int result = 0;
     const ShareManager::Wait wait(manager);
     const int rc = smOpenVol(*manager, one.mountPoint->devClass, one.mountPoint->token, one.open, result);
-    if (one.mount.devClass->type == DeviceType::file) // the manager sends only its directory on this server
+    if (one.mount.devClass->type == DeviceType::file) // the manager sends only the file's directory on this server
         one.open.device += one.open.volume.substr(std::min(one.open.volume.rfind('/'), one.open.volume.size()));
     return rc || result ? refuse(one, result) : mmsOk;
 }
@@ -322,7 +322,7 @@ static void forget(const Library& library, const std::string& volume)
     shareVolumes.erase({library.name, volume});
 }
 
-// mmsDriveAway: another drive may work.
+// Takes the drive that the manager has chosen. mmsDriveAway: another drive may work.
 static MmsRc takeDrive(Mounting& one)
 {
     if (isStillThere(one)) return mmsOk;
@@ -335,7 +335,7 @@ static MmsRc takeDrive(Mounting& one)
     drive.cleanFrequency = one.open.cleanFrequency;
     one.drive.adopt(std::move(drive), one.open.device);
     MmsRc rc = awaitLabel(one);
-    if (!rc && one.type.sides && one.type.sides->areTwo(one.drive.device())) { // this server cannot turn it over
+    if (!rc && one.type.sides && one.type.sides->areTwo(one.drive.device())) { // this server cannot turn a disk over
         outDiagf(HERE, "Libtype shared does not support two sided media.");
         rc = mmsFailed;
     }

@@ -1,5 +1,5 @@
-// This server confirms its mount points to the manager every few minutes. The manager gives a mount point to others
-// when it is not confirmed for longer, so it is given up here before that.
+// Confirms this server's mount points to the managers every few minutes. A manager gives a mount point to others when
+// it is not confirmed for longer, so it is given up here before that.
 #include "device/mms/share/sharelibrary.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -10,7 +10,7 @@ namespace
 {
 struct ShareState {
     bool isReady = false, isBeginning = false;
-    bool isLost = false; // lost during its begin: the manager does not know which volumes were closed meanwhile
+    bool isLost = false; // the manager was away while both sides agreed, and may have missed that volumes were closed
 };
 } // namespace
 

@@ -1,4 +1,4 @@
-// Sessions with library managers stay open: a volume needs several requests, and during a halt of the server volumes
+// Keeps sessions with library managers open: a volume needs several requests, and during a halt of the server volumes
 // are still given back when no new sessions can be opened.
 #include <list>
 
