@@ -5,6 +5,7 @@
 
 #include "db/buf_private.h"
 #include "kernel/check.h"
+#include "output/instrument.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/point.h"
@@ -216,6 +217,7 @@ static bufDesc& takeFrame()
     for (int i = 0; i < patience; i++) {
         if (bufDesc* const desc = bufFindFrame()) return *desc;
         BUFV->waits++;
+        const Instrumented timing(instrBufferWait);
         if (!bufAwaitFrames()) break;
     }
     if (bufDesc* const desc = bufFindFrame()) return *desc;

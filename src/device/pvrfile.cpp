@@ -12,6 +12,7 @@
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "messages/device.h"
+#include "output/instrument.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -159,6 +160,7 @@ PvrRc FileVolume::cutAt(std::uint64_t offset)
 
 PvrRc FileVolume::write(std::span<std::byte> block)
 {
+    const Instrumented timing(instrFileWrite, block.size());
     const std::uint64_t offset = next * pvrBlockSize, end = offset + block.size();
     if (request.written + block.size() > request.capacity) {
         outMsgf(END_OF_VOLUME, place.deviceType, request.name);
@@ -182,6 +184,7 @@ PvrRc FileVolume::write(std::span<std::byte> block)
 
 PvrRc FileVolume::load(std::uint64_t number, std::span<std::byte> block, PvrBlock& header)
 {
+    const Instrumented timing(instrFileRead, block.size());
     std::size_t got = 0;
     if (const int error = file.readAt(number * pvrBlockSize, block, got)) {
         outDiagf(HERE, "Error %d reading block %llu of volume %s.", error, static_cast<unsigned long long>(number),
@@ -231,6 +234,7 @@ PvrRc FileVolume::readAhead(std::uint64_t blocks, std::span<std::byte> block, st
 
 PvrRc FileVolume::flush()
 {
+    const Instrumented timing(instrFileFlush);
     const int error = request.discards ? 0 : file.sync();
     if (!error) return pvrOk;
     outMsgf(PVR_FILE_FLUSH_FAILURE, request.name);

@@ -13,6 +13,7 @@
 #include "messages/export.h"
 #include "messages/kernel.h"
 #include "messages/server.h"
+#include "output/instrument.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "output/table.h"
@@ -199,6 +200,7 @@ ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> statu
     if (foreground) return runProcess(process, work) == 0 ? procOk : procFailed;
     if (pkCreateThread(name, [process, work = std::move(work), by = Scheduled::by()] {
             const Scheduled scheduled(by);
+            instrSetThreadDetail("Process ID " + std::to_string(process->number));
             return runProcess(process, work);
         }) == 0) {
         lastBegun = process->number;

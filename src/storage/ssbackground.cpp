@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "output/instrument.h"
 #include "platform/clock.h"
 
 // ---- Threads -------------------------------------------------------------------------------------------------------
@@ -62,6 +63,8 @@ void SsBackground::serve(SsHelper& helper)
 {
     pkSetThreadSession(user.session);
     pkSetThreadProcess(user.process);
+    instrSetThreadDetail(user.process ? "Process ID " + std::to_string(user.process)
+                                      : "Session ID " + std::to_string(user.session));
     const Locked lock(mutex);
     for (;;) {
         while (waiting.empty() && !isEnding) changed.wait(mutex);
@@ -137,6 +140,7 @@ int SsBackground::answerOf(std::uint64_t number) const
 
 int SsBackground::await(std::uint64_t number)
 {
+    const Instrumented timing(instrThreadWait);
     const Locked lock(mutex);
     while (done < number) changed.wait(mutex);
     return answerOf(number);

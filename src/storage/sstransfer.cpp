@@ -6,6 +6,7 @@
 
 #include "kernel/crc.h"
 #include "messages/storage.h"
+#include "output/instrument.h"
 #include "storage/spcpool.h"
 #include "storage/ss_private.h"
 #include "storage/ssactive.h"
@@ -14,6 +15,12 @@
 
 static constexpr SsFormat writtenFormat = SsFormat::blocks256K;
 static const std::uint32_t frameSize = ssGetFrameSize(writtenFormat);
+
+static std::uint32_t checksumOf(std::uint32_t before, std::span<const std::byte> data)
+{
+    const Instrumented timing(instrCrc, data.size());
+    return Crc32Update(before, data);
+}
 
 SsStore::SsStore() = default;
 SsStore::~SsStore() = default;
@@ -115,7 +122,7 @@ SsRc SsStore::write()
 
 SsRc SsStore::take(std::size_t count)
 {
-    frame.crc = Crc32Update(frame.crc, room().first(count));
+    frame.crc = checksumOf(frame.crc, room().first(count));
     frame.length += static_cast<std::uint32_t>(count);
     used += static_cast<std::uint32_t>(count);
     bytes += count;
@@ -281,7 +288,7 @@ SsInput::Sum SsInput::sumOf(std::span<const std::byte> data)
     SsFrame frame;
     if (data.size() <= ssFrameHeader || !ssIdentifyFrame(data.data(), frame)) return {};
     data = data.subspan(ssFrameHeader);
-    return frame.length > data.size() ? Sum{} : Sum{frame.length, Crc32Update(0, data.first(frame.length))};
+    return frame.length > data.size() ? Sum{} : Sum{frame.length, checksumOf(0, data.first(frame.length))};
 }
 
 namespace
@@ -327,7 +334,7 @@ public:
     std::uint32_t sumOf(std::span<const std::byte> data) const // of the data taken last
     {
         const bool isKnown = data.data() == whole + ssFrameHeader && data.size() == input->sum.bytes;
-        return isKnown ? input->sum.crc : Crc32Update(0, data);
+        return isKnown ? input->sum.crc : checksumOf(0, data);
     }
 
 private:

@@ -8,6 +8,7 @@
 #include "device/pvralerts.h"
 #include "kernel/options.h"
 #include "messages/device.h"
+#include "output/instrument.h"
 #include "output/outmsg.h"
 
 // ---- The tapes of all drives ---------------------------------------------------------------------------------------
@@ -178,6 +179,7 @@ int LoadedTape::moveTo(std::uint32_t block)
 {
     if (place == block) return compOk;
     if (force() == pvrNoVolume) return compNoMedium;
+    const Instrumented timing(instrTapePosition);
     std::uint32_t now = 0;
     const int moved = isNear(block) ? drive->spaceRecords(static_cast<int>(block - *place)) : drive->locate(block);
     place.reset();
@@ -297,6 +299,7 @@ PvrRc LoadedTape::write(std::uint32_t block, std::span<const std::byte> data, st
 PvrRc LoadedTape::force()
 {
     if (!isUnforced) return pvrOk;
+    const Instrumented timing(instrTapeFlush);
     std::uint32_t now = 0;
     const bool checks = options.tapePositionCheck == tapeCheckBoth || options.tapePositionCheck == tapeCheckServer;
     const PvrRc rc = perform("FLUSH", [&]() REQUIRES(mutex) {
@@ -396,6 +399,7 @@ void LoadedTape::close(bool ejects)
     endGuard(); // another system may use the drive next
     if (ejects) {
         tellAlerts();
+        const Instrumented timing(instrTapeUnload);
         if (const int code = drive->unload(); code && code != compNoMedium) (void)report("OFFL", code);
     }
     key = dataKey = SecretKey();

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "messages/session.h"
+#include "output/instrument.h"
 #include "output/outmsg.h"
 #include "session/signon/smkind_private.h"
 #include "session/sm_private.h"
@@ -55,6 +56,7 @@ void smNoteSignedOn(SESSDESC& sess)
 {
     sess.isSignedOn = true;
     sess.longestVerb = longVerbLimit;
+    instrSetThreadDetail("Session ID " + std::to_string(sess.sessNum) + ' ' + sess.id + " (" + sess.platform + ')');
     smNoteAuthenticated();
 }
 

@@ -1,4 +1,5 @@
 // Reads or writes all blocks of a transfer with one request.
+#include "output/instrument.h"
 #include "output/outmsg.h"
 #include "storage/disk/ds_private.h"
 
@@ -12,6 +13,8 @@ void DsTransfer::add(std::span<const std::uint32_t> blocks, std::byte* data)
 
 int DsTransfer::run() const
 {
+    const Instrumented timing(operation == BlkOperation::write ? instrDiskWrite : instrDiskRead,
+                              pages.size() * blkPageSize);
     const int error = blkDiskIo(volume->direct, operation, pages);
     if (error)
         outDiagf(HERE, "Error %d %s %zu blocks of volume %s from block %llu on.", error,
