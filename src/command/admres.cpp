@@ -112,13 +112,6 @@ static void call(const Aborts& aborts)
         if (abort) abort();
 }
 
-bool admResAbortByTsn(Tsn txn)
-{
-    const Aborts aborts = takeAborts([txn](const Entry& entry) { return entry.txn == txn; });
-    call(aborts);
-    return !aborts.empty();
-}
-
 void admResCheckStatus(std::uint64_t nowNs)
 {
     const Aborts aborts =

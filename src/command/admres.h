@@ -43,6 +43,5 @@ private:
 // Restarts the time of a session's waits after a sign of life. For a session of a storage agent, also that of the waits
 // for the agent's next steps in any session. False: there are no such waits.
 bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
-bool admResAbortByTsn(Tsn txn);                                   // ends the transaction's waits; false: there are none
 void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long; called every minute
 void admResShowWaiters(outStreamDesc* out);

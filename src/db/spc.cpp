@@ -266,5 +266,3 @@ void spcRegisterTrigger(LvId volume, const SpcTrigger& trigger)
 }
 
 void spcRemoveTrigger(LvId volume) { spcRegisterTrigger(volume, {}); }
-
-bool spcTriggerActive(LvId volume) { return isActive(triggerOf(volume)); }

@@ -20,4 +20,3 @@ void spcStart(); // at each start of the database, before its checkpoints begin;
 // Sets the trigger of the database or of the recovery log.
 void spcRegisterTrigger(LvId volume, const SpcTrigger& trigger);
 void spcRemoveTrigger(LvId volume);
-bool spcTriggerActive(LvId volume);

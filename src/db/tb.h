@@ -136,14 +136,6 @@ struct tbBounds {
 {
     return table.fetch(tbHandle::Match::abbreviated, key, row);
 }
-[[nodiscard]] inline TbRc tbFloor(tbHandle& table, tbColumns key, tbRow& row) // the last row that is not above the key
-{
-    return table.fetch(tbHandle::Match::floor, key, row);
-}
-[[nodiscard]] inline TbRc tbCeil(tbHandle& table, tbColumns key, tbRow& row) // the first row that is not below the key
-{
-    return table.fetch(tbHandle::Match::ceiling, key, row);
-}
 [[nodiscard]] inline TbRc tbInsert(tbHandle& table, tbColumns row) { return table.insert(row); }
 [[nodiscard]] inline TbRc tbUpdate(tbHandle& table, tbColumns key, int column, const tbColValue& value)
 {

@@ -49,16 +49,13 @@ int tbCheckEncodedRow(std::span<const std::byte> encoded)
     return columns;
 }
 
-static int setMarkers(std::span<std::byte> out, int columns, tbColType marker)
+int tbSetHighKey(std::span<std::byte> out, int columns)
 {
     if (columns < 1) return 0;
     if (out.size() < static_cast<std::size_t>(columns)) return -1;
-    std::fill_n(out.begin(), columns, static_cast<std::byte>(marker));
+    std::fill_n(out.begin(), columns, static_cast<std::byte>(tbColType::high));
     return columns;
 }
-
-int tbSetHighKey(std::span<std::byte> out, int columns) { return setMarkers(out, columns, tbColType::high); }
-int tbSetLowKey(std::span<std::byte> out, int columns) { return setMarkers(out, columns, tbColType::low); }
 
 // The routines below encode one column and return its length, or 0 when it does not fit or cannot be encoded. Numbers
 // require the room of the largest number of their type.

@@ -81,8 +81,8 @@ static_assert(sizeof(tbColValue) == 16); // rows of 50 columns are created very 
 inline constexpr int tbMaxColumns = 50;             // of a stored row
 inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts in a row: the size of the buffer to fetch them into
 
-// The encoders return the length, or -1 when the columns do not fit or cannot be encoded. Only tbSetHighKey and
-// tbSetLowKey write markers.
+// The encoders return the length, or -1 when the columns do not fit or cannot be encoded. Only tbSetHighKey
+// writes markers.
 [[nodiscard]] int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 [[nodiscard]] int tbNetEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 
@@ -104,10 +104,8 @@ std::uint32_t tbHashKey(std::span<const std::byte> key, int columns); // equal k
 
 [[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first columns; -1: damaged
 
-// Write a marker for each key column that a bound leaves open. They return the number of bytes, or -1 when there is no
-// room.
+// Writes a marker for each key column that an upper bound leaves open. The number of bytes; -1: there is no room.
 [[nodiscard]] int tbSetHighKey(std::span<std::byte> out, int columns);
-[[nodiscard]] int tbSetLowKey(std::span<std::byte> out, int columns);
 
 // The number of columns, or -1 when this is no valid stored row.
 [[nodiscard]] int tbCheckEncodedRow(std::span<const std::byte> encoded);

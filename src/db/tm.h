@@ -118,8 +118,6 @@ bool tmIsCondemned(const tmTxnDesc* txn);
 void tmKeepTxn(tmTxnDesc* txn);
 void tmGiveUpKeptTxns();
 
-// Finds a transaction by number; null: there is none. The caller must ensure that it does not end meanwhile.
-tmTxnDesc* tmLookupTxn(Tsn tsn);
 Tsn tmGetOldestTsn(); // all 0: no transaction
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------

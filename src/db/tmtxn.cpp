@@ -323,12 +323,6 @@ tmTxnDesc* TmFindTxn(Tsn tsn)
     return at == TMV->txns.end() ? nullptr : at->second.get();
 }
 
-tmTxnDesc* tmLookupTxn(Tsn tsn)
-{
-    const Locked lock(tmMutex);
-    return TmFindTxn(tsn);
-}
-
 Tsn tmGetOldestTsn()
 {
     const Locked lock(tmMutex);

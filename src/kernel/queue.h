@@ -8,7 +8,7 @@
 
 #include "platform/mutex.h"
 
-enum QueueRc { QUE_OK = 0, QUE_EMPTY = 1, QUE_FULL = 2, QUE_TERMINATED = 4 };
+enum QueueRc { QUE_OK = 0, QUE_FULL = 2, QUE_TERMINATED = 4 };
 
 template <typename T> class queueDesc
 {
@@ -33,12 +33,11 @@ public:
     {
         const Locked lock(mutex);
         while (!terminated && elements.empty()) notEmpty.wait(mutex);
-        return take(element);
-    }
-    [[nodiscard]] QueueRc tryDequeue(T& element) // returns QUE_EMPTY instead of waiting
-    {
-        const Locked lock(mutex);
-        return take(element);
+        if (elements.empty()) return QUE_TERMINATED;
+        element = std::move(elements.front());
+        elements.pop_front();
+        notFull.signal();
+        return QUE_OK;
     }
 
     void terminate() // wakes all waiting threads
@@ -62,15 +61,6 @@ private:
         if (elements.size() >= capacity) return QUE_FULL;
         elements.push_back(std::forward<U>(element));
         notEmpty.signal();
-        return QUE_OK;
-    }
-
-    QueueRc take(T& element) REQUIRES(mutex)
-    {
-        if (elements.empty()) return terminated ? QUE_TERMINATED : QUE_EMPTY;
-        element = std::move(elements.front());
-        elements.pop_front();
-        notFull.signal();
         return QUE_OK;
     }
 

@@ -355,13 +355,6 @@ void outPrintf(outStreamDesc* stream, const char* format, ...)
         outDefaultOutput(text);
 }
 
-void outStreamWidth(outStreamDesc& stream, std::uint16_t width)
-{
-    std::string record = beginOf(RecordKind::width);
-    add16(record, width);
-    stream.put(record);
-}
-
 void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value)
 {
     std::string record = beginOf(RecordKind::end);

@@ -55,7 +55,6 @@ void outWriteText(outStreamDesc* stream, std::string_view text);
 void outWriteBytes(outStreamDesc* stream, std::string_view bytes); // without a line end added
 // "~" in the format ends a line, "\~" is a tilde. A line that has not ended is continued by the next call.
 void outPrintf(outStreamDesc* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
-void outStreamWidth(outStreamDesc& stream, std::uint16_t width);
 void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value = 0); // the end record of a command
 
 // Collects the output of one of several simultaneous commands. When the block ends, the output goes to the stream in

@@ -87,7 +87,6 @@ Cell::Cell(Date value)
 }
 
 Cell Cell::dateOnly(Date value) { return hasDate(value) ? Cell(itemDate, dateBytes(value)) : Cell(); }
-Cell Cell::timeOnly(Date value) { return hasDate(value) ? Cell(itemTime, timeBytes(value)) : Cell(); }
 
 Cell Cell::list(std::vector<Cell> values)
 {

@@ -67,7 +67,6 @@ public:
     Cell(double value, int decimals);
     Cell(Date value); // date and time; an empty cell for none and forever
     static Cell dateOnly(Date value);
-    static Cell timeOnly(Date value);
     static Cell list(std::vector<Cell> values); // several values in one cell: Cell::list({12u, RESP_MBYTES})
 
 private:

@@ -102,15 +102,6 @@ void TrPrintf(SourceLine place, const char* format, ...)
     write(place, text);
 }
 
-void TrDumpMem(const char* title, SourceLine place, std::span<const std::byte> memory)
-{
-    if (!isWanted()) return;
-    char start[100];
-    std::snprintf(start, sizeof start, ": Dumping addr=%p, len=0x%zX, contents=\n",
-                  static_cast<const void*>(memory.data()), memory.size());
-    write(place, title + (start + memDump(memory)));
-}
-
 TraceRecord::TraceRecord(SourceLine place) : place(place), isWanted(::isWanted()) {}
 
 TraceRecord::~TraceRecord()
@@ -131,9 +122,4 @@ void TraceRecord::printf(const char* format, ...)
     va_start(arguments, format);
     text += outFormat(format, arguments);
     va_end(arguments);
-}
-
-void TraceRecord::hex(std::span<const std::byte> bytes)
-{
-    if (isWanted) text += hexDump(bytes, dumpHex);
 }

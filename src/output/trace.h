@@ -32,7 +32,6 @@ inline bool isTraced(TraceClass traceClass)
     } while (0)
 
 void TrPrintf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
-void TrDumpMem(const char* title, SourceLine place, std::span<const std::byte> memory); // 16 bytes per line
 
 // One record that is composed in several calls. It is written as a whole when the object is destroyed.
 class TraceRecord
@@ -43,7 +42,6 @@ public:
     TraceRecord(const TraceRecord&) = delete;
     TraceRecord& operator=(const TraceRecord&) = delete;
     void printf(const char* format, ...) __attribute__((format(printf, 2, 3)));
-    void hex(std::span<const std::byte> bytes);
 
 private:
     const SourceLine place;

@@ -216,7 +216,6 @@ FunctionMap smServerFunctions();           // the functions that this server off
 // Receives the next verb, checked and deciphered; it lies in the session's buffer until the next call. Without a verb
 // the session has ended.
 [[nodiscard]] Verb SmRecvVerb(SESSDESC& sess);
-[[nodiscard]] int SmPushVerb(SESSDESC& sess, const Verb& verb); // the next receive gets it again
 
 // Reports a verb that must not come now, and ends the session as one that broke the protocol.
 void smOutOfSequence(SESSDESC& sess, const Verb& verb);

@@ -77,5 +77,3 @@ PsioRc psioRead(psioStream& stream, std::span<std::byte> buffer)
     }
     return psioOk;
 }
-
-void psioCloseRead(psioStream& stream) { (void)stream.file.close(); }

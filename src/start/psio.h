@@ -27,4 +27,3 @@ struct psioStream {
 
 [[nodiscard]] PsioRc psioOpenRead(psioStream& stream, const std::string& fileName);
 [[nodiscard]] PsioRc psioRead(psioStream& stream, std::span<std::byte> buffer); // exactly as much as the buffer takes
-void psioCloseRead(psioStream& stream);

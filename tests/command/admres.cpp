@@ -30,7 +30,6 @@ TEST(ResourceWaits, AreEndedOnceWhenTheirTimeIsOver)
     EXPECT_TRUE(admResUpdateSess(7)); // a sign of life from the session
     admResCheckStatus(now + 6 * minute);
     EXPECT_EQ(ended, 21);
-    EXPECT_FALSE(admResAbortByTsn({0, 9}));
 }
 
 TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
@@ -47,19 +46,20 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
                               .abort = [&ended, txn] { ended += std::to_string(txn); }};
     };
     const ResourceWait agentTxn(waiter(WaitKind::agentTxn, 1, "")), lock(waiter(WaitKind::lock, 2, "A"));
-    EXPECT_TRUE(admResAbortByTsn({0, 1}));
-    EXPECT_TRUE(admResAbortByTsn({0, 2}));
+    const auto endedLater = [&] {
+        admResCheckStatus(clockMonotonicNs() + 2 * minute);
+        return std::exchange(ended, {});
+    };
+    EXPECT_EQ(endedLater(), "12");
     EXPECT_FALSE(admResUpdateSess(7, "OTHER"));
     EXPECT_TRUE(admResUpdateSess(8, "STA")); // from any session of the agent; the wait for a lock is not affected
-    EXPECT_TRUE(admResAbortByTsn({0, 1}));
-    EXPECT_FALSE(admResAbortByTsn({0, 2}));
+    EXPECT_EQ(endedLater(), "1");
     {
         const ResourceWait next(waiter(WaitKind::lock, 3, "B"));
     }
-    EXPECT_FALSE(admResAbortByTsn({0, 2}));
+    EXPECT_EQ(endedLater(), "");
     {
         const ResourceWait next(waiter(WaitKind::lock, 3, "A"));
     } // another wait for the same lock has ended
-    EXPECT_TRUE(admResAbortByTsn({0, 2}));
-    EXPECT_EQ(ended, "1212");
+    EXPECT_EQ(endedLater(), "2");
 }

@@ -67,12 +67,10 @@ TEST_F(SpaceTriggers, FreeSpaceOfTheVolumesIsTakenFirst)
     for (const LvId volume : {lvLog, lvDb}) {
         ASSERT_EQ(lvmAddVol(volume, engine.makeVolume("more" + std::to_string(volume), 13)), lvmOk);
         const std::string said = growAndListen(volume, trigger(20));
-        EXPECT_TRUE(spcTriggerActive(volume));
         EXPECT_EQ(megabytesOf(volume), 20u) << said; // 12, and 20% of 24 in whole partitions
         const Message<> reached = volume == lvDb ? DB_MAXSIZE_REACHED : LOG_MAXSIZE_REACHED;
         EXPECT_NE(said.find(outGetMsgText(reached)), said.npos) << said;
         spcRemoveTrigger(volume);
-        EXPECT_FALSE(spcTriggerActive(volume));
     }
     EXPECT_TRUE(newFiles().empty());
 }

@@ -171,11 +171,11 @@ TEST_P(Rows, AreFoundByPartsOfTheirKeysAndBetweenBounds)
     tbRow row;
     const tbColValue key[] = {std::uint32_t{1}, std::uint32_t{25}}, other[] = {std::uint32_t{2}},
                      last[] = {std::uint32_t{1}, std::uint32_t{40}};
-    ASSERT_EQ(tbFloor(*table, key, row), tbOk);
+    ASSERT_EQ(table->fetch(tbHandle::Match::floor, key, row), tbOk);
     EXPECT_EQ(row[1].number(), 20u);
-    ASSERT_EQ(tbCeil(*table, key, row), tbOk);
+    ASSERT_EQ(table->fetch(tbHandle::Match::ceiling, key, row), tbOk);
     EXPECT_EQ(row[1].number(), 30u);
-    ASSERT_EQ(tbCeil(*table, other, row), tbOk);
+    ASSERT_EQ(table->fetch(tbHandle::Match::ceiling, other, row), tbOk);
     EXPECT_EQ(row[2].text(), "y");
     EXPECT_EQ(tbAbbrev(*table, other, row), tbNotFound);
 

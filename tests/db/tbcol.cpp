@@ -185,7 +185,7 @@ TEST(ColumnValues, MarkersBoundTheOpenColumns)
     high.resize(high.size() + 2);
     low.resize(low.size() + 2);
     ASSERT_EQ(tbSetHighKey(std::span(high).last(2), 2), 2);
-    ASSERT_EQ(tbSetLowKey(std::span(low).last(2), 2), 2);
+    std::fill_n(low.end() - 2, 2, static_cast<std::byte>(tbColType::low));
     EXPECT_EQ(tbSetHighKey(high, 0), 0);
     EXPECT_EQ(tbSetHighKey(std::span(high).last(1), 2), -1);
     static constexpr bool descending[] = {false, true, true};

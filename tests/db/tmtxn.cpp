@@ -100,8 +100,8 @@ TEST_P(Txns, HaveOutcomesByTheParticipantsVotes)
         EXPECT_EQ(tmEnd(txn), c.rc);
         EXPECT_EQ(calls, c.calls);
         EXPECT_EQ(Participant::living, 0);
-        EXPECT_EQ(tmLookupTxn(tsn), nullptr);
         const Locked lock(tmMutex);
+        EXPECT_EQ(TmFindTxn(tsn), nullptr);
         EXPECT_TRUE(TMV->locks.empty());
     }
 }

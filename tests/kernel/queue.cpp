@@ -9,7 +9,6 @@ TEST(Queue, NoElementIsLostWhateverTheResult)
     queueDesc<std::unique_ptr<int>> queue(1);
     auto first = std::make_unique<int>(1), second = std::make_unique<int>(2);
     std::unique_ptr<int> taken;
-    EXPECT_EQ(queue.tryDequeue(taken), QUE_EMPTY);
     EXPECT_EQ(queue.enqueue(std::move(first)), QUE_OK);
     EXPECT_EQ(queue.tryEnqueue(std::move(second)), QUE_FULL);
     ASSERT_TRUE(second);

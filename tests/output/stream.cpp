@@ -38,14 +38,12 @@ TEST(OutputStream, RecordsHaveTheirFixedBytes)
     outWriteText(out, "one line");
     outPrintf(out, "%s", "be\ngun"); // a line end in a name must not begin a new line
     outPrintf(out, ", ended~~\\~");
-    outStreamWidth(out, 2000);
     outPutConfirm(out, unknownMessage.number, {});
     outCmdComplete(out, 11, 0x01020304);
     const std::string expected = "\1\0\x09one line\n"s
                                  "\1\0\x0f"s
                                  "be gun, ended\n\n"s
                                  "\1\0\1~"s
-                                 "\6\x07\xd0"s
                                  "\4\0\x12<<message 65000>>\n"s
                                  "\xff\0\x0b\1\2\3\4"s;
     EXPECT_EQ(readBytes(out, expected.size()), expected);

@@ -50,7 +50,7 @@ TEST(OutputTable, HasItsFixedBytes)
     static constexpr Column columns[] = {{"One", 20}, {"Two", 8, alignRight, 0x102}, {"Three", 300, alignCentre, 7}};
     const auto fill = [](OutputTable& table) {
         table.row("text", 5u, -2);
-        table.row(date, Cell::dateOnly(date), Cell::timeOnly(date));
+        table.row(date, Cell::dateOnly(date), Cell());
         table.row(Cell(), noDate, foreverDate);
         table.row(Cell::list({Cell(1.25, 2), "MB"}), 4'000'000'000ul, 5'000'000'000l);
     };
@@ -63,7 +63,7 @@ TEST(OutputTable, HasItsFixedBytes)
                                                "\3\0\7\0\0\4\xff\xff\xff\xfe"
                                                "\x0c\0\0\0\0\7\x07\xe8\x03\x19\x17\x05\x09"
                                                "\x0a\1\2\0\0\4\x07\xe8\x03\x19"
-                                               "\x0b\0\7\0\0\3\x17\x05\x09"
+                                               "\xfd\0\7\0\0\0"
                                                "\xfd\0\0\0\0\0"
                                                "\xfd\1\2\0\0\0"
                                                "\xfd\0\7\0\0\0"

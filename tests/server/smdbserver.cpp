@@ -468,7 +468,6 @@ TEST_F(DatabaseSessions, LoseATransactionThatFailedAndThatNobodyEnds)
     EXPECT_EQ(agent.runBatch({Agent::insertion(failed, table, 1), Agent::insertion(failed, table, 1)}),
               2000 + tbExists);
     smMonitorPass(clockMonotonicNs());
-    EXPECT_EQ(tmLookupTxn({0, failed}), nullptr);
     EXPECT_EQ(agent.end(failed), 1);
     EXPECT_EQ(agent.end(good), 100);
 }

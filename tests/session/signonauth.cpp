@@ -298,7 +298,6 @@ TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
     told();
     EXPECT_EQ(openSession(OpenMode::librarySharing, session), servRefused);
     EXPECT_EQ(told(), "0451 0454 ");
-    smDeregisterCommMethod(commTcp);
 }
 
 // This server proves itself first. Its last message must not help a partner to find out the password.

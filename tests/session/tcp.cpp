@@ -276,17 +276,6 @@ TEST_F(TcpServer, smallPiecesAreCollected)
     EXPECT_FALSE(connection->send(dataOf(1)) || connection->flush() || connection->receiveSome(buffer));
 }
 
-TEST_F(TcpServer, aBrowsersRequestsEndTheClientMethod)
-{
-    TcpConnection connection(Socket(), tcpMethodName, true);
-    tcpSetHttpMode(connection, "HTTP");
-    EXPECT_STREQ(connection.methodName(), "HTTP");
-    EXPECT_EQ(connection.onClientPort(), false);
-    tcpSetHttpMode(connection, "Tcp/Ip");
-    EXPECT_STREQ(connection.methodName(), "Tcp/Ip");
-    EXPECT_EQ(connection.onClientPort(), true);
-}
-
 // ---- Ports from the options ----------------------------------------------------------------------------------------
 
 static std::string told(const std::function<void()>& work)

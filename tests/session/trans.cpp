@@ -165,24 +165,6 @@ TEST(Trans, WhatNoPeerMaySendEndsTheSession)
 
 // ---- The order of verbs --------------------------------------------------------------------------------------------
 
-TEST(Trans, APushedVerbComesAgainBeforeTheNextOne)
-{
-    SessionPair pair;
-    pair.setCrc(CrcMode::all);
-    std::vector<std::byte> first = testVerb(VB_EventLog, 700), second = testVerb(VB_EventLog, 20);
-    ASSERT_EQ(SmSendVerb(pair.client, first), 0);
-    ASSERT_EQ(SmSendVerb(pair.client, second), 0);
-    ASSERT_EQ(SmFlushVerb(pair.client), 0);
-    ASSERT_EQ(SmPushVerb(pair.server, SmRecvVerb(pair.server)), 0);
-    EXPECT_THROW((void)SmPushVerb(pair.server, Verb(second)), LogicError);
-    EXPECT_EQ(copyOf(SmRecvVerb(pair.server).bytes()), first);
-    EXPECT_EQ(copyOf(SmRecvVerb(pair.server).bytes()), second);
-
-    std::vector<std::byte> data = testVerb(VB_Data, 5);
-    EXPECT_EQ(SmPushVerb(pair.server, Verb(data)), -1);
-    EXPECT_EQ(pair.server.termReason, TermReason::internal);
-}
-
 TEST(Trans, AServersQuestionsAreAnsweredOnTheWay)
 {
     SessionPair pair;
@@ -245,7 +227,6 @@ TEST(Trans, AnAbortWakesWhoeverWaitsForThePeer)
 
     std::vector<std::byte> verb = testVerb(VB_SignOff, 0);
     EXPECT_EQ(SmSendVerb(pair.server, verb), -1);
-    EXPECT_EQ(SmPushVerb(pair.server, Verb(verb)), -1);
     EXPECT_EQ(SmFlushVerb(pair.server), -1);
     EXPECT_EQ(pair.server.bytesSent, 0u);
 }

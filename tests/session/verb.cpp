@@ -113,7 +113,6 @@ TEST(VerbCatalogue, ValuesOfTheInventoryAndOfVerbs)
         {smObjTypeFromWire,
          {{255, 0}, {5, 0}, {2, 1}, {1, 2}, {7, 6}, {10, 10}, {13, 11}, {25, 23}, {12, 2}, {254, 99}}},
         {smGroupTypeToWire, {{1, 1}, {2, 2}, {3, 0}, {4, 4}}},
-        {smObjSetAttrToWire, {{0, 0}, {5, 5}, {6, 255}}},
         {smDataTypeToWire, {{1, 0}, {2, 1}, {3, 2}, {128, 255}, {4, 0}}},
         {smDataTypeFromWire, {{0, 1}, {1, 2}, {2, 3}, {255, 128}, {3, 1}}},
     };

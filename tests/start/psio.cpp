@@ -25,7 +25,7 @@ TEST(Psio, readsWhatWasWrittenInWholeBlocks)
     ASSERT_EQ(psioRead(stream, std::as_writable_bytes(std::span(back)).subspan(10)), psioOk);
     EXPECT_EQ(back, data);
     EXPECT_EQ(psioRead(stream, std::as_writable_bytes(std::span(rest))), psioReadFailed) << "one byte too many";
-    psioCloseRead(stream);
+    (void)stream.file.close();
 
     EXPECT_EQ(psioOpenRead(stream, folder / "none"), psioOpenFailed);
     ASSERT_EQ(psioOpenWrite(stream, path), psioOk);

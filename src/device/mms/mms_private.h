@@ -47,7 +47,6 @@ void mmsHaltWatch();
 
 const char* mmsEndingOf(std::uint32_t lastUse); // how the names of volumes with this use end: ".BFS"
 
-bool mmsHasTables();        // false: the device configuration file replaces them
 unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);

@@ -66,7 +66,6 @@ using CommOpen = Connection (*)(const std::string& highAddress, const std::strin
 
 bool smIsCommMethodRegistered(CommMethod method);
 int smRegisterCommMethod(CommMethod method, CommOpen open); // replaces the method's last routine; 3: no room
-int smDeregisterCommMethod(CommMethod method);              // 2: not registered
 // 0, 2 when the method is not registered, or 1 when it could not connect.
 int smCallCommOpen(CommMethod method, const std::string& highAddress, const std::string& lowAddress,
                    Connection& opened);

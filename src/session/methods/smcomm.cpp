@@ -39,15 +39,6 @@ int smRegisterCommMethod(CommMethod method, CommOpen open)
     return 0;
 }
 
-int smDeregisterCommMethod(CommMethod method)
-{
-    const Locked locked(mutex);
-    Method* const entry = find(method);
-    if (!entry) return 2;
-    entry->open = nullptr;
-    return 0;
-}
-
 int smCallCommOpen(CommMethod method, const std::string& highAddress, const std::string& lowAddress, Connection& opened)
 {
     CommOpen open = nullptr;

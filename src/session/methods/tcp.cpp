@@ -28,8 +28,3 @@ void TcpConnection::prepare(const std::string& host)
     if (windowSize > 0 && socket.setBufferSizes(windowSize) != 0)
         smTell(TCP_WINDOWSIZE_BUFFER, windowSize, 0, peer.address);
 }
-
-void tcpSetHttpMode(smConnection& connection, std::string_view methodName)
-{
-    if (auto* const tcp = dynamic_cast<TcpConnection*>(&connection)) tcp->isHttp = methodName == "HTTP";
-}

@@ -18,6 +18,3 @@ void tcpHalt(); // closes all ports; the sessions go on
 int tcpSetNewPort(std::int64_t port);
 
 Connection tcpOpen(const std::string& host, const std::string& port); // CommOpen
-
-// Sets the method of a client's connection that turns out to come from a browser: "HTTP". Any other name resets it.
-void tcpSetHttpMode(smConnection& connection, std::string_view methodName);

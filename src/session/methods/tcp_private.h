@@ -15,16 +15,15 @@ class TcpConnection : public SocketConnection
 public:
     TcpConnection(Socket socket, const char* methodName, std::optional<bool> isClientPort);
 
-    const char* methodName() const override { return isHttp ? "HTTP" : itsMethodName; }
+    const char* methodName() const override { return itsMethodName; }
     PeerAddress peer() const override { return itsPeer; }
     std::string peerDigits() const override { return itsAddress; }
     bool isRemote() const override { return !isFromHere; }
-    std::optional<bool> onClientPort() const override { return isHttp ? std::optional(false) : isClientPort; }
+    std::optional<bool> onClientPort() const override { return isClientPort; }
 
     // Sets the socket's options, and finds the peer's name unless the caller gives it. Called before the connection is
     // used.
     void prepare(const std::string& host = {});
-    bool isHttp = false;
 
 private:
     const char* const itsMethodName;

@@ -299,22 +299,6 @@ Verb SmRecvVerb(SESSDESC& sess)
     return handOut(sess, transport, VerbWay::received);
 }
 
-int SmPushVerb(SESSDESC& sess, const Verb& verb)
-{
-    smTransport& transport = smTransportOf(sess);
-    KORB_CHECK(verb && !transport.hasPushed, "SMSESS012");
-    if (smHasEnded(sess)) return -1;
-    if (verb.code() == VB_Data || verb.code() == VB_ExtendedData || transport.isInObject) {
-        outDiagf(HERE, "Session %u: a verb %s cannot be pushed back now.", sess.sessNum, verb.name());
-        SmAbortSession(sess, TermReason::internal);
-        return -1;
-    }
-    smTraceVerb(sess, verb, VerbWay::pushedBack);
-    transport.pushed.assign(verb.bytes().begin(), verb.bytes().end());
-    transport.hasPushed = true;
-    return 0;
-}
-
 // ---- Questions and answers -----------------------------------------------------------------------------------------
 
 // The client may also say how it wants the rest of its restore.

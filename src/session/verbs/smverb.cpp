@@ -104,8 +104,6 @@ std::uint8_t smObjTypeFromWire(std::uint8_t type)
 std::uint8_t smGroupTypeToWire(std::uint8_t type) { return type == 1 || type == 2 || type == 4 ? type : 0; }
 std::uint8_t smGroupTypeFromWire(std::uint8_t type) { return smGroupTypeToWire(type); }
 
-std::uint8_t smObjSetAttrToWire(std::uint8_t attribute) { return attribute <= 5 ? attribute : 255; }
-
 std::uint8_t smDataTypeToWire(std::uint8_t type)
 {
     if (type == 128) return 255;

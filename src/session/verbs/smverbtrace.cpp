@@ -166,8 +166,6 @@ static const char* wayText(VerbWay way)
         return "Send Verb";
     case VerbWay::received:
         return "Recv Verb";
-    case VerbWay::pushedBack:
-        return "Push Verb";
     case VerbWay::handedOutAgain:
         break;
     }
@@ -180,7 +178,6 @@ void smShowVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
     if (isTraced(TraceClass::SESSION))
         TrPrintf(HERE, "%s: Session %u, Length=%zu, Code=%.4X, Type=%s.", wayText(way), sess.sessNum,
                  verbReadHeader(verb.bytes().data()).size, static_cast<unsigned>(verb.code()), verb.name());
-    if (way == VerbWay::pushedBack) return;
     if (isTraced(TraceClass::INTERACTION)) drawVerb(sess, verb, way);
     const bool isNew = way != VerbWay::handedOutAgain;
     if (isTraced(TraceClass::VERBDUMP) && isNew && !isClientData(verb.code())) smDumpVerb(verb);

@@ -156,7 +156,6 @@ std::uint8_t smObjTypeToWire(std::uint8_t type);
 std::uint8_t smObjTypeFromWire(std::uint8_t type);
 std::uint8_t smGroupTypeToWire(std::uint8_t type);
 std::uint8_t smGroupTypeFromWire(std::uint8_t type);
-std::uint8_t smObjSetAttrToWire(std::uint8_t attribute);
 std::uint8_t smDataTypeToWire(std::uint8_t type);
 std::uint8_t smDataTypeFromWire(std::uint8_t type);
 

@@ -13,7 +13,7 @@ struct SESSDESC;
 
 // ---- The trace -----------------------------------------------------------------------------------------------------
 
-enum class VerbWay : std::uint8_t { sent, received, pushedBack, handedOutAgain };
+enum class VerbWay : std::uint8_t { sent, received, handedOutAgain };
 
 // Writes a verb to the trace, in clear text, in the form of each enabled class: SESSION, INTERACTION, VERBDUMP. Only
 // the lengths of secrets are shown. A long verb whose data comes later is shown as far as it was received.
