@@ -67,6 +67,9 @@
 #include "storage/ss.h"
 #include "web/id.h"
 
+// The start step of a component whose routine needs nothing of the request.
+template <int (*routine)()> static int startBy(const StartRequest&) { return routine(); }
+
 static int startInstance(const StartRequest& request) { return takeInstance(request) ? 0 : 1; }
 
 static int startOptions(const StartRequest&)
@@ -111,8 +114,6 @@ static int showBanner(const StartRequest& request)
     return 0;
 }
 
-static int startIdentity(const StartRequest&) { return smStartIdentity(); }
-
 static int startRemoteTables(const StartRequest&)
 {
     joinServer();
@@ -124,8 +125,6 @@ static void haltRemoteTables()
     smHaltTbSessPool();
     leaveServer();
 }
-
-static int connectToServer(const StartRequest&) { return smConnectToServer(); }
 
 // The server's date is watched at the end of each session, too: a kill soon after must not lose the date at which the
 // session has stored.
@@ -147,18 +146,6 @@ static void haltAdministration()
     admHaltSettings();
 }
 
-static int startEventRules(const StartRequest&) { return admElStartRules(); }
-
-static int startEventServer(const StartRequest&)
-{
-    smStartEventReceiver();
-    return 0;
-}
-
-static int startNfs(const StartRequest&) { return nfsStart(); }
-
-static int startSnmp(const StartRequest&) { return smSnmpStart(); }
-
 static int startSpaceTriggers(const StartRequest&)
 {
     admStartSpaceTriggers();
@@ -166,21 +153,9 @@ static int startSpaceTriggers(const StartRequest&)
     return 0;
 }
 
-static int startActivityLog(const StartRequest&) { return admStartActivityLog(); }
-
-static int startPolicy(const StartRequest&) { return pmInit(); }
-
-static int startSchedules(const StartRequest&) { return csInit(); }
-
-static int startScheduler(const StartRequest&) { return csStartManager(); }
-
-static int startConfigRefresh(const StartRequest&) { return ccStartRefresh(); }
-
-static int startInventory(const StartRequest&) { return imInit(); }
-
 static int removeOldGroups(const StartRequest&)
 {
-    imRemoveOldGroups(); // groups that cannot be removed are tried again at the next start
+    (void)imRemoveOldGroups(); // groups that cannot be removed are tried again at the next start
     return 0;
 }
 
@@ -190,18 +165,11 @@ static int startExpiration(const StartRequest&)
     return imStartExpiration();
 }
 
-static int startStorage(const StartRequest&) { return ssInit(); }
 static int startPrivacy(const StartRequest&)
 {
     closeFiles();
     return 0;
 }
-static int startLibraries(const StartRequest&) { return MmsInit(); }
-static int startMountedVolumes(const StartRequest&) { return MmsStartMounted(); }
-static int startModules(const StartRequest&) { return spiInit(); }
-static int startSharedLibraries(const StartRequest&) { return MmsStartPolling(); }
-static int startPaths(const StartRequest&) { return naInit(); }
-static int startBitfiles(const StartRequest&) { return bfInitVars(); }
 
 // Processes and sessions can wait for each other, so all sessions are aborted when the processes do not end at once.
 // While a process still runs, the database cannot be closed. The program then ends without closing it, and the next
@@ -217,20 +185,6 @@ static void haltProcesses()
     processLeave(1);
 }
 
-static int startFsDeletions(const StartRequest&) { return imResumeFsDeletions(); }
-
-// Begins to update stale copies of volumes. Start modes do not, since they close the volumes without waiting for
-// processes.
-static int startVolumeCopies(const StartRequest&)
-{
-    lvmStartStaleSync();
-    return 0;
-}
-
-static int startMigration(const StartRequest&) { return bfStartMigration(); }
-static int startShredding(const StartRequest&) { return bfStartShredding(); }
-static int startExports(const StartRequest&) { return xiInit(); }
-static int startContents(const StartRequest&) { return tocStart(); }
 static int startDeviceConfig(const StartRequest&)
 {
     ssKeepKeysInDevConfig();
@@ -240,20 +194,10 @@ static int startDeviceConfig(const StartRequest&)
 
 static void haltDeviceConfig() { admOnDeviceChange(nullptr); }
 
-static int startSql(const StartRequest&) { return admSqlInit(); }
-
-static int startSessionManager(const StartRequest&) { return smInit(); }
-
-static int startMonitor(const StartRequest&) { return smMonitorStart(); }
-
 static int startCluster(const StartRequest& request)
 {
     return psCheckClusterStart(request.clusterBase, !request.console);
 }
-
-static int startWebInterface(const StartRequest&) { return idInit(); }
-
-static int startCommunication(const StartRequest&) { return psCommInit(); }
 
 static int startConsole(const StartRequest& request) { return request.console ? smStartLocalConsole() : 0; }
 
@@ -277,51 +221,53 @@ static constexpr StartStep allSteps[] = {
     {"recovery log", inServer, startLog, haltLog},
     {"transactions", inServer, startTransactions, haltTransactions},
     {"database", inServer, startDatabase, haltDatabase},
-    {"identity", inAgent, startIdentity, admHaltSettings},
+    {"identity", inAgent, startBy<smStartIdentity>, admHaltSettings},
     {"administration", inServer, startAdministration, haltAdministration},
     {"space triggers", inServer, startSpaceTriggers, nullptr},
-    {"activity log", inServer, startActivityLog, admHaltActivityLog},
-    {"policy", inServer, startPolicy, pmHalt},
-    {"inventory", inServer, startInventory, imHalt},
-    {"storage pools", inServer, startStorage, ssHalt},
+    {"activity log", inServer, startBy<admStartActivityLog>, admHaltActivityLog},
+    {"policy", inServer, startBy<pmInit>, pmHalt},
+    {"inventory", inServer, [](const StartRequest&) { return imInit(); }, imHalt},
+    {"storage pools", inServer, startBy<ssInit>, ssHalt},
     {"privacy", inBoth, startPrivacy, nullptr},
     {"kept volumes", inServer, startKeptVolumes, nullptr}, // before scratch volumes are chosen
-    {"modules", inServer, startModules, spiHalt},
-    {"libraries", inServer, startLibraries, MmsHalt},
-    {"paths", inServer, startPaths, naHalt},
-    {"mounted volumes", inBoth, startMountedVolumes, MmsHaltMounted},
-    {"bitfiles", inServer, startBitfiles, bfHalt},
+    {"modules", inServer, startBy<spiInit>, spiHalt},
+    {"libraries", inServer, startBy<MmsInit>, MmsHalt},
+    {"paths", inServer, startBy<naInit>, naHalt},
+    {"mounted volumes", inBoth, startBy<MmsStartMounted>, MmsHaltMounted},
+    {"bitfiles", inServer, startBy<bfInitVars>, bfHalt},
     {"device configuration", inServer, startDeviceConfig, haltDeviceConfig},
-    {"SQL", inServer, startSql, admSqlHalt},
+    {"SQL", inServer, startBy<admSqlInit>, admSqlHalt},
     {"old groups", inServer, removeOldGroups, nullptr}, // once data can be deleted
     {"expiration", inServer, startExpiration, imEndExpiration},
     {"storage agents", inServer, nullptr, smAbortAllStaTxns},
     {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
     {"volumes on other servers", inServer, nullptr, smEndVolumeDeletions},
     {"refresh of the configuration", inServer, nullptr, ccHaltRefresh}, // the session of the refresh has ended by then
-    {"session manager", inBoth, startSessionManager, smHalt},
-    {"session monitor", inBoth, startMonitor, smMonitorStop},
+    {"session manager", inBoth, [](const StartRequest&) { return smInit(); }, smHalt},
+    {"session monitor", inBoth, startBy<smMonitorStart>, smMonitorStop},
     {"session with the event server", inBoth, nullptr, smHaltEventReceiver}, // events are sent until this halt
-    {"schedules", inServer, startSchedules, csHalt}, // after the processes: its commands can wait for them
+    {"schedules", inServer, startBy<csInit>, csHalt}, // after the processes: its commands can wait for them
     {"processes", inBoth, nullptr, haltProcesses},
-    {"migration", inServer, startMigration, bfHaltMigration}, // begins processes
-    {"shredding", inServer, startShredding, bfHaltShredding},
-    {"tables of contents", inServer, startContents, tocHalt},
-    {"exports", inServer, startExports, nullptr},
+    {"migration", inServer, startBy<bfStartMigration>, bfHaltMigration}, // begins processes
+    {"shredding", inServer, startBy<bfStartShredding>, bfHaltShredding},
+    {"tables of contents", inServer, startBy<tocStart>, tocHalt},
+    {"exports", inServer, startBy<xiInit>, nullptr},
     {"console", inBoth, startConsole, smEndLocalConsole},
-    {"web interface", inServer, startWebInterface, nullptr},
-    {"communication", inBoth, startCommunication, psCommHalt},
-    {"server", inAgent, connectToServer, nullptr},
-    {"event rules", inAgent, startEventRules, nullptr},
-    {"event server", inBoth, startEventServer, nullptr},
-    {"SNMP", inServer, startSnmp, smSnmpHalt},
-    {"NFS", inServer, startNfs, nfsServiceHalt},
-    {"deletions of filespaces", inServer, startFsDeletions, nullptr}, // a start that fails would cancel them
-    {"copies of volumes", inServer, startVolumeCopies, nullptr},      // a start that fails would cancel them
+    {"web interface", inServer, startBy<idInit>, nullptr},
+    {"communication", inBoth, startBy<psCommInit>, psCommHalt},
+    {"server", inAgent, startBy<smConnectToServer>, nullptr},
+    {"event rules", inAgent, startBy<admElStartRules>, nullptr},
+    {"event server", inBoth, [](const StartRequest&) { return smStartEventReceiver(), 0; }, nullptr},
+    {"SNMP", inServer, startBy<smSnmpStart>, smSnmpHalt},
+    {"NFS", inServer, startBy<nfsStart>, nfsServiceHalt},
+    {"deletions of filespaces", inServer, startBy<imResumeFsDeletions>,
+     nullptr}, // a start that fails would cancel them
+    {"copies of volumes", inServer, [](const StartRequest&) { return lvmStartStaleSync(), 0; },
+     nullptr}, // a start that fails would cancel them
     {"sessions", inBoth, openSessions, closeSessions},
-    {"shared libraries", inBoth, startSharedLibraries, nullptr}, // until nothing is mounted any more
-    {"scheduler", inServer, startScheduler, nullptr},
-    {"configuration refresh", inServer, startConfigRefresh, nullptr},
+    {"shared libraries", inBoth, startBy<MmsStartPolling>, nullptr}, // until nothing is mounted any more
+    {"scheduler", inServer, startBy<csStartManager>, nullptr},
+    {"configuration refresh", inServer, startBy<ccStartRefresh>, nullptr},
     {"cluster", inServer, startCluster, nullptr},
     {"holds of the database", inServer, nullptr, admEndHolds}, // first: other steps may change the database
     {"server's answers", inAgent, nullptr, smLimitTbSessWaits},
