@@ -240,11 +240,11 @@ try {
     const auto withChanges = [&](TbBytes old, Buffer& data) {
         data.assign(old.begin(), old.end());
         for (const tbChange& one : changes) {
-            fits = encode({&one.value, 1}, dataBytes);
+            fits = fits && encode({&one.value, 1}, dataBytes);
             if (fits) putColumn(data, one.column - table->keyColumns, dataBytes);
-            fits = fits && keyBytes.size() + data.size() <= tbMaxRecord;
-            if (!fits) return data.assign(old.begin(), old.end());
         }
+        fits = fits && keyBytes.size() + data.size() <= tbMaxRecord;
+        if (!fits) data.assign(old.begin(), old.end());
     };
     const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withChanges);
     if (rc == treeOk && !fits) return tbRowTooLong;

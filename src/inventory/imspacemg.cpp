@@ -77,10 +77,8 @@ ImRc imUpdateSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpace
     file.info = change.info.value_or(file.info);
     file.name = change.name.value_or(file.name);
     if (const ImRc rc = imStoreInfo(txn, file)) return rc;
-    if (const int rc = spaceManagedObjects.remove(txn, file)) // updating text by text could exceed the row's size
-        return imTableRc(HERE, rc, DIAG_TB_DELETE, spaceManagedObjects);
-    const int rc = spaceManagedObjects.insert(txn, file);
-    if (rc || !change.name) return imTableRc(HERE, rc, DIAG_TB_INSERT, spaceManagedObjects);
+    const int rc = spaceManagedObjects.replace(txn, file);
+    if (rc || !change.name) return imTableRc(HERE, rc, DIAG_TB_UPDATE, spaceManagedObjects);
 
     StoredObject object{file.id};
     object.low = file.name;

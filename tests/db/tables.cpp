@@ -157,6 +157,12 @@ TEST_P(Refusals, HaveTheirCodes)
     EXPECT_EQ(filespaces.update(txn, {1, 1, "b"}, &Filespace::id), tbBadColumns);
     EXPECT_EQ(filespaces.remove(txn, {1, 1}), tbOk);
     EXPECT_EQ(filespaces.remove(txn, {1, 1}), tbNotFound);
+
+    Filespace full{1, 3, std::string(1990, 'x')};
+    while (filespaces.insert(txn, full) == tbRowTooLong) full.name.pop_back();
+    full.name = "short";
+    full.bytes = UINT64_MAX;
+    EXPECT_EQ(filespaces.update(txn, full, &Filespace::bytes, &Filespace::name), tbOk) << "the whole row fits";
     EXPECT_EQ(txn.end(), tmOk);
 }
 
