@@ -22,12 +22,12 @@ static bool encode(tbColumns columns, Buffer& bytes)
     return size >= 0;
 }
 
-static TbRc decode(const TbRow& encoded, int columns, tbRow& row)
+static TbRc decode(TbBytes encoded, int columns, tbRow& row)
 {
     row.columns.resize(static_cast<std::size_t>(columns));
-    row.texts.resize(encoded.bytes.size());
-    if (tbDecodeCols(encoded.bytes, row.columns, row.texts, row.wanted) >= 0) return tbOk;
-    outDiagf(HERE, "A row of %zu bytes is damaged.", encoded.bytes.size());
+    row.texts.resize(encoded.size());
+    if (tbDecodeCols(encoded, row.columns, row.texts, row.wanted) >= 0) return tbOk;
+    outDiagf(HERE, "A row of %zu bytes is damaged.", encoded.size());
     return tbNotAvailable;
 }
 
@@ -149,7 +149,7 @@ TbRc LocalTable::answer(TbTreeRc rc, tbRow& row, bool isInside)
 {
     if (rc != treeOk || !isInside) return tbNotFound;
     place = Place::atRow;
-    return decode(current, table->columns, row);
+    return decode(current.bytes, table->columns, row);
 }
 
 TbRc LocalTable::next(tbRow& row)
@@ -193,7 +193,7 @@ try {
     if (rc != treeOk) return tbNotFound;
     if (match == Match::abbreviated && tbCompareKeys(encoded.key(), keyBytes, columns, table->order()) != 0)
         return tbNotFound;
-    return decode(encoded, table->columns, row);
+    return decode(encoded.bytes, table->columns, row);
 } catch (const DbPageLost&) {
     return tbNotAvailable;
 }
@@ -211,23 +211,6 @@ try {
     return tbNotAvailable;
 }
 
-// The length of the first columns; missing ones are null.
-static std::size_t sizeOf(TbBytes encoded, int columns)
-{
-    const int size = tbEncodedLen(encoded, columns);
-    KORB_CHECK(size >= 0, "TB081");
-    return static_cast<std::size_t>(size);
-}
-
-static void putColumn(Buffer& data, int place, TbBytes column)
-{
-    const auto before = static_cast<std::ptrdiff_t>(sizeOf(data, place)),
-               upTo = static_cast<std::ptrdiff_t>(sizeOf(data, place + 1));
-    const int missing = std::max(place - tbCheckEncodedRow(data), 0); // missing columns before this one are null
-    const auto at = data.erase(data.begin() + before, data.begin() + upTo);
-    data.insert(data.insert(at, column.begin(), column.end()), static_cast<std::size_t>(missing), std::byte{});
-}
-
 TbRc LocalTable::update(tbColumns key, std::span<const tbChange> changes)
 try {
     const auto isOutside = [this](const tbChange& one) {
@@ -236,18 +219,18 @@ try {
     if (static_cast<int>(key.size()) != table->keyColumns || std::any_of(changes.begin(), changes.end(), isOutside))
         return tbBadColumns;
     if (!encode(key, keyBytes)) return tbNotFound;
-    bool fits = true;
+    TbRc refusal = tbOk;
     const auto withChanges = [&](TbBytes old, Buffer& data) {
-        data.assign(old.begin(), old.end());
-        for (const tbChange& one : changes) {
-            fits = fits && encode({&one.value, 1}, dataBytes);
-            if (fits) putColumn(data, one.column - table->keyColumns, dataBytes);
-        }
-        fits = fits && keyBytes.size() + data.size() <= tbMaxRecord;
-        if (!fits) data.assign(old.begin(), old.end());
+        tbRow row;
+        refusal = decode(old, table->columns - table->keyColumns, row);
+        for (const tbChange& one : changes)
+            row.columns[static_cast<std::size_t>(one.column - table->keyColumns)] = one.value;
+        if (!refusal && (!encode(row.columns, data) || keyBytes.size() + data.size() > tbMaxRecord))
+            refusal = tbRowTooLong;
+        if (refusal) data.assign(old.begin(), old.end());
     };
     const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withChanges);
-    if (rc == treeOk && !fits) return tbRowTooLong;
+    if (rc == treeOk && refusal) return refusal;
     for (const tbChange& one : changes) (void)changed(rc, key, one.column);
     return TbRc(rc);
 } catch (const DbPageLost&) {
@@ -262,7 +245,7 @@ try {
     const TbTreeRc rc = tbTreeDelete(txn, *table, keyBytes, removed ? &old.bytes : nullptr);
     if (changed(rc, key) != tbOk || !removed) return TbRc(rc);
     old.bytes.insert(old.bytes.begin(), keyBytes.begin(), keyBytes.end());
-    return decode(old, table->columns, *removed);
+    return decode(old.bytes, table->columns, *removed);
 } catch (const DbPageLost&) {
     return tbNotAvailable;
 }

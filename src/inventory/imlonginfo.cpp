@@ -2,8 +2,8 @@
 
 #include "inventory/imlongtext.h"
 
-// The largest total size of a row's texts. Rows are limited to 2000 bytes, and during a change some texts are already
-// new while others are still the old ones.
+// The largest total size of a row's texts. Rows are limited to 2000 bytes, and a storage agent changes them column by
+// column: some texts are then new already, others still old.
 static constexpr std::size_t mostBytes = 1500;
 
 template <typename Row> static ImTextOwner ownerOf(const Row& row)

@@ -163,6 +163,9 @@ TEST_P(Refusals, HaveTheirCodes)
     full.name = "short";
     full.bytes = UINT64_MAX;
     EXPECT_EQ(filespaces.update(txn, full, &Filespace::bytes, &Filespace::name), tbOk) << "the whole row fits";
+    Filespace found{1, 3};
+    EXPECT_EQ(filespaces.fetch(txn, found), tbOk);
+    EXPECT_EQ(found, full);
     EXPECT_EQ(txn.end(), tmOk);
 }
 
