@@ -25,9 +25,9 @@ static constexpr const char* categoryNames[instrCategoryCount] = {
     "Disk write",
     "Tape position",
     "Tape flush",
-    "",
+    "Tape read",
     "Tape unload",
-    "",
+    "Tape write",
     "Network receive",
     "Network send",
     "",
@@ -74,11 +74,14 @@ struct Collection {
 };
 
 struct ThreadPart {
-    ~ThreadPart()
+    ~ThreadPart() { leave(); }
+    void join();
+    void leave()
     {
         if (figures) figures->endNs = clockMonotonicNs();
+        figures.reset();
+        run = 0;
     }
-    void join();
 
     unsigned run = 0;
     FiguresPointer figures; // null: the thread is not counted
@@ -126,6 +129,7 @@ void instrEnd(InstrCategory category, std::uint64_t beginNs, std::uint64_t bytes
 
 void instrSetThreadDetail(std::string_view text)
 {
+    if (!mine.detail.empty() && mine.detail != text) mine.leave(); // the thread's next work gets figures of its own
     mine.detail = text;
     if (!mine.figures) return;
     const Locked lock(collection.mutex);

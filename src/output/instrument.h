@@ -21,7 +21,9 @@ enum InstrCategory : std::uint8_t {
     instrDiskWrite = 5,
     instrTapePosition = 6,
     instrTapeFlush = 7,
+    instrTapeRead = 8,
     instrTapeUnload = 9,
+    instrTapeWrite = 10,
     instrNetworkReceive = 11,
     instrNetworkSend = 12,
     instrSharedMemoryRead = 14,
@@ -62,7 +64,7 @@ private:
     const std::uint64_t beginNs;
 };
 
-void instrSetThreadDetail(std::string_view text); // the thread's current work, for the report
+void instrSetThreadDetail(std::string_view text); // for the report: each work of the thread has its own figures
 
 inline constexpr unsigned instrFewestThreads = 512, instrMostThreads = 100'000, instrUsualThreads = 4096;
 

@@ -199,6 +199,7 @@ PvrRc LoadedTape::read(std::uint32_t block, std::span<std::byte> data, std::size
         if (const int code = moveTo(block)) return code;
         readsSinceNs = clockMonotonicNs();
         place.reset();
+        const Instrumented timing(instrTapeRead, data.size());
         const int code = drive->read(data, size);
         isEnd = mayEnd && isEndOf(code);
         return isEnd ? compOk : code;
@@ -283,6 +284,7 @@ PvrRc LoadedTape::write(std::uint32_t block, std::span<const std::byte> data, st
     bool isFull = false;
     const PvrRc rc = perform("WRITE", [&]() REQUIRES(mutex) {
         if (const int code = prepareWrite(block, volume)) return code;
+        const Instrumented timing(instrTapeWrite, data.size());
         const int code = drive->write(data, isNearEnd);
         isFull = code == compEndOfMedium;
         return isFull ? compOk : code;
