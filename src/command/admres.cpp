@@ -92,32 +92,20 @@ bool admResUpdateSess(std::uint32_t session, std::string_view agent)
 
 // ---- Ending waits --------------------------------------------------------------------------------------------------
 
-using Aborts = std::vector<std::function<void()>>;
-
-template <typename Condition> static Aborts takeAborts(Condition isMeant)
-{
-    Aborts aborts;
-    const Locked lock(mutex);
-    for (auto& [number, entry] : waiters) {
-        if (entry.isAborted || entry.isPaused || !isMeant(entry)) continue;
-        aborts.push_back(entry.abort);
-        entry.isAborted = true;
-    }
-    return aborts;
-}
-
-static void call(const Aborts& aborts)
-{
-    for (const auto& abort : aborts)
-        if (abort) abort();
-}
-
 void admResCheckStatus(std::uint64_t nowNs)
 {
-    const Aborts aborts =
-        takeAborts([nowNs](const Entry& entry) { return entry.minutes(nowNs) >= entry.timeoutMinutes; });
+    std::vector<std::function<void()>> aborts;
+    {
+        const Locked lock(mutex);
+        for (auto& [number, entry] : waiters) {
+            if (entry.isAborted || entry.isPaused || entry.minutes(nowNs) < entry.timeoutMinutes) continue;
+            aborts.push_back(entry.abort);
+            entry.isAborted = true;
+        }
+    }
     for (std::size_t i = 0; i < aborts.size(); i++) outMsgf(ADM_RES_TIMEOUT);
-    call(aborts);
+    for (const auto& abort : aborts)
+        if (abort) abort();
 }
 
 // ---- Display -------------------------------------------------------------------------------------------------------

@@ -260,10 +260,9 @@ static constexpr StartStep allSteps[] = {
     {"event server", inBoth, [](const StartRequest&) { return smStartEventReceiver(), 0; }, nullptr},
     {"SNMP", inServer, startBy<smSnmpStart>, smSnmpHalt},
     {"NFS", inServer, startBy<nfsStart>, nfsServiceHalt},
-    {"deletions of filespaces", inServer, startBy<imResumeFsDeletions>,
-     nullptr}, // a start that fails would cancel them
-    {"copies of volumes", inServer, [](const StartRequest&) { return lvmStartStaleSync(), 0; },
-     nullptr}, // a start that fails would cancel them
+    // These two come late, since a start that fails would cancel them.
+    {"deletions of filespaces", inServer, startBy<imResumeFsDeletions>, nullptr},
+    {"copies of volumes", inServer, [](const StartRequest&) { return lvmStartStaleSync(), 0; }, nullptr},
     {"sessions", inBoth, openSessions, closeSessions},
     {"shared libraries", inBoth, startBy<MmsStartPolling>, nullptr}, // until nothing is mounted any more
     {"scheduler", inServer, startBy<csStartManager>, nullptr},
