@@ -157,7 +157,6 @@ public:
 
 private:
     bool take(Answer& answer, int& status);
-    bool hasExpired() const;
     void cancel() const;
     const Action& action;
     const std::uint64_t endsNs;
@@ -286,8 +285,7 @@ bool AcsAsk(AcsAction what, AcsReply& reply, const AcsCall& call)
     const Action& action = actions[static_cast<std::size_t>(what)];
     reply = {};
     Exchange exchange(action);
-    if (!exchange.sequence) return false;
-    reply.status = send(exchange.sequence, call);
+    reply.status = exchange.sequence ? send(exchange.sequence, call) : int{acsBroken}; // 0: too many requests
     if (reply.status) {
         outMsgf(ACS_REQUEST_REFUSED, action.name, AcsStatusText(reply.status));
         return false;
