@@ -47,10 +47,10 @@ private:
     Folder folder;
     Outcome outcome;
     std::map<std::string, Attributes> files; // by name within the folder; after compare() only what the server lacks
-    std::set<std::string> unseen;            // paths that could not be read: no file there counts as deleted
+    std::set<std::string> unseen;            // paths that could not be read: files below them do not count as deleted
     std::set<std::string> told;
     std::vector<Version> gone;
-    std::vector<std::string> inTxn, awaited, alone; // in the open transaction; in the last one; to be sent in one each
+    std::vector<std::string> inTxn, awaited, alone; // files of the open transaction, of the ended one, to be sent alone
     std::uint64_t bytesInTxn = 0;
     int readError = 0;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
@@ -65,7 +65,7 @@ void Backup::tell(const std::string& name, const std::string& what)
 
 // ---- Looking -------------------------------------------------------------------------------------------------------
 
-bool canComeBack(std::uint32_t mode) // sockets and devices are made anew by their programs
+bool canComeBack(std::uint32_t mode) // not sockets and devices: their programs create them again
 {
     return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
 }
@@ -186,8 +186,8 @@ bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
     return true;
 }
 
-// False: the file's data could not be read to the end. The transaction must then be undone, so that the incomplete
-// version does not replace a good one.
+// Sends a file in the open transaction. False: its data could not be read to the end. The transaction must then be
+// undone, so that the incomplete version does not replace a good one.
 bool Backup::store(const std::string& name)
 {
     Attributes attributes = files.at(name);
@@ -224,7 +224,7 @@ void Backup::send(const std::string& name)
         endTxn(commits);
 }
 
-// Does not wait for the server's answer: awaitAnswer() takes it before the next transaction ends.
+// Ends the transaction, but does not wait for the answer: awaitAnswer() takes it before the next transaction ends.
 void Backup::endTxn(Vote vote)
 {
     if (inTxn.empty()) return;

@@ -1,4 +1,4 @@
-// Backup and restore. A file that cannot be stored or restored is named on stderr and counted, and the others go on.
+// Backup and restore of files. A file that fails is named on stderr and counted, and the work goes on with the others.
 #pragma once
 
 #include "client/kept.h"

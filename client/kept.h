@@ -12,7 +12,7 @@ struct Attributes { // kept with each version; the server does not look at them
     std::uint32_t mode = 0, owner = 0, group = 0;
     std::int64_t changedNs = 0;
     std::uint64_t size = 0;
-    std::string more{}; // a link's target, or a file's ctime: its mtime can be set back
+    std::string more{}; // of a link: its target; of a file: its ctime, as programs can set the mtime back
 
     std::string text() const;
     static Attributes of(std::string_view text);

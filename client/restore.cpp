@@ -55,7 +55,7 @@ private:
 
     ClientSession& session;
     const std::string to;
-    std::vector<Version> versions; // by their names in the new folder
+    std::vector<Version> versions; // what is restored, by its path in the folder `to`
     std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
     Batch batch;
@@ -111,8 +111,8 @@ void Restore::find(const std::string& path, Date at)
 
 // ---- Making --------------------------------------------------------------------------------------------------------
 
-// Folders of which no version is kept any more are made, too. A link in a folder's place is removed: it could lead out
-// of the target.
+// Makes all folders, also those of which no version is kept any more. A link in a folder's place is removed: it could
+// lead out of the target.
 void Restore::makeFolders()
 {
     std::set<std::string> names;
@@ -140,7 +140,7 @@ void Restore::setAttributes(const std::string& path, const Attributes& as)
     const timespec changed{(as.changedNs - ns) / second, ns}, times[] = {changed, changed};
     const bool hasOwner = lchown(path.c_str(), as.owner, as.group) == 0;
     if (!hasOwner && geteuid() == 0) tell(path, "its owner cannot be set");
-    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 01777)); // no rights of another owner
+    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 01777)); // setuid needs the right owner
     utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
@@ -155,7 +155,7 @@ void Restore::finish(const Restored& file, bool isMade) // if not `isMade`, errn
 
 int openNew(const std::string& path)
 {
-    unlink(path.c_str()); // left by an interrupted restore, too
+    unlink(path.c_str()); // left by an interrupted restore
     return open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
 }
 

@@ -115,7 +115,7 @@ void ClientSession::send(VerbCode code)
 
 void ClientSession::sendData(std::span<const std::byte> data)
 {
-    static constexpr std::size_t together = 64 * 1024; // from here on copying costs more than another call
+    static constexpr std::size_t together = 64 * 1024; // from this size on copying costs more than another call
     std::byte header[longVerbHeader];
     verbWriteHeader(header, VB_ExtendedData, sizeof header + data.size());
     sent.insert(sent.end(), header, header + sizeof header);
@@ -127,7 +127,7 @@ void ClientSession::sendData(std::span<const std::byte> data)
     sent.clear();
 }
 
-void ClientSession::fill(std::size_t size) // reads until so many unread bytes are in the buffer
+void ClientSession::fill(std::size_t size) // reads until `size` unread bytes are in the buffer
 {
     if (begin + size > received.size()) {
         std::memmove(received.data(), &received[begin], end - begin);

@@ -30,7 +30,7 @@ public:
     Verb receive();                                 // valid until the next receive()
     void stayAwake();                               // keeps the session open during long work between transactions
 
-    void ask(VerbBuilder& question); // in a transaction of its own
+    void ask(VerbBuilder& question); // sends the question in a transaction of its own
     Verb answer();                   // the next answer to ask(); none: there are no more
     int endTxn();                    // 0: stored; else the reason for which the server has undone the transaction
 
@@ -44,7 +44,7 @@ private:
     void fill(std::size_t size);
     void prove(const std::string& password);
 
-    const std::string place; // for messages
+    const std::string place; // port and host, for messages
     Socket socket;
     TlsContext context;
     std::optional<TlsConnection> tls;

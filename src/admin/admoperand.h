@@ -7,7 +7,7 @@
 // For commands with a name and a password as words: refuses further words without showing them, since they may be part
 // of the password.
 [[nodiscard]] AdmRc admOneWordAtMost(const admCmdDesc& cmd);
-// Reports the rule that a new password breaks. An empty password means none.
+// Reports the rule that a new password breaks. An empty one is accepted: it means that none is set.
 [[nodiscard]] AdmRc admCheckNewPassword(const admCmdDesc& cmd, std::string_view password);
 
 AdmValue aClearable(std::string& to, std::size_t longest); // blanks clear the text

@@ -58,4 +58,4 @@ Cell admTextOrNone(const std::string& text); // empty cell for an empty text
 Cell admNameList(const std::vector<std::string>& names);
 Cell admDaysSince(const std::optional<Date>& date);         // for people: "<1" for today
 Cell admDaysSinceNumber(const std::optional<Date>& date);   // for programs
-Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // until a password expires: its own value, or the server's
+Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // days until a password expires; none: the server's value

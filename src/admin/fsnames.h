@@ -19,7 +19,7 @@ enum class FsCodeType { both, unicode, nonUnicode };
 struct AdmFsNames {
     std::string text = "*";
     FsNameType nameType = FsNameType::server;
-    FsCodeType codeType = FsCodeType::both; // only with NAMETYPE for all filespaces
+    FsCodeType codeType = FsCodeType::both; // CODETYPE, only valid with the name "*"
 
     // valid after admReadFsNames:
     ImPattern pattern{};

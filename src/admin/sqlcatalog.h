@@ -93,7 +93,7 @@ public:
     virtual ~SqlReader() = default;
     virtual int reset(const SqlFrom& from) = 0; // positions before the first row
     virtual int next(const Row*& row) = 0;      // valid until the next call
-    virtual void readOnly(std::uint64_t) {}     // called before the first row: other stored columns may be left out
+    virtual void readOnly(std::uint64_t) {}     // called first, with bits of the stored columns that are needed
 };
 
 class SqlTableKey // the search key for a table of the database

@@ -103,7 +103,7 @@ struct BfNewObject {
     std::uint64_t id = 0;
     std::uint64_t size = 0;                      // as the client announces it
     std::uint32_t node = 0, group = 0;           // pools collocate by node and group
-    std::string_view pool{};                     // or one of its next pools; the same for the whole transaction
+    std::string_view pool{};                     // the pool to be tried first; the same for a whole transaction
     bool joinsOthers = true;                     // may be stored in an aggregate
     std::span<const std::int32_t> activePools{}; // the active-data pools that get a copy
 };
@@ -138,7 +138,7 @@ struct BfSink {
     std::function<int(std::span<const std::byte> piece)> take; // an answer other than 0 ends reading with bfSinkFailed
     std::function<int(std::uint64_t size)> begin = nullptr;    // called before the first piece with the total size
     // For callers that can read the volumes themselves: reads the range from `place` and counts the bytes in `taken`.
-    // Without an answer the data is delivered through `take`.
+    // No value: the data is delivered through `take`.
     std::function<std::optional<BfRc>(const BfPlace& place, std::uint64_t& taken)> fetch = nullptr;
 };
 // Delivers the object's data, checked, each byte once; when one copy fails, the next one continues. Runs in its own
@@ -159,8 +159,8 @@ struct BfOrder {                            // objects are read fastest in this 
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 
-// The backup version becomes inactive, or is about to be deleted: active-data pools no longer need it.
-// AfIncrActiveLogOcc undoes that when the version becomes active again.
+// Called when a backup version becomes inactive or is about to be deleted: its copies in active-data pools are deleted
+// or, within an aggregate, count as deleted. AfIncrActiveLogOcc: the version becomes active again.
 [[nodiscard]] BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 [[nodiscard]] BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 

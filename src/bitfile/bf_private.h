@@ -47,7 +47,7 @@ struct BfCopy { // one copy of a bitfile, in one pool
     std::uint64_t id = 0;
     BfCluster cluster{};
     SsStored stored{};
-    bool isCached = false; // its bytes are counted in the pool to which it has migrated
+    bool isCached = false; // its bytes are counted in the pool to which the bitfile has migrated
     bool isDamaged = false;
     std::uint64_t takes() const // bytes on the volumes
     {
@@ -89,7 +89,7 @@ public:
     tmTxnDesc* const txn;
     bool hasFailed = false; // a change was made only in part: the transaction must not commit
     bool leavesToShred = false;
-    std::uint32_t shredCount = 0;          // a minimum, used even when the pool no longer shreds
+    std::uint32_t shredCount = 0;          // least number of times that deleted data is overwritten
     std::set<std::int32_t> lessCopiedTo{}; // pools that lost copies, which the next backup must make again
 
     struct Open {                                // the bitfile that is being stored
@@ -106,7 +106,7 @@ public:
         bool isActive = false;    // active-data pools get a copy
     } open;
 
-    std::map<std::uint64_t, BfUsage> deletedFrom{}; // aggregates that still contain other objects
+    std::map<std::uint64_t, BfUsage> deletedFrom{}; // deleted objects by aggregate, if it still contains others
     struct Change {
         BfUsage more{}, less{};
         std::map<std::uint32_t, std::int64_t> bytesOnVolumes{}; // on sequential volumes
@@ -115,7 +115,7 @@ public:
     std::map<BfCluster, Change> clusters{};
     DfAddedBitfiles newOnDisk{};
 };
-BfTxn* BfParticipate(tmTxnDesc* txn); // null, for bfNoMemory: the transaction is already ending
+BfTxn* BfParticipate(tmTxnDesc* txn); // null: the transaction is already ending; callers answer bfNoMemory
 
 [[nodiscard]] BfRc BfCloseOpenAggr(BfTxn& part);
 [[nodiscard]] BfRc BfUpdateAggrAttributes(BfTxn& part); // after objects in aggregates were deleted
@@ -255,7 +255,7 @@ void DfQueueLastRtrv(const BfCopy& copy); // the row is updated later, by anothe
 
 struct BfLayer { // the operations on copies in pools of one strategy
     Strategy strategy;
-    // The copy's own row is inserted last and deleted first, for readers without a lock.
+    // Inserts the rows of a copy. The copy's own row is inserted last and deleted first, for readers without a lock.
     BfRc (*add)(tmTxnDesc* txn, const BfCopy& copy);
     BfRc (*find)(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds the strategy's copies
     BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy,
@@ -267,8 +267,8 @@ struct BfLayer { // the operations on copies in pools of one strategy
     BfRc (*changeDeadPart)(tmTxnDesc* txn, const BfCopy& copy, double before, double now);
 };
 // AfResetBackupOptimization: the next copy into these pools examines all volumes again; bfAnyActivePool stands for all
-// active-data pools. AfNoteInactive: a copy is added to an active-data pool, or leaves it; its inactive files do not
-// count as wanted data on its volumes.
+// active-data pools. AfNoteInactive: called when a copy comes to an active-data pool or leaves it; inactive files of
+// the copy do not count as wanted data on its volumes.
 inline constexpr std::int32_t bfAnyActivePool = INT32_MIN;
 [[nodiscard]] BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
 bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
@@ -277,7 +277,7 @@ bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active v
 extern const BfLayer dfLayer, afLayer;
 inline constexpr const BfLayer* bfLayers[] = {&dfLayer, &afLayer};
 const BfLayer* bfLayerOf(Strategy strategy); // null: the server does not support such pools
-// The caller holds a lock on the bitfile, or accepts uncommitted changes.
+// Finds all copies of a bitfile. The caller holds a lock on it, or accepts uncommitted changes.
 [[nodiscard]] BfRc bfFindCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies);
 
 struct BfCandidate {
@@ -311,7 +311,7 @@ BfUsage bfUsageOf(const BfCopy& copy, const Aggregate* aggregate);
 void bfAdd(BfUsage& sum, const BfUsage& more);
 
 struct BfPlaceWanted {
-    std::string_view pool{}; // or one of its next pools
+    std::string_view pool{}; // the first pool to be tried; its next pools follow
     std::int32_t source = 0; // the pool that has the bitfile now: the last one that is tried; 0: none
     std::uint64_t id = 0, size = 0;
     std::uint64_t copied = 0;                        // the bitfile that is copied, if any
@@ -327,7 +327,7 @@ struct BfPlaceWanted {
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 
 using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and the bitfile it cannot read
-bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // a lost copy may be restored from this one
+bool BfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost copies may be restored from `copy`
 // Finds an undamaged copy of the whole bitfile. bfNotFound: there is none. Never waits for a lock: bfLockConflict.
 [[nodiscard]] BfRc BfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
@@ -341,9 +341,9 @@ const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool);
 // ---- Disk pools ----------------------------------------------------------------------------------------------------
 
 [[nodiscard]] BfRc dfStart();
-void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by); // after the commit
+void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by); // counts what can migrate; after the commit
 void dfTellWatch(std::int32_t pool, std::uint64_t bytes);
-[[nodiscard]] BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy); // the bitfile's copy, after its migration
+[[nodiscard]] BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy); // the migrated copy becomes a cached one
 // The row that determines the order in which cached copies are deleted.
 CachedBitfile dfCachedRowOf(const DiskBitfile& row);
 [[nodiscard]] BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row);
@@ -358,6 +358,6 @@ DiskBitfile dfRowOf(const BfCopy& copy);
 [[nodiscard]] BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t pool, std::uint32_t& times);
 // Puts the copy on the shred list under an id of its own, so that the bitfile can return to the pool meanwhile.
 [[nodiscard]] BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times);
-void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after the commit
-void dfTellShredder();                                      // called when the list has new entries
+void dfNoteLostCopies(const std::set<std::int32_t>& pools); // pools that have lost copies; after the commit
+void dfTellShredder();                                      // called when the shred list has new entries
 [[nodiscard]] BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now);

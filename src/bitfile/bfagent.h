@@ -23,7 +23,7 @@ public:
     virtual ~BfAgent() = default;
     virtual const std::string& name() const = 0;
     virtual bool canWrite() const = 0; // false: the agent could not access the volumes, although paths are defined
-    // Receives the object from the client and appends it to the bitfile; `length` counts its bytes with the header.
+    // Receives the object from the client and appends it to the bitfile; `bytes` gets its size with the header.
     // After a failure the transaction can only be aborted.
     [[nodiscard]] virtual BfRc store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes) = 0;
     // Ends the bitfile, which has `bytes` bytes of data: everything is on the volumes.
@@ -36,7 +36,7 @@ enum class BfObstacle { none, noPool, disk, retention, copies, noPath };
 [[nodiscard]] BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools,
                                         StoragePool& pool);
 
-// As bfCreate. Without an answer the agent cannot write where the object belongs, and has closed its open bitfile.
-// `isTaken`: the agent was asked to store the object.
+// As bfCreate, but the storage agent writes the object. No value: the agent cannot write where the object belongs, and
+// its open bitfile was closed. `isTaken`: the agent was asked to store the object.
 [[nodiscard]] std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const BfNewObject& object,
                                                   std::span<const std::byte> header, BfAgent& agent, bool& isTaken);

@@ -26,8 +26,8 @@ bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<
                       [](const auto& one, const auto& other) { return one.aggregate == other.aggregate; });
 }
 
-// The aggregates of an object are only known after a read without locks, so their list is compared again once they are
-// locked.
+// Locks the bitfiles that have an object. Its aggregates are only known after a read without locks, so their list is
+// compared again once they are locked.
 static BfRc lockBitfiles(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     if (places.empty()) return bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);

@@ -194,7 +194,7 @@ BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
     return bfOk;
 }
 
-// The lock waits for a transaction that is just storing the object.
+// Deletes an object unless the inventory has it. The lock waits for a transaction that is just storing the object.
 BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<AggregatedFile> places;
@@ -208,7 +208,7 @@ BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 
 // ---- Space without files -------------------------------------------------------------------------------------------
 
-// Space whose owner cannot be determined is treated as owned.
+// Frees the space that belongs to no file. Space whose owner cannot be determined is treated as owned.
 BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed)
 {
     tmTxn txn(HERE);

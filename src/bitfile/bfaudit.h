@@ -20,7 +20,8 @@ struct BfAuditDepth {
     bool readsGaps = false; // also reads the space of deleted objects; damage there is only reported
     bool reports = false;   // reports wrong headers
 };
-// bfNotFound: the copy was deleted, perhaps during the audit; what was found about its objects is void.
+// Checks the objects in a copy of a bitfile. bfNotFound: the copy was deleted, perhaps during the audit; what was found
+// about its objects is void.
 [[nodiscard]] BfRc bfAuditCopy(BfSession& session, const BfContent& copy, const BfAuditDepth& depth,
                                std::vector<BfAudited>& objects);
 

@@ -274,7 +274,7 @@ template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, cons
     return true;
 }
 
-// A missing segment makes all data behind it unreadable.
+// Checks that no segment is missing. The segments behind a missing one are removed, since their data cannot be read.
 template <typename Row> void FileAudit<Row>::checkNumbers(File& file)
 {
     std::size_t good = 0;
@@ -330,7 +330,7 @@ template <typename Row> bool FileAudit<Row>::correctFormat(File& file)
     return true;
 }
 
-// False: the file can be deleted.
+// Whether the file's rows must be kept. False: they can be deleted.
 template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
 {
     const Row& row = file.row;

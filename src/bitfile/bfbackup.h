@@ -8,7 +8,7 @@ struct BfVolumePlace { // on a sequential volume
     std::uint32_t start = 0, offset = 0;
     friend auto operator<=>(const BfVolumePlace&, const BfVolumePlace&) = default;
 };
-struct BackupOptimization { // of a volume
+struct BackupOptimization { // how far a volume has been copied to a pool
     std::uint32_t volume = 0;
     std::int32_t pool = 0; // the pool with the copies
     std::uint32_t start = 1, offset = 0;

@@ -26,7 +26,7 @@ static VolumeAccess asRead(VolumeAccess access)
 
 static constexpr int speedOfDisks = 1;
 
-// `distance`: of the farthest volume.
+// The rank by speed of a copy on sequential volumes; 0 is the fastest. `distance`: that of the farthest volume.
 static int speedOf(PoolType type, AsDistance distance)
 {
     const bool isActive = type == PoolType::activeData;

@@ -57,8 +57,8 @@ static bool isRefusal(SsRc rc)
     return std::find(std::begin(refusals), std::end(refusals), rc) != std::end(refusals);
 }
 
-// MAXSIZE limits the files as clients store them. A larger aggregate is accepted if each of its files is small enough,
-// and so is a bitfile that returns to the pool it came from.
+// Opens the store in one pool. MAXSIZE limits the files as clients store them: a larger aggregate is accepted if each
+// of its files is small enough, and so is a bitfile that returns to the pool it came from.
 static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
                    SsStore& store)
 {
@@ -268,7 +268,7 @@ static bool isOfFilers(tmTxnDesc* txn, const std::string& pool)
     return !ssFindPool(txn, row) && !ssIsNative(row);
 }
 
-// Aggregates of a shredding pool are always rebuilt, so that deleted data is not copied elsewhere.
+// Decides whether aggregates are rebuilt: always in a shredding pool, so that deleted data is not copied elsewhere.
 static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
 {
     std::uint32_t times = 0;
@@ -569,8 +569,8 @@ BfRc BfMover::copy(std::uint64_t id)
 
 BfRc BfMover::State::giveBack(const BfCopy& copy) const { return bfStorageRc(ssGiveBack(txn, copy.stored.segments)); }
 
-// The files that the old aggregate has and the new one does not. bfNotFound: files were added or deleted since it was
-// copied. Only files that the target pool does not need may be missing.
+// The files that the old aggregate has and the new one does not. bfNotFound: files were deleted since it was copied, or
+// the new one lacks a file that the target pool needs.
 BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFile>& behind) const
 {
     std::vector<AggregatedFile> now;
@@ -686,7 +686,7 @@ BfRc BfMover::State::separateUnreadFiles(const Made& one, const BfCopy& old, con
     return bfLayerOf(rest.cluster.strategy)->setDamaged(txn, rest, true);
 }
 
-// After bfNotFound and bfLockConflict nothing has been changed.
+// Replaces the old copy by the new one. After bfNotFound and bfLockConflict nothing has been changed.
 BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
 {
     const std::uint64_t id = one.from.id;

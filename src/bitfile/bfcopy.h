@@ -22,10 +22,10 @@ struct BfLost {                            // what a primary pool restores, besi
     std::set<std::int32_t> otherFormats{}; // pools with another data format
     bool isOffsite = false; // the volumes are not lost, but offsite: their data is read from any available copy
 };
-VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t volume); // unavailable: it can also be offline, or gone
+VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t volume); // unavailable: also if the volume is offline or gone
 bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);    // the volume is present, and its access allows reading
 
-enum class BfOldCopy { goes, isCached, stays }; // cached: kept in a disk pool until the space is needed
+enum class BfOldCopy { goes, isCached, stays }; // isCached: kept in a disk pool until the space is needed
 
 struct BfMoveOrder {
     std::int32_t from = 0, to = 0; // pools; equal: to other volumes of the pool. Else next pools of `to` are used, too
@@ -97,7 +97,8 @@ struct BfRestorable {
     BfVolumes away{};      // unreadable volumes that have the only copy
     BfOrder order{};       // the fastest order of reading
 };
-// bfNotFound: the bitfile is not lost. bfLockConflict: another transaction is changing it.
+// Finds out from where a lost bitfile can be restored. bfNotFound: the bitfile is not lost. bfLockConflict: another
+// transaction is changing it.
 [[nodiscard]] BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std::uint64_t id,
                                     BfRestorable& found);
 [[nodiscard]] BfRc bfFindDamaged(tmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>& bitfiles);

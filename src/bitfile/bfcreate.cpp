@@ -143,7 +143,8 @@ BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActi
     return devClass && pvrReachesNewVolumes(agent, *devClass) ? BfObstacle::none : BfObstacle::noPath;
 }
 
-// Without an answer the storage agent cannot store the object, for example for lack of space.
+// Opens a bitfile that the storage agent writes. No value: the agent cannot store the object, for example for lack of
+// space.
 static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, const StoragePool& pool, BfAgent& agent)
 {
     BfTxn::Open open;
@@ -187,7 +188,7 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
 
 void bfExpect(BfSession& session, std::uint64_t bytes) { session.state->together = bytes; }
 
-// The next group of objects is expected to be as large as this one, but very large groups are not taken as typical.
+// Ends a group of objects. The next one is expected to be as large, but very large groups are not taken as typical.
 BfRc BfEndObject(BfSession& session, tmTxnDesc* txn)
 {
     static constexpr std::uint64_t large = 25 << 20, middle = 2 << 20;

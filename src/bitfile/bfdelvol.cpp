@@ -22,7 +22,7 @@ BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, boo
     return goes ? bfLayerOf(copy->cluster.strategy)->erase(txn, *copy, false) : bfInUse;
 }
 
-// When the aggregate's last copy is deleted, its rows are deleted, too. Its files are still in other aggregates.
+// Deletes a copy of a bitfile. With the last copy of an aggregate, the rows that say which files it contains go, too.
 static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
 {
     Aggregate row{copy.id};
@@ -35,8 +35,8 @@ static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
     return rc ? rc : bfForgetAggregate(part.txn, row, files);
 }
 
-// bfRetained: the bitfile has an archive whose retention has not ended. All copies are kept, since any of them may be
-// needed.
+// Whether copies of the bitfile may be deleted. bfRetained: it has an archive whose retention has not ended. All copies
+// are kept, since any of them may be needed.
 static BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<std::uint64_t> objects;

@@ -11,7 +11,8 @@ static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggrega
     return copies.empty() ? bfNotFound : bfOk;
 }
 
-// Earlier deletions of this transaction in the aggregate need not be written to its row any more.
+// Deletes an aggregate with its copies. Earlier deletions of this transaction in it need not be written to its row any
+// more.
 static BfRc eraseAggregate(BfTxn& part, std::uint64_t id)
 {
     Aggregate row{id};

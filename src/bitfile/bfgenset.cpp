@@ -36,7 +36,7 @@ static std::size_t checkPlace(std::uint32_t code) // 0: the verb is not part of 
     }
 }
 
-// Written on each volume, to identify the set.
+// The header that each volume of the set gets, to identify the set.
 static std::vector<std::byte> volumeHeader(std::uint64_t set)
 {
     static constexpr std::uint32_t mark = 0x5445534F, version = 1;

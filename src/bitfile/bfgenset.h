@@ -25,7 +25,7 @@ std::string bfPutSetPlace(const BfSetPlace& place); // in the form that is store
 BfSetPlace bfTakeSetPlace(std::string_view kept);   // the beginning of the set if `kept` is invalid
 
 inline constexpr std::uint8_t bfSetObjectWhole = 0, bfSetObjectCut = 1, bfSetNoData = 5; // fixed: stored
-inline constexpr auto bfSetEnd = static_cast<VerbCode>(0x1A00); // in the form of an ObjectSetTOCIndex
+inline constexpr auto bfSetEnd = static_cast<VerbCode>(0x1A00); // the last verb of a set, like an ObjectSetTOCIndex
 
 class BfSetOutput
 {
@@ -44,7 +44,7 @@ public:
     [[nodiscard]] SsRc endNode() { return writeIndex(VB_ObjectSetTOCIndex, 0); }
     [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // `length`: bytes written before it
     [[nodiscard]] SsRc settle() { return stream.endBlock(); }
-    [[nodiscard]] SsRc close() { return stream.close(); } // must also be called after an SsRc for lack of space
+    [[nodiscard]] SsRc close() { return stream.close(); } // also to be called when the volumes are full
 
     SsRc failure() const { return failed; }
     const std::vector<std::string>& volumes() const { return stream.volumes(); }
@@ -61,15 +61,15 @@ private:
     SsRc failed = ssOk;
 };
 
-enum class BfSetDamage { none, inObject, ofObjects }; // damage; ofObjects: objects are missing in front of the verb
+enum class BfSetDamage { none, inObject, ofObjects }; // ofObjects: objects are missing in front of the verb
 
 class BfSetInput
 {
 public:
     BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
 
-    // As AsSdInput::open and read. ssDamaged, after a message, also for a verb whose checksum is wrong; the next verb
-    // can be read all the same.
+    // Opens the set at a verb, which next() then reads. The results are those of AsSdInput. ssDamaged, after a message,
+    // also for a verb whose checksum is wrong; the next verb can be read all the same.
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
     BfSetPlace place() const { return {stream.place(), crc}; } // the place of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);

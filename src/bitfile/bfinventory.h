@@ -24,17 +24,17 @@ public:
     virtual bool findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group) = 0;
 };
 
-class BfInventory // bfNotFound: the inventory has no such object
+class BfInventory // in all routines, bfNotFound: the inventory has no such object
 {
 public:
     virtual ~BfInventory() = default;
-    // `headerSize`: size of the stored header; 0: not recorded
+    // Whether the inventory has the object. `headerSize`: size of the stored header; 0: not recorded
     virtual BfRc find(tmTxnDesc* txn, std::uint64_t id, std::uint16_t* headerSize = nullptr) = 0;
     virtual BfRc describe(tmTxnDesc* txn, std::uint64_t id, BfObjectNames& names) = 0;
     virtual bool isActive(tmTxnDesc* txn, std::uint64_t id) = 0; // the active version of a backup
     virtual BfRc remove(tmTxnDesc* txn, std::uint64_t id) = 0;   // the entry of an object that has lost its data
 
-    // bfRetained: the object must not be deleted yet, or its policy no longer exists.
+    // Whether the object may be deleted. bfRetained: it must still be kept, or its policy no longer exists.
     virtual BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id) = 0;
     // The longest remaining retention of these objects in days; 0 also when their policy no longer exists.
     virtual BfRc remainingDays(tmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days) = 0;

@@ -126,8 +126,8 @@ BfRc OrphanStep::remove(const BfCopy& copy)
     return bfOk;
 }
 
-// The other aggregates with the files of this one. A rebuilt aggregate gets a new id, while other pools keep the old
-// one.
+// Finds the ids of all aggregates with the files of this one, itself included. A rebuilt aggregate gets a new id, while
+// other pools keep the old one.
 static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;

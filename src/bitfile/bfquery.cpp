@@ -127,7 +127,8 @@ BfContents::BfContents(tmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace
 {
 }
 
-// A bitfile with several segments on the volume is reported once, at the first of them.
+// Describes the bitfile of a segment. `isWanted`: the segment is the bitfile's first one on the volume, so that each
+// bitfile is reported once.
 BfRc BfContents::look(const VolumeContent& row, BfContent& content, bool& isWanted) const
 {
     std::vector<BfCopy> copies;

@@ -20,7 +20,8 @@ using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by g
 [[nodiscard]] BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools,
                                     BfOccupancies& found);
 
-// The percentage of a pool's data that is not deleted files in aggregates. 100 for an empty pool.
+// How much of a pool's data is still needed, in percent: all but the deleted files in aggregates. 100 for an empty
+// pool.
 double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------

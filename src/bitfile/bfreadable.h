@@ -23,8 +23,8 @@ public:
     BfReadTest(const BfReadTest&) = delete;
     BfReadTest& operator=(const BfReadTest&) = delete;
 
-    // bfOk: `good` is a readable copy. bfNotFound, bfDamaged: there is none. Another answer: a copy exists, but cannot
-    // be read now. Never waits for a lock.
+    // Finds a copy from which the object can be read. bfNotFound, bfDamaged: there is none. Another answer: a copy
+    // exists, but cannot be read now. Never waits for a lock.
     [[nodiscard]] BfRc find(std::uint64_t object, BfCandidate& good);
     [[nodiscard]] BfRc find(std::uint64_t object);
 

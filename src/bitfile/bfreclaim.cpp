@@ -86,7 +86,8 @@ static BfRc findAggregate(tmTxnDesc* txn, std::uint64_t id, std::optional<Aggreg
     return rc == bfNotFound ? bfOk : rc;
 }
 
-// Deleted files keep their space in an aggregate until it is rebuilt, and count in its size.
+// Whether the copy has the size that its rows and its aggregate say. Deleted files count in the size until the
+// aggregate is rebuilt.
 static bool hasRightSize(const BfCopy& copy, const std::optional<Aggregate>& aggregate)
 {
     const std::uint64_t size = copy.stored.bytes;
@@ -135,7 +136,8 @@ static Tail tailOf(std::uint64_t size, SsFormat format, bool onlyDefinite)
     return tail;
 }
 
-// A rebuilt aggregate has a higher id than its files; an aggregate stored by a client has the id of its first file.
+// Whether the aggregate was rebuilt: then its id is higher than those of its files. An aggregate stored by a client has
+// the id of its first file.
 static bool isRebuilt(const Aggregate& aggregate, const std::vector<AggregatedFile>& files)
 {
     return std::any_of(files.begin(), files.end(), [&](const auto& file) { return file.file < aggregate.id; });

@@ -5,7 +5,7 @@
 #include "bitfile/bf.h"
 #include "storage/sstransfer.h"
 
-// Copies to a pool of the same data format. After a failure the transaction can only be aborted.
+// Copies a bitfile to a pool of the same data format. After a failure the transaction can only be aborted.
 using BfCopyRemote = BfRc (*)(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool,
                               SsStored& copy);
 void bfSetCopyRemote(BfCopyRemote copy); // null: the services have ended

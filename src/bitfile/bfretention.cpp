@@ -3,7 +3,8 @@
 #include "bitfile/bfinventory.h"
 #include "kernel/options.h"
 
-// The retention extension is the minimum, and applies to archives whose policy no longer exists.
+// Declares how long the copied archives must be kept. The retention extension is the minimum, and applies to archives
+// whose policy no longer exists.
 BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile)
 {
     std::vector<AggregatedFile> files;

@@ -140,7 +140,7 @@ static bool canAnotherHelp(BfRc rc)
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
-// bfMoved: the copy was moved; its old place is meaningless.
+// Reads an object from the open copy. bfMoved: the copy was moved; its old place is meaningless.
 static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& place, Delivery& delivery)
 {
     const BfCopy& copy = reads.open->copy;
@@ -172,7 +172,7 @@ static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<Aggregat
     return result;
 }
 
-// bfNotFound: the object is in no aggregate.
+// Finds the aggregates that have the object. bfNotFound: it is in none.
 static BfRc findPlaces(BfReads& reads, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     const BfRc rc = bfGetSubBitfileInfo(reads.txn, id, LockMode::shared, places);

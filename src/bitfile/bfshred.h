@@ -44,5 +44,5 @@ bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume);
 // data.
 [[nodiscard]] bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out);
 
-// The routine is called, on any thread, when a committed transaction has left data to shred.
+// Sets the routine that is called, on any thread, when a committed transaction has left data to shred.
 void bfOnShreddable(void (*routine)());

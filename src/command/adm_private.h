@@ -42,8 +42,8 @@ template <typename Entry>
     return admOk;
 }
 
-// Wrong passwords count in the directory even when there is no space to write them to the row. The caller has locked
-// the name.
+// The count of wrong passwords, and the lock that follows from it. The directory keeps them even when there is no space
+// to write them to the row. The caller has locked the name.
 template <typename To, typename From> void admCopyMistakes(To& to, const From& from)
 {
     to.badPasswords = from.badPasswords;

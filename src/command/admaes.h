@@ -11,8 +11,8 @@
 class tmTxnDesc;
 enum class AdmParty : std::uint8_t { node, admin, server };
 
-// Also true when the rows cannot be read, and for an administrator with the name and password of a node that has used
-// AES.
+// Whether the name has signed on with AES. Also true when the rows cannot be read, and for an administrator with the
+// name and password of a node that has used AES.
 [[nodiscard]] bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password);
 void admNoteAes(AdmParty party, std::string_view name);
 // Renames the record of a node or an administrator, or removes it when the new name is empty.

@@ -36,7 +36,7 @@ public:
         static_assert((!std::is_same_v<V, std::string_view> && ...), "the text may be gone when it is told");
         told.push_back([out = cmd.out, message, ... values = std::move(values)] { outTextf(out, message, values...); });
     }
-    void changesDevices() { txn->changesDevices = true; } // also for definitions of servers
+    void changesDevices() { txn->changesDevices = true; } // to be called when devices or servers change
     AdmRc end();
 
 private:

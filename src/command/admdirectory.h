@@ -46,14 +46,14 @@ std::vector<std::string> admAllDomains();
 
 // Assigns nodes to policy domains. The policy component, in a layer above, provides it while it runs.
 struct AdmDomains {
-    AdmAnswer (*put)(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain); // also for a node without a domain
+    AdmAnswer (*put)(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain); // the node may have had no domain
     std::vector<std::string> (*all)();
 };
 void admSetDomains(const AdmDomains* domains); // null: policy has ended
 
 [[nodiscard]] int admFetchNode(tmTxnDesc* txn, Node& node); // the row with its domain; TbRc
 
-// The administrator's own password period; null: the server's applies.
+// Sets the administrator's own password period; null: the server's applies.
 [[nodiscard]] AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days);
 
 [[nodiscard]] AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node); // writes all fields
@@ -94,8 +94,8 @@ template <typename T> std::shared_ptr<const T> admOwnValue(const void* place)
 // Sets the routine that is called after each commit that has changed a node.
 void admOnNodeChange(void (*routine)(const std::string& name, bool exists)); // null: none
 
-// Called before a node or an administrator is removed or renamed, with its lock held: no use of it can begin until the
-// transaction ends. isFree false: it is in use, and must not be removed or renamed.
+// Reserves a node or an administrator that the caller has locked, to remove or rename it: until the transaction ends,
+// no session or command can begin to use it. isFree false: it is in use, and must not be removed or renamed.
 [[nodiscard]] AdmAnswer admReserveNode(tmTxnDesc* txn, std::string_view name, bool& isFree);
 [[nodiscard]] AdmAnswer admReserveAdmin(tmTxnDesc* txn, std::string_view name, bool& isFree);
 

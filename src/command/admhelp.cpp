@@ -61,7 +61,7 @@ static Line endOfContents(const Lines& sections)
     return first == sections.end() ? first : std::find_if(first + 1, sections.end(), isFirstHeading);
 }
 
-// The number of a heading must be given in full; its words can be abbreviated.
+// Whether the heading is the wanted one. Its number must be given in full; its words can be abbreviated.
 static bool headingFits(std::string_view heading, const std::vector<std::string>& wanted)
 {
     const std::vector<std::string> words = upperWords(heading);

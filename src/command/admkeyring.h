@@ -9,5 +9,5 @@
 
 [[nodiscard]] AdmAnswer admDefineKeyring(tmTxnDesc* txn, const std::string& file, std::string_view password);
 [[nodiscard]] AdmAnswer admDeleteKeyring(tmTxnDesc* txn); // admNoRow: none is defined
-// Leaves both arguments as they are when no key database is defined.
+// Gets the file and the password. Both arguments stay as they are when no key database is defined.
 [[nodiscard]] AdmAnswer admGetKeyring(std::string& file, std::string& password);

@@ -23,7 +23,8 @@ static constexpr struct {
     {"DEFINE SCRIPT", 3},   {"UPDATE SCRIPT", 3}, {"SET SERVERPASSWORD", 2}, {"RUN", 2},
 };
 
-// An unknown option counts as secret: it may be a secret one with a typing error.
+// Whether the word is the value of a secret option. An unknown option counts as secret: it may be a secret one with a
+// typing error.
 static bool isOfSecretOption(const std::vector<admToken>& tokens, std::size_t place)
 {
     std::string_view option = tokens[1].text;
@@ -40,7 +41,8 @@ static bool isPassword(const std::string& command, const std::vector<admToken>& 
                        [&](const auto& known) { return place >= known.place && command == known.command; });
 }
 
-// A word behind a password is hidden, too: it may be the rest of a password with a blank.
+// Finds the words with passwords. A word behind a password is hidden, too: it may be the rest of a password with a
+// blank.
 static std::vector<bool> findPasswords(const std::string& command, const std::vector<admToken>& tokens)
 {
     std::vector<bool> found;
@@ -56,7 +58,7 @@ std::string admShownWord(const admCmdDesc& cmd, const admToken& token)
     return isSecret[static_cast<std::size_t>(&token - cmd.tokens.data())] ? admPasswordMark : token.text;
 }
 
-// The value of CMD= in a schedule is a command itself.
+// Whether the value of a keyword is a command itself, as that of CMD= in a schedule.
 static bool isCommand(const std::string& command, const admToken& token)
 {
     return command.ends_with(" SCHEDULE") && token.isKeyword && fits(token, "CMD", 3);

@@ -168,7 +168,7 @@ AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, boo
 AdmAnswer admUpdateNodeSessionStats(std::string_view name, const NodeSessionStats& stats)
 {
     const auto milliseconds = [](std::uint64_t count) {
-        return static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)); // seven weeks
+        return static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)); // at most seven weeks
     };
     const auto change = [&](Node& node) {
         node.lastMethod = admCut(stats.method, 8);

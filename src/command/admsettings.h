@@ -38,8 +38,9 @@ struct ServerSettings : ServerIdentity {
 int admInit();
 void admHaltSettings();
 
-// The start of a storage agent, which has no database: its console becomes known, and it gets its identity. It reads
-// all other settings from its server, after connecting and after changing some of them.
+// Start steps of a storage agent, which has no database. admInitAgent registers the administrator of its console,
+// admTakeIdentity sets its name, addresses and password. The agent reads all other settings from its server, after
+// connecting and after changing some of them.
 void admInitAgent();
 void admTakeIdentity(const ServerIdentity& identity);
 [[nodiscard]] AdmAnswer admReadSettings();
@@ -75,14 +76,14 @@ std::string admCheckPassword(std::string_view password); // empty, or what is wr
 // administrator, the sum of a server's name.
 struct StoredPassword {
     std::string bytes;       // empty: none
-    std::uint8_t cipher = 0; // 1 DES, 2 AES
+    std::uint8_t cipher = 0; // 1 DES, 2 to 4 AES, with different keys
 };
 // Enciphers a password. With forFile it takes a cipher that other readers of the file know.
 [[nodiscard]] AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored,
                                            bool forFile = false);
 [[nodiscard]] AdmAnswer AdmDecryptPassword(const StoredPassword& stored, std::uint32_t seed, std::string& password);
-// Collects the keys of stored passwords from the options and their files. False after a message: no password can be
-// read, and only the console could sign on.
+// Start step: checks whether the known keys open the stored passwords, and keeps the keys in the server's own file.
+// False after a message: no password can be read, and only the console could sign on.
 [[nodiscard]] bool admCheckPasswordKeys();
 void admKeepPasswordKeys(); // writes all keys to the server's own file
 std::uint32_t admNameSum(std::string_view name);

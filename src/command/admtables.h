@@ -14,7 +14,7 @@ struct Node {
     std::string name{}; // the key
     std::uint32_t id = 0;
     std::string platform{}, contact{}, registeredBy{}; // no platform before the first sign-on
-    std::string password{};                            // enciphered, by the id
+    std::string password{};                            // enciphered, with the id as the seed
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{};
     std::uint16_t badPasswords = 0; // in a row
@@ -60,7 +60,7 @@ struct Administrator {
     std::string name{}; // the key
     std::uint32_t id = 0;
     std::string contact{};
-    std::string password{}; // enciphered, by the id
+    std::string password{}; // enciphered, with the id as the seed
     std::uint8_t cipher = 0;
     std::optional<Date> passwordDate{}, lastAccess{};
     bool isLocked = false;          // by another administrator
@@ -71,8 +71,8 @@ struct Administrator {
 };
 extern const Table<Administrator> administrators;
 
-// Whether a node or an administrator cannot sign on now, whatever the password.
 bool admIsOver(Date lock); // whether a lock after wrong passwords has ended, or the clock was set back since
+// Whether a node or an administrator cannot sign on now, whatever the password.
 template <typename Party> bool admIsLocked(const Party& party)
 {
     return party.isLocked || (party.lockedUntil && !admIsOver(*party.lockedUntil));
@@ -166,7 +166,7 @@ extern const Table<ClientOption> clientOptions;
 struct ServerConnect {
     std::string name{}; // the key
     std::string method{}, highAddress{}, lowAddress{};
-    std::string password{}; // enciphered, by the sum of the name
+    std::string password{}; // enciphered, with admNameSum of the name as the seed
     std::optional<Date> passwordDate{};
     std::uint16_t badPasswords = 0; // in a row
     std::string definedBy{};
@@ -187,7 +187,7 @@ enum KeyReset : std::uint8_t { resetNodeKey = 4, resetServerKey = 8 }; // fixed:
 struct ServerInfo {
     std::string name{}; // the key
     std::uint32_t id = 0;
-    std::string nodeName{}, nodePassword{}; // enciphered like the server's
+    std::string nodeName{}, nodePassword{}; // the password: enciphered like the one in ServerConnect
     std::optional<Date> passwordDate{};
     std::uint16_t badPasswords = 0;
     std::optional<std::uint32_t> graceDays{};

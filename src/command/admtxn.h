@@ -22,15 +22,15 @@ private:
 
 // Sets the routine that writes the device configuration files. It runs after each commit that changes them.
 void admOnDeviceChange(void (*write)());
-void admTellDeviceChange(); // for a change that is committed already
+void admTellDeviceChange(); // runs that routine, for a change that is committed already
 
 // Joins a command to the open transaction of its session, or begins one. RC_OK: the command can run.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
 // Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);
 
-// While an AdmSight exists, its thread sees the uncommitted changes of this transaction, else only committed data. They
-// can be nested: a command can give others, which have transactions of their own.
+// While an AdmSight exists, its thread sees the uncommitted changes of this transaction, else only committed data. Such
+// objects can be nested: a command can give others, which have transactions of their own.
 class AdmSight
 {
 public:

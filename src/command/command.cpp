@@ -298,8 +298,8 @@ static AdmRc checkDate(const admCmdDesc& cmd)
     return RC_NOAUTH;
 }
 
-// Commands outside of the session's transaction: SHOW, which finds out why the transaction has failed, and commands
-// that are given by another command, which has joined it already.
+// Whether the command stays outside of the session's transaction: SHOW, which finds out why the transaction has failed,
+// and commands that are given by another command, which has joined it already.
 static bool standsApart(const admCmdDesc& cmd)
 {
     const std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;

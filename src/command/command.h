@@ -52,8 +52,8 @@ std::string admQuote(std::string_view text, char quote = '"'); // makes the text
 // Runs one command line and says on its stream what is wrong with it.
 AdmRc admCommand(admCmdDesc& cmd);
 
-// Checks a command that will be given later, without running it: whether it exists, this administrator may give it, and
-// a schedule may give it. RC_UNKNOWN: it does not exist, which the caller reports.
+// Checks a command that a schedule is to give later, without running it. RC_UNKNOWN: it does not exist, which the
+// caller reports. Of the administrator's rights only the one to query is checked now.
 AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule);
 
 // The commands of a component. Abbreviations and rights come from the catalogue of all commands; a command that is not

@@ -64,7 +64,7 @@ bool admIsObjectName(std::string_view name, std::size_t longest); // `name` is i
 AdmValue aText(std::string& to, std::size_t longest); // as it was typed
 AdmValue aText(std::optional<std::string>& to, std::size_t longest);
 AdmValue aName(std::string& to, std::size_t longest = 64); // of an object: capitals, digits, _ . - + &
-AdmValue aPattern(std::string& to);                        // a name in which * and ? stand for others; in capitals
+AdmValue aPattern(std::string& to);                        // a name, perhaps with the wildcards * and ?; in capitals
 AdmValue aPatternList(std::vector<std::string>& to);       // divided by commas
 AdmValue aNameList(std::vector<std::string>& to, std::size_t longest = 64);
 AdmValue aDate(Date& to); // aDate leaves the time as it is, and aTime the date
@@ -90,7 +90,7 @@ template <typename T> struct AdmWord {
     unsigned least;
     T value;
 };
-bool admFits(std::string_view typed, const char* word, unsigned least); // in capitals or small letters
+bool admFits(std::string_view typed, const char* word, unsigned least); // whether `typed` means the word, in any case
 
 template <typename T, typename To> AdmValue aWord(To& to, std::initializer_list<AdmWord<T>> words)
 {
@@ -119,8 +119,8 @@ struct AdmReply {
     Message<Text> shortMessage{0}; // does not name the object
     AdmRc rc;
 };
-// Reports a component's answer; 0 is RC_OK without a message. An answer that is not in the list is reported by the
-// messages for nodes and administrators.
+// Reports a component's answer; 0 is RC_OK without a message. An answer that is not in the list is reported as an
+// AdmAnswer.
 AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const admCmdDesc& cmd, int answer);
 

@@ -8,12 +8,13 @@
 const char* optFileBaseName(); // without its folder
 std::string optFileName();
 
-// Sets all options: those in the file, and the defaults of the others. 0, or 1 after a message for each line that is
-// wrong.
+// Sets all options: those in the file, and the defaults of the others. 0, or 1 after messages: the file cannot be read,
+// or has wrong lines.
 [[nodiscard]] int optReadFile(const std::string& name);
 
 // Precedes each key in a device configuration file. Older servers wrote the key without quotes, even if it has spaces.
 inline constexpr std::string_view optKeyStatement = "SET PASSWORDKEY ";
 
-// Adds the keys from the lines of a file that begin with these words, in capitals. Returns the file's error.
+// Adds the keys from the lines that begin with the words `before`, in capitals; without them, each line is a key.
+// Returns the error of reading the file.
 [[nodiscard]] int optReadKeys(const std::string& name, std::string_view before, std::vector<std::string>& keys);

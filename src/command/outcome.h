@@ -3,8 +3,8 @@
 
 class outStreamDesc;
 
-// For a command that cannot begin because another process does the same work. With WAIT=YES it sleeps for a second and
-// answers true: try again. False: without WAIT=YES, or when the session is cancelled or the server halts.
+// Called when a command cannot begin because another process does the same work. With WAIT=YES, waits for a second;
+// true: try again. False: without WAIT=YES, or when the session is cancelled or the server halts.
 [[nodiscard]] bool admAwaitTurn(const outStreamDesc* out, bool waits);
 
 // Whether a command has failed; called right after each command that writes to the stream. A query that finds nothing

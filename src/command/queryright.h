@@ -1,4 +1,4 @@
-// The option QUERYAUTH can require a class of rights for all queries, whichever way they are given.
+// The right to query: the option QUERYAUTH can require a class of rights for all queries, whichever way they are given.
 #pragma once
 
 #include <string_view>

@@ -60,7 +60,7 @@ std::vector<ScriptCommand> ScriptReader::end()
 
 static constexpr std::size_t longestLabel = 30;
 
-// A label has a blank behind its colon; "server:command" is a command for another server.
+// Takes the label off a line. It has a blank behind its colon; "server:command" is a command for another server.
 static std::string takeLabel(std::string_view& text)
 {
     std::string_view rest = text;
@@ -111,7 +111,7 @@ ScriptLine admReadScriptLine(std::string_view text)
 
 // ---- Parameters ----------------------------------------------------------------------------------------------------
 
-// Calls put(number, position) for each parameter and copies what stands between them.
+// Replaces each parameter by the result of put(number, inText), and copies what stands between them.
 static std::string replaceParameters(std::string_view text, const std::function<std::string(std::size_t, bool)>& put)
 {
     constexpr std::string_view digits = "0123456789";

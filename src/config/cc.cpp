@@ -8,7 +8,7 @@ LockRc ccLockUniverse(tmTxnDesc* txn, LockMode mode)
     return tmLock(HERE, txn, universe, 0, {}, mode);
 }
 
-// A server that is managed has subscriptions to profiles of another one.
+// A server is managed if it has subscriptions to profiles of another server.
 int ccReadRole(tmTxnDesc* txn, CcRole& role)
 {
     CcSettings row;

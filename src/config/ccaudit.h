@@ -1,4 +1,4 @@
-// The part of the configuration manager in the audit of the database.
+// Audits profiles and subscriptions in the database.
 #pragma once
 
 #include "db/audit.h"

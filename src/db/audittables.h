@@ -1,5 +1,5 @@
-// Tables under audit. Corrections are made in transactions of moderate size. After the first failure nothing more is
-// written, and an unreadable row never counts as missing.
+// Reads and corrects tables for the audit. Corrections are made in transactions of moderate size. After the first
+// failure nothing more is written, and an unreadable row never counts as missing.
 //
 //     AuditTables tables;
 //     tables.each(rows, [&](const Row& row) {
@@ -19,7 +19,7 @@ class AuditTables
 public:
     explicit AuditTables(const procStatus* process = nullptr) : process(process), rc(reads ? tbOk : tbNoMemory) {}
 
-    // False: there is no row with this key. After a failure also false; then hasFailed() is true.
+    // Reads the row with the key in `row`. False: there is none, or the audit has failed, which hasFailed() tells.
     template <typename Row> bool find(const Table<Row>& table, Row& row) { return look(table.fetch(reads, row)); }
     template <typename Row, typename... Key> bool findFirst(const Table<Row>& table, Row& row, const Key&... key)
     {
@@ -64,7 +64,7 @@ public:
     }
     template <typename Row> void replace(const Table<Row>& table, const Row& row) { replace(table, row, row); }
 
-    // Makes any other change in the transaction of the corrections.
+    // For any other correction: calls `change`, which returns TbRc, with the transaction of the corrections.
     template <typename Change> void write(Change change)
     {
         if (rc) return;

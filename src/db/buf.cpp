@@ -119,7 +119,7 @@ static void unlatch(bufDesc& desc, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
     isExclusive ? desc.latch.release() : desc.latch.releaseShared();
 }
 
-// Null: the page is not in memory, or its latch is taken.
+// Latches a page if that needs no wait. Null: the page is not in memory, or its latch is taken.
 static bufDesc* latchAtOnce(PageAddr page, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc* const desc = find(page);
@@ -137,7 +137,7 @@ static bufDesc* pin(PageAddr page)
     return desc;
 }
 
-// False: the page has left the frame meanwhile.
+// Latches the frame of a page that pin() has found. False: the page has left the frame meanwhile.
 static bool latchPinned(bufDesc& desc, PageAddr page, bool isExclusive)
 {
     latch(desc, isExclusive);
@@ -239,7 +239,7 @@ static bool readPage(bufDesc& desc)
     return lvmReadPage(lvDb, desc.page, desc.frame) == lvmOk;
 }
 
-// Null: the page cannot be read.
+// Latches a page, and reads it if it is not in memory. Null: the page cannot be read.
 static bufDesc* latchOrRead(PageAddr page, BufMode mode)
 {
     const bool isExclusive = mode != BufMode::shared;
@@ -284,8 +284,8 @@ static bufDesc* latchPage(PageAddr page, BufMode mode)
 }
 
 // Notes the log's head as the page's recLsn before any change is logged, so that a checkpoint that begins now lists the
-// page. If a checkpoint ends in between, the log may have truncated this LSN. A page that becomes temporary keeps its
-// recLsn, since its logged changes must still be written.
+// page. If a checkpoint ends before recLsn is set, the log may be truncated behind that LSN. A page that becomes
+// temporary keeps its recLsn, since its logged changes must still be written.
 static void beginChange(bufDesc& desc, BufMode mode)
 {
     if (isTemporary(mode)) {

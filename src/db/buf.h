@@ -53,9 +53,9 @@ public:
     PageAddr address() const;
     logLsn lsn() const { return dbPageLsn(bytes); }
 
-    // The page has the change of this log record. Only under an exclusive latch.
+    // Notes that the page was changed as the log record at this LSN says. Needs an exclusive latch.
     void changed(logLsn lsn);
-    void changedTemporary(); // for a page that is not logged
+    void changedTemporary(); // notes a change that is not logged
     void release();
 
 private:
@@ -69,7 +69,7 @@ private:
     bool isExclusive = false;
 };
 
-// For a thread that keeps a copy of a page: whether the page has not changed since.
+// Tells a thread that keeps a copy of a page whether the page is still the same.
 class bufSeen
 {
 public:
@@ -82,18 +82,19 @@ private:
     std::uint64_t version = 0;
 };
 
-void bufCountRequests(std::uint64_t rows); // counts reads from copies of pages as requests, for the pool's size
+void bufCountRequests(std::uint64_t rows); // counts rows that were read from copies of pages as requests to the pool
 
-// No volume has a good copy of a page; this has been reported. A thread that changes several pages latches all of them
-// before the first change, so this exception ends one request and leaves no change half done. Outside the engine it
-// becomes a result code.
+// Thrown after a message when no volume has a good copy of a page. A thread that changes several pages latches all of
+// them before the first change, so this exception ends one request and leaves no change half done. Outside the engine
+// it becomes a result code.
 struct DbPageLost : std::exception {
     explicit DbPageLost(PageAddr page) : page(page) {}
     const char* what() const noexcept override { return "a page of the database has no good copy"; }
     const PageAddr page;
 };
 
-// Can wait for the latch, for a frame and for the disk. Throws DbPageLost, except for a fresh page.
+// Latches a page, and reads it if it is not in the pool. Can wait for the latch, for a frame and for the disk. Throws
+// DbPageLost, except for a fresh page.
 [[nodiscard]] bufPage bufLatchPage(PageAddr page, BufMode mode);
 // For displays and repairs: latches the page shared; null when it has no good copy.
 [[nodiscard]] bufPage bufTryLatchPage(PageAddr page);
@@ -104,18 +105,19 @@ void bufDiscardPages(PageAddr first,
 
 // ---- Checkpoints ---------------------------------------------------------------------------------------------------
 
-// Appends a DirtyPage record for each page that is being changed or not written yet. Then the writer writes all pages
-// that were changed before the previous checkpoint.
+// Logs a DirtyPage record for each page that is being changed or not written yet. Then the writer writes all pages that
+// were changed before the previous checkpoint.
 void bufCheckpoint();
-logLsn bufMinRecLsn(); // the oldest record that a restart would need for a page; the log's head when there is none
+logLsn bufMinRecLsn(); // the oldest log record that a restart would need for any page; the log's head: none
 void bufFullFlush();   // every change logged before the call is on the volumes when it returns
 
 // ---- Start, size, figures ------------------------------------------------------------------------------------------
 
 [[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message: not enough memory
-void bufEnd();                                   // writes everything, ends the threads. The process can start it again.
+void bufEnd();                                   // writes all changed pages and ends the pool, which can start again
 
-// 0; 3: not enough memory, the old size stays; 97: some frames are still in use and are freed later.
+// Changes the pool's size. 0; 3: not enough memory, the old size stays; 97: some surplus frames are still in use and
+// are freed later.
 [[nodiscard]] int bufChangeEmptyList(std::uint32_t sizeKB);
 void bufAdjustBufPoolSize(); // enlarges the pool if too many pages had to be read
 

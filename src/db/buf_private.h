@@ -23,7 +23,7 @@ enum class BufCopy : std::uint8_t { none, underway, written };
 struct alignas(64) bufDesc {
     pkRwLatch latch;
     std::atomic<PageAddr> page{dbNullPage}; // changes under the latch and its stripe's lock
-    std::atomic<std::uint32_t> pins{0};     // threads that wait for the latch, which keeps the page in its frame
+    std::atomic<std::uint32_t> pins{0};     // number of waiting threads; if any, the page stays in its frame
     std::atomic<bufDesc*> next{nullptr};    // the next descriptor in the hash table
     std::byte* frame = nullptr;
 
@@ -32,7 +32,7 @@ struct alignas(64) bufDesc {
     std::atomic<BufCopy> copy{BufCopy::none};
     std::atomic<bool> isDirty{false};
     std::atomic<bool> isTemporary{false};  // the changes are not logged
-    std::atomic<std::uint8_t> uses{0};     // rounds of the clock for which the page stays; counts down
+    std::atomic<std::uint8_t> uses{0};     // the clock's hand still spares the page so many times
     std::atomic<std::uint64_t> version{0}; // changes with each change of the frame's content
 };
 static_assert(sizeof(bufDesc) == 64);
@@ -43,7 +43,7 @@ struct BufTable {
     const std::unique_ptr<std::atomic<bufDesc*>[]> buckets;
 };
 
-struct alignas(64) BufStripe { // a part of the table that has a lock of its own
+struct alignas(64) BufStripe { // a part of the hash table with its own lock
     pkRwLatch lock;
 };
 
@@ -55,7 +55,7 @@ struct FreeMemory {
     void operator()(std::byte* memory) const;
 };
 
-struct BufBlock { // Frames outside the pool are latched, so that no thread takes them.
+struct BufBlock { // frames with their descriptors; frames outside the pool are latched, so that no thread takes them
     static constexpr std::uint32_t frameCount = 8192;
     BufBlock();
     const std::unique_ptr<bufDesc[]> descs{new bufDesc[frameCount]};
@@ -77,9 +77,9 @@ struct BufGlobals {
     std::atomic<std::uint64_t> reads{0}, framesTaken{0}, steals{0}, waits{0};
 
     pkMutex sizeMutex{"size of the buffer pool"};
-    std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex); // threads may still read old ones
+    std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex); // threads may still read replaced ones
     std::uint32_t emergencyFrames GUARDED_BY(sizeMutex) = 0, toldEmergency GUARDED_BY(sizeMutex) = 0;
-    // Frame n is n % frameCount of block n / frameCount. Blocks are never removed.
+    // Frame n of the pool is frame n % frameCount of block n / frameCount. Blocks are never removed.
     std::array<std::unique_ptr<BufBlock>, maxFrames / BufBlock::frameCount> blocks;
 
     bufDesc& desc(std::uint32_t number) const

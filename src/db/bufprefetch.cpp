@@ -25,7 +25,7 @@ struct Prefetch {
 Prefetch prefetch;
 } // namespace
 
-// Null: the page is in the pool already, or no frame is free.
+// Enters a page that is to be read, latched exclusively. Null: it is in the pool already, or no frame is free.
 static bufDesc* enter(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 {
     if (bufIsInPool(page)) return nullptr;

@@ -1,5 +1,5 @@
-// Start, end, size and figures of the buffer pool. Frames are added and removed at the end. The pool can be larger than
-// configured: after it was made smaller, and when all frames were in use at once.
+// Start, end, size and figures of the buffer pool. Frames are added and removed at the pool's end.
+// The pool can be larger than configured: after it was made smaller, and when all frames were in use at once.
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
@@ -43,7 +43,7 @@ static bool makeBlock(std::unique_ptr<BufBlock>& block)
     return block->frames != nullptr;
 }
 
-// Latched exclusively; null: the memory is exhausted.
+// Adds a frame, latched exclusively. Null: the memory is exhausted.
 static bufDesc* addFrame() REQUIRES(BUFV->sizeMutex)
 {
     const std::uint32_t number = BUFV->count;
@@ -92,7 +92,7 @@ try {
     return nullptr;
 }
 
-// Removes surplus frames. False: the last one is still in use.
+// Removes surplus frames from the end. False: a frame is still in use.
 static bool removeFrames() REQUIRES(BUFV->sizeMutex)
 {
     while (BUFV->count > BUFV->size) {

@@ -21,7 +21,7 @@
 namespace
 {
 struct Candidate {
-    bool isYoung; // older pages keep the log from being truncated
+    bool isYoung; // false: the page keeps the log from being truncated, and is written first
     PageAddr page;
     bufDesc* desc;
 };
@@ -193,8 +193,8 @@ static void writeRound(const Work& work, Batch& batch) REQUIRES(writer.mutex)
     while (writer.underway > 0) writer.progress.wait(writer.mutex);
 }
 
-// The next work; nothing: the pool ends. Without requests, pages that the last round could not write are tried again
-// from time to time.
+// Waits for work and returns it; nothing: the pool ends. Without requests, pages that the last round could not write
+// are tried again from time to time.
 static Work awaitWork(bool isFruitful) REQUIRES(writer.mutex)
 {
     static constexpr std::uint32_t restMs = 100;
@@ -311,8 +311,8 @@ static void writeDirtyPage(PageAddr page, logLsn recLsn)
     logWriteRecord(logDb, record);
 }
 
-// Lists the changed pages. If a frame changes its page during this, the new page was read after the checkpoint's begin
-// and need not be listed.
+// Logs the list of changed pages. If a frame gets another page meanwhile, that page was read after the checkpoint's
+// begin and need not be listed.
 void bufCheckpoint()
 {
     const std::uint32_t count = BUFV->count;
@@ -327,7 +327,7 @@ void bufCheckpoint()
     writer.wanted.signal();
 }
 
-// The head is read first: a page whose first change comes later has a later record.
+// The log's head is read first, since pages that are changed later need no older record.
 logLsn bufMinRecLsn()
 {
     logLsn oldest = logGetHeadLsn();

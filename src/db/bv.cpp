@@ -1,8 +1,8 @@
 // Bit vectors: chains of pages with a bit for each block. The first use of a vector builds a list of its free ranges in
 // memory: clear bits that are not reserved.
 //
-// A page: 40 next (4), 44 previous (4), 52 capacity of the vector (4), 60 first bit (4), 64 bits in this page (4), 72
-// the bits, the first one highest in its byte.
+// A page, by offset (and size): 40 next page (4), 44 previous page (4), 52 capacity of the vector (4), 60 number of the
+// page's first bit (4), 64 number of bits in this page (4), 72 the bits, the first one highest in its byte.
 #include "db/bv.h"
 
 #include <algorithm>
@@ -84,12 +84,12 @@ namespace
 // separately.
 struct Vector {
     pkMutex mutex{"bit vector", LockRank::dbSpace};
-    std::uint32_t capacity = 0;                  // fixed
-    std::vector<PageAddr> pages;                 // fixed
-    std::uint32_t allocated = 0;                 // committed
-    std::uint32_t reserved = 0;                  // including bits allocated by transactions that have not ended
+    std::uint32_t capacity = 0;                  // never changes
+    std::vector<PageAddr> pages;                 // never changes
+    std::uint32_t allocated = 0;                 // number of set bits, by committed transactions
+    std::uint32_t reserved = 0;                  // also bits that open transactions have allocated
     std::map<std::uint32_t, std::uint32_t> free; // free ranges, by start; adjacent ones are merged
-    std::set<std::uint32_t> large;               // starts of the ranges with at least a whole run
+    std::set<std::uint32_t> large;               // starts of the ranges of at least `wholeRun` bits
 
     void put(BvRange range)
     {
@@ -299,7 +299,7 @@ try {
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// Reads all pages once. Null after a diagnostic.
+// Reads all pages of a vector to build its state in memory. Null after a diagnostic.
 static std::shared_ptr<Vector> load(const dbObjDesc& object)
 try {
     auto vector = std::make_shared<Vector>();
@@ -368,7 +368,7 @@ BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& handle)
 
 // ---- Reserving and allocating --------------------------------------------------------------------------------------
 
-// Reserves ranges of whole runs that begin at a run's boundary, so that large objects are contiguous.
+// Reserves large ranges, each of at least `wholeRun` bits, so that large objects are contiguous.
 static void reserveRuns(Vector& vector, std::uint32_t& needed, Ranges& ranges) REQUIRES(vector.mutex)
 {
     static constexpr int mostPassedOver = 30;

@@ -1,4 +1,4 @@
-// The bit vectors' part of the table of actions.
+// How logged changes of bit vectors are repeated, undone and described: entries for the table dbActions.
 #pragma once
 
 #include "db/db_private.h"

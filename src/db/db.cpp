@@ -305,7 +305,7 @@ static void setCapacity(std::uint32_t capacity, std::uint32_t newCapacity)
     DBV->capacity = capacity;
 }
 
-// Computed with 64 bits, since any number of megabytes can be requested.
+// The number of groups for so many megabytes; 64 bits, since any number can be requested.
 static std::uint64_t groupsOf(std::uint32_t megabytes) { return (std::uint64_t{megabytes} + 3) / 4; }
 
 static DbRc answer(LvmRc rc, const char* step)

@@ -10,26 +10,27 @@
 class outStreamDesc;
 
 [[nodiscard]] int dbFormat(); // makes an empty database on new volumes; the log must exist. 0, or -1 after a message
-// Opens the engine: the buffer pool, an interrupted change of size, the space maps, restart recovery, the object
-// directory, the checkpoint thread. 0, or -1 after a message. After a restore of pages, `restore` must bring them to
-// one consistent state.
+// Starts the engine: settles an interrupted change of size, makes the buffer pool, reads the space maps, recovers the
+// data with the log, reads the object directory, and starts the checkpoints. 0, or -1 after a message. After a restore
+// of pages, `restore` must bring them to one consistent state.
 [[nodiscard]] int dbStart(const std::function<bool()>& restore = {});
 // For reading a database that cannot start, while writes to its volumes are redirected: repeats the log on all valid
 // pages, and undoes uncommitted changes. -1 after a message: this was not possible for all pages.
 [[nodiscard]] int dbBringForward();
-void dbEnd(); // call it after the last transaction: takes a last checkpoint. The engine can start again
+void dbEnd(); // ends the engine after the last transaction, with a checkpoint. It can be started again
 
-// A restore of the database over its volumes. From its begin to its end the database cannot be started; an interrupted
-// restore must be repeated.
+// A restore overwrites the volumes of the database. Between dbBeginRestore and dbEndRestore the database cannot be
+// started normally; an interrupted restore must be repeated.
 [[nodiscard]] bool dbBeginRestore(); // call it with the volumes open
-// Makes new space maps for pages that the database has got after the backup. The log has their content.
+// Makes empty space maps for pages that were added to the database after the backup. The log has the changes of these
+// maps.
 [[nodiscard]] bool dbFormatMaps(std::uint32_t first, std::uint32_t last);
 void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // for a new log; call it with volumes and log open
 void dbEndRestore();                                                 // call it when the database is open and complete
-// Loading a dump into a new database begins and ends in the same way. The dump is identified by its date: an
-// interrupted load can only continue with the same dump. The volumes of disk pools know their server by the
+// Loading a dump into a new database begins and ends in the same way as a restore. The dump is identified by its date:
+// an interrupted load can only continue with the same dump. The volumes of disk pools know their server by the
 // installation's number.
-std::uint32_t dbDumpBegun(); // 0: no load was interrupted. Call it with the volumes open
+std::uint32_t dbDumpBegun(); // date of the dump whose load was interrupted; 0: none. Call it with the volumes open
 [[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
 void dbEndLoad();
 
@@ -78,7 +79,7 @@ public:
 private:
     bool isComplete = false;
 };
-bool dbIsHeld(); // for changes that can be left out instead of waiting
+bool dbIsHeld(); // whether a DbHold exists; for changes that are left out rather than wait for its end
 
 // For a scope with small changes without which stored data cannot be reached, such as the location of a volume or the
 // key of a storage agent. When the log is full, they may use part of its unreserved space.

@@ -1,4 +1,4 @@
-// Shared by the engine's files: the database's part of transactions, log records, save points, pages, objects.
+// Shared by the engine's files: transactions as the database sees them, log records, save points, pages, objects.
 //
 // A change of a page is made in this order:
 //
@@ -7,9 +7,9 @@
 //     dbLogChange(txn, page, {action, value}, body);           // sets the page's LSN
 //     ... change page.data() ...
 //
-// Locks are taken in this order: the transaction's work, an object's latch, page latches from the root of a tree
-// downwards and from left to right within a level, a space map page, then short mutexes: space maps, transaction table,
-// the transaction's own.
+// Locks are taken in this order: DbWork, an object's latch, page latches from the root of a tree downwards and from
+// left to right within a level, the latch of a space map page, then the mutexes of the space maps, of the transaction
+// table and of one transaction.
 #pragma once
 
 #include <array>
@@ -156,7 +156,7 @@ struct dbTxnDesc final : tmParticipant {
     struct Dealloc {
         int savePoint;
         PageAddr page;
-        bool isCertain = false; // the page will be freed whatever happens
+        bool isCertain = false; // the log says that the page will be freed
     };
     std::vector<Dealloc> deallocs; // pages that become free when the transaction commits
     struct LsnMove {               // a record that was written again at the log's head
@@ -173,13 +173,13 @@ struct dbTxnDesc final : tmParticipant {
     std::atomic<bool> inRollback{false};
     std::atomic<bool> mayChange{false};                       // the transaction has passed dbMayChange
     bool neverWaitsForLog = false, isVital = false;           // see DbVitalWork
-    std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // a rollback's log records; log space reserved for them
+    std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // size of a rollback's log records; reserved log space
     int pageReserves = 0;
     std::uint32_t insertedRows = 0;
     struct Removed { // deleted and replaced rows and their leaves, from which the pages for a rollback are estimated
         std::atomic<std::uint32_t> rows{0}, leafCount{0}, leavesWithGaps{0};
         std::atomic<std::uint64_t> structureBefore{0};
-        std::unordered_set<std::uint64_t> leaves; // a leaf's page number times 2; plus 1 if others can fill the leaf
+        std::unordered_set<std::uint64_t> leaves; // page number times 2; plus 1 if the leaf has got a gap
         std::uint64_t lastLeaf = 0;
     } removed;
     logLsn undoNextLsn = 0;         // at a restart: the next record to undo
@@ -200,8 +200,8 @@ struct dbTxnDesc final : tmParticipant {
     tbOpenTables tables;
 };
 
-// A row cannot be restored, since neither the database nor its volumes have a free page. Thrown before any change, like
-// DbPageLost.
+// Thrown when a row cannot be restored, since neither the database nor its volumes have a free page. Like DbPageLost,
+// it is thrown before any change.
 struct DbNoPageLeft : std::exception {
     explicit DbNoPageLeft(std::uint32_t megabytes) : megabytes(megabytes) {}
     const char* what() const noexcept override { return "the database has no page left"; }
@@ -212,7 +212,7 @@ dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message: the database 
 std::vector<dbTxnDesc*> dbRestartTxns();  // all transactions; call it only while none begins or ends
 // Undoes all changes after the save point. Throws DbPageLost and DbNoPageLeft; the changes undone so far stay undone.
 void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
-// The space that the rest of the rollback may need; at a restart, for all transactions.
+// The space in the database that the rest of the rollback may need; at a restart, that of all rollbacks.
 std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn);
 void dbWriteEnd(dbTxnDesc& txn);
 void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // logs that the rollback continues with record `undoNext`
@@ -227,7 +227,7 @@ void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
 // Like dbForEachTxn, for the report about a failed thread, which may hold the mutexes itself. False: a mutex was not
 // released in time.
 bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit);
-std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // the transactions' latches are not held
+std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // does not latch the transactions
 struct DbTxnStats { // for transactions that have written to the log, since the start
     Statistics milliseconds, logRecords, logBytes;
 };
@@ -358,13 +358,13 @@ void dbAddGroups(std::uint32_t groups); // adds groups at the database's end; th
 // Extends the database within its volumes, for a rollback that has no free page. False: the volumes have no space, or
 // it cannot be used now.
 [[nodiscard]] bool dbExtendFor(dbTxnDesc& txn);
-// For displays, which must not write texts with a latch held. Null: the page cannot be read.
+// Copies a page for displays, which must not write texts with a latch held. Null: the page cannot be read.
 PagePointer dbCopyPage(PageAddr address);
 // Whether a taken page was never written: its lost map was replaced by one in which all pages are taken.
 bool dbWasNeverWritten(PageAddr address);
-void dbFormatSmp(std::byte* page, std::uint32_t group); // an empty map; group 0 has the pages at fixed addresses
+void dbFormatSmp(std::byte* page, std::uint32_t group); // only pages at fixed addresses are taken
 
-// The space maps' part of the table of actions.
+// How logged changes of space maps are repeated, undone and described: entries for the table dbActions.
 void dbRedoAlloc(const DbLogRecord& record, std::byte* page);
 void dbRedoDealloc(const DbLogRecord& record, std::byte* page);
 void dbRedoImage(const DbLogRecord& record, std::byte* page);
@@ -500,7 +500,8 @@ struct DbGlobals {
 };
 extern std::unique_ptr<DbGlobals> DBV;
 
-// Runs a step of the recovery. When the step lacks a page, the start ends. Without a start, `other` runs instead.
+// Runs a step of the recovery. If the step needs a page that is lost, a start of the database fails, whereas
+// dbBringForward runs `other` instead.
 template <typename Step, typename Other> auto dbRecover(const Step& step, const Other& other)
 {
     try {

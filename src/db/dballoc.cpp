@@ -2,8 +2,9 @@
 // number of free pages in each group, without those that are being allocated. Pages that a transaction frees can be
 // reused after its commit.
 //
-// A map page: 40 group (4), 44 clear bits (4), 48 start of the search (4), 72 a bit for each taken page (128), 200 a
-// bit for each page that changed since the last backup (128); the first page is the highest bit of a byte.
+// A map page, by offset (and size): 40 number of the group (4), 44 number of free pages (4), 48 where the search for a
+// free page starts (4), 72 a bit for each taken page (128), 200 a bit for each page that changed since the last backup
+// (128); the first page is the highest bit of a byte.
 #include <cstdio>
 #include <map>
 
@@ -44,7 +45,7 @@ struct Space {
     {
         return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + kept + owed;
     }
-    // For a transaction that deletes rows, which frees more pages than it needs.
+    // Whether a transaction that deletes rows may take reserved pages: it frees more pages than it needs.
     bool canLend(const dbTxnDesc& txn) const
     {
         return canSpare(pagesOfReserve, 0, neverReserved / 2) && dbLendPages(txn, true);
@@ -81,7 +82,7 @@ void dbFormatSmp(std::byte* page, std::uint32_t group)
     for (int bit = 0; bit < taken; bit++) smp.setAllocated(bit, true);
 }
 
-// Restart record 5, 36 bytes: 16 required maintenance of the database (4), 4 stands for an audit.
+// Restart record 5 has 36 bytes. At offset 16 it says which maintenance the database needs; 4 stands for an audit.
 static constexpr std::size_t wantedAt = 16;
 static constexpr std::uint32_t auditWanted = 4;
 
@@ -544,7 +545,8 @@ static bool isEnoughLeft()
     return space.canSpare(0, owed);
 }
 
-// The number of reserved pages is checked again after the removal, since rows may have been deleted meanwhile.
+// Removes groups from the database's end. The number of reserved pages is checked again after the removal, since rows
+// may have been deleted meanwhile.
 bool dbRemoveGroups(std::uint32_t groups)
 {
     if (!removeGroups(groups, dbCountReservedPages())) return false;

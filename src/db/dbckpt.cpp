@@ -57,7 +57,8 @@ static void writeMove(const Tsn& tsn, const dbTxnDesc::LsnMove& move)
     logWriteRecord(logDb, record);
 }
 
-// Writes the records for a transaction. Under its latch, so that nothing is logged for it in between.
+// Writes a checkpoint's records for a transaction, under the transaction's latch, so that nothing is logged for it in
+// between.
 static void writeTxn(dbTxnDesc& txn)
 {
     std::byte record[40] = {std::byte{recTrans}, std::byte{0}, std::byte{2}};
@@ -80,8 +81,8 @@ static std::uint64_t bytesBetween()
 
 static logLsn oldestNeeded() { return std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()}); }
 
-// Whether to take a checkpoint in a full log. It lists all changed pages, which takes log space, so these are written
-// first. It is skipped if it would not allow any truncation.
+// Whether a checkpoint is worth its log space, which matters when the log is full. Then all changed pages are written
+// first, so that the checkpoint need not list them, and it is skipped if the log could not be truncated after it.
 static bool wouldAllowTruncation()
 {
     if (logCanSpare(0)) return true;

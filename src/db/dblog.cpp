@@ -14,7 +14,7 @@
 
 static constexpr std::size_t oldHeader = 40;
 
-// The header before version 1 had another order of fields, and lacked the page's previous LSN.
+// Converts a record from before version 1, whose header had another order of fields and lacked the page's previous LSN.
 static void convertOldRecord(std::span<const std::byte> old, std::vector<std::byte>& converted)
 {
     converted.assign(dbRecordHeader, std::byte{0});
@@ -210,8 +210,8 @@ void dbLogUndone(dbTxnDesc& txn, logLsn undoNext)
     writeEnd(txn, recCompensation, undoNext);
 }
 
-// Holds the transaction's latch throughout, so that a checkpoint comes before all of these records, or lists the freed
-// pages.
+// Logs the freed pages, then the end. The transaction's latch is held throughout, so that a checkpoint comes before all
+// of these records, or lists the freed pages.
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext)
 {
     const Locked lock(txn.latch);
@@ -247,7 +247,7 @@ int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
 // rollback, so one more step is always reserved. A checkpoint may have to list every page of the buffer pool.
 static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
 static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // to split a leaf that was filled since, for a restored row
-static pkMutex granting("granted log space");           // so that the log gets the sums in their order
+static pkMutex granting("granted log space");           // also held while the log reserves that space
 static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
 static std::atomic<int> delayMs{0};
 

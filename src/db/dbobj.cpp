@@ -52,7 +52,7 @@ void dbReadCounts(dbObjDesc& table)
     table.columns = node.numCols(); // last, since it shows that the other fields are valid
 }
 
-// An unreadable root must not affect other tables.
+// Reads the table's numbers of columns from its root. An unreadable root must not affect other tables.
 static void readCounts(dbObjDesc& table)
 {
     try {

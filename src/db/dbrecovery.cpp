@@ -57,7 +57,7 @@ private:
 };
 } // namespace
 
-// Calls the routine for each record of the database, in its order.
+// Calls the routine for each log record of the database, from the oldest to the newest.
 static void forEachRecord(logLsn from, logLsn to, auto routine)
 {
     if (from >= to) return;
@@ -227,7 +227,7 @@ void Recovery::freePages()
 {
     for (auto& [tsn, opened] : txns) {
         dbTxnDesc& txn = *opened.txn;
-        // The other pages belong to incomplete work, which is undone.
+        // Only pages whose work is complete are freed. All other work is undone.
         std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
         dbRecover([&txn] { dbFreeDeallocs(txn, 0); });
     }

@@ -19,8 +19,8 @@ static std::atomic<std::uint64_t> owed{0};
 static std::atomic<std::uint64_t> owedForStructure{0};
 static std::atomic<std::uint64_t> removingTxns{0};
 
-// Small transactions use small steps, to be exact in a full database; large ones use large steps, to change the sum
-// rarely.
+// The number of deleted rows by which a transaction reserves pages in advance. Small transactions use small steps, to
+// be exact in a full database; large ones use large steps, to change the sum rarely.
 static std::uint64_t rowsOfStep(std::uint64_t rows) { return rows < 64 ? 4 : 64; }
 // Restoring a row splits at most one leaf, and seldom a node above it. A full leaf that is emptied and filled again in
 // any order becomes at most five leaves.
@@ -103,7 +103,8 @@ bool dbHasUnreservedPages()
     return has;
 }
 
-// Making a backup version inactive deletes one row and inserts two: the version itself and its entry for expiration.
+// Allows two new rows for each deleted one: making a backup version inactive deletes one row and inserts the version's
+// new row and its entry for expiration.
 bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
 {
     if (2 * txn.removed.rows <= txn.insertedRows) return false;
@@ -252,7 +253,7 @@ static int joiningRoutine()
     return 0;
 }
 
-// Joins a few leaves at once. The remaining ones are joined in the background.
+// Joins a few leaves before it returns. The remaining ones are joined in the background.
 void dbStartJoining()
 {
     stopsJoining = false;

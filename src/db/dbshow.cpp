@@ -44,7 +44,7 @@ struct ObjectFigures {
     int opens = 0;
     bool isCreated = false, isDestroyed = false;
     Tsn changedBy{};
-    unsigned columns = 0, keyColumns = 0, partitionColumns = 0; // for a table that was used
+    unsigned columns = 0, keyColumns = 0, partitionColumns = 0; // of a table whose root could be read
 };
 } // namespace
 
@@ -315,7 +315,8 @@ void dbShowSmpBit(outStreamDesc* out, PageAddr address, int bit)
 
 static std::string word(PageWord bytes) { return hexDump(bytes, dumpHex); }
 
-// Logs the whole page, with no undo: half a repair would be worse than none.
+// Replaces four bytes of a page if they have the expected value. The whole page is logged, with no undo: half a repair
+// would be worse than none.
 static bool changeWord(dbTxnDesc& txn, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
 {
     const DbWork work(txn);

@@ -31,7 +31,7 @@ void dbShowSmp(outStreamDesc* out, PageAddr page, bool headerOnly);
 void dbShowSmpBit(outStreamDesc* out, PageAddr page, int bit);
 
 // Replaces four bytes of a page if they have the expected value. The change is logged, and on the volumes when this
-// returns. 0, or -1 after a line.
+// returns. 0, or -1 after a line with the reason.
 using PageWord = std::span<const std::byte, 4>;
 [[nodiscard]] int dbPatchPage(outStreamDesc* out, PageAddr page, std::uint32_t offset, PageWord expected,
                               PageWord value);
@@ -42,8 +42,8 @@ enum DbRecordRc { recordFound = 0, recordNoSuch = 7, recordNoLeaf = 9 };
 
 // ---- Displays from the volumes of a server that cannot start (dbshowstored.cpp) ------------------------------------
 
-void dbShowActivityLogPages(outStreamDesc* out, std::size_t count); // the last changed ones
-void dbShowCheckpointRecords(outStreamDesc* out);                   // all in the recovery log, even old ones
+void dbShowActivityLogPages(outStreamDesc* out, std::size_t count); // the pages that were changed last
+void dbShowCheckpointRecords(outStreamDesc* out);                   // of all checkpoints in the log, even old ones
 
 // ---- Transactions and the log (dbshowtxn.cpp) ----------------------------------------------------------------------
 
@@ -62,8 +62,8 @@ enum LogPin { // fixed: results of the display
     pinCancelStarted = 96,
     pinCancelPending = 97,
 };
-// Shows what keeps the oldest part of the recovery log from being reused. With `cancels` a transaction that does so is
-// condemned: its waits end, and its end aborts it.
+// Shows what keeps the oldest part of the recovery log from being reused. If it is a transaction, `cancels` condemns
+// that transaction: its waits end, and its end aborts it.
 LogPin dbShowLogPinned(outStreamDesc* out, bool cancels);
 // For the log itself, without output: condemns a transaction that keeps the log from being truncated past `keptFrom`.
 // True: a transaction was condemned.

@@ -155,7 +155,7 @@ struct Holders { // the oldest records that backups and transactions need; 0: no
         if (!isPinned()) return logNotPinned;
         if (pins(lastBackup)) return pinnedByLastBackup;
         if (pins(runningBackup)) return pinnedByRunningBackup;
-        return txn && pins(txn->minLsn) ? pinnedByTxn : freedAtNextCheckpoint; // or at the one after it
+        return txn && pins(txn->minLsn) ? pinnedByTxn : freedAtNextCheckpoint; // or at the checkpoint after it
     }
 };
 } // namespace

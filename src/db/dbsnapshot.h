@@ -12,8 +12,9 @@
 class DbSnapshot // only one may exist at a time
 {
 public:
-    DbSnapshot();  // the moment is now: no thread may change the database, and all changes are on its volumes
-    ~DbSnapshot(); // changes may have resumed long before
+    // Takes the snapshot. Meanwhile no thread may change the database, and all changes must be on its volumes.
+    DbSnapshot();
+    ~DbSnapshot();
     DbSnapshot(const DbSnapshot&) = delete;
     DbSnapshot& operator=(const DbSnapshot&) = delete;
 
@@ -27,7 +28,7 @@ public:
 private:
     void add(std::uint32_t page) REQUIRES(mutex);
 
-    static pkMutex mutex; // the holder can read and write pages
+    static pkMutex mutex; // also held while pages are read and written
     File file;
     int error GUARDED_BY(mutex) = 0;
     std::unordered_map<std::uint32_t, std::uint64_t> places GUARDED_BY(mutex); // places of the pages in the file

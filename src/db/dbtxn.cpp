@@ -152,7 +152,7 @@ static bool isUnwanted() REQUIRES(DBV->mutex)
     return tmIsUnwanted();
 }
 
-// The halt may need changes, so it ignores a DbHold.
+// Waits while a DbHold exists, but not during the halt, which may need changes.
 bool dbMayChange(dbTxnDesc& txn, bool waits)
 {
     if (txn.mayChange) return true;

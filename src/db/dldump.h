@@ -1,5 +1,5 @@
-// Writes a dump. The pages are read from the volumes; the database need not be open. So rows can be saved from a
-// database that no longer starts. Unreadable pages are reported, counted and left out.
+// Writes a dump of the database. The pages are read from the volumes; the database need not be open, so that rows can
+// be saved from a database that no longer starts. Unreadable pages are reported, counted and left out.
 #pragma once
 
 #include <functional>
@@ -20,10 +20,10 @@ class DbSnapshot;
 class DlPages // reads pages, for one thread
 {
 public:
-    explicit DlPages(const char* command, DbSnapshot* moment = nullptr); // null: the database does not change meanwhile
+    explicit DlPages(const char* command, DbSnapshot* moment = nullptr); // null: the database does not change
     virtual ~DlPages() = default;
 
-    // The routines below return false when a visit has returned false.
+    // The routines below call `visit` for each page, and end with false when it returns false.
     using Visit = std::function<bool(PageAddr, std::byte*)>;
     [[nodiscard]] bool visitEach(std::span<const PageAddr> pages, const Visit& visit);
     [[nodiscard]] bool visitGroup(PageAddr map, const Visit& visit); // visits every page in use of the map's group
@@ -35,7 +35,7 @@ public:
 
 protected:
     const char* const command;
-    const PagePointer node; // a single page outside the batch
+    const PagePointer node; // buffer for a page that is read alone
 
     bool read(PageAddr page, std::byte* buffer);
 

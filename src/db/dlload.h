@@ -38,5 +38,5 @@ private:
     dbTxnDesc* participant = nullptr;
     std::vector<std::byte> key; // key of the current row
 };
-// The first table with rows, or the first bit vector, of the database; empty: there is none.
+// The name of any table with rows, or of any bit vector, in the database; empty: there is none.
 std::string dlFindContent();

@@ -50,8 +50,8 @@ void icRedoSetIcb(const DbLogRecord& record, std::byte* page)
     map.setChanged(0, true);
 }
 
-// A backup resets the marks of a whole map page. The record: 0 the marks concerned (128), 128 a copy of them or zeros
-// (128), 256 taken pages (128).
+// A backup resets the marks of a whole map page. Its log record has three bit maps of 128 bytes: the marks to reset, a
+// copy of them or zeros, and the taken pages.
 static constexpr int maskBits = static_cast<int>(dbSmpPages);
 static bool isInMask(const DbLogRecord& record, int bit)
 {
@@ -84,8 +84,9 @@ void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record)
 
 // ---- The header page -----------------------------------------------------------------------------------------------
 //
-// 40 version (2), 42 full backup required (2), 44 last reset of the marks (8), 52 dump tail (8), 60 volume history (8),
-// 68 series (4), 72 number (4), 76 date (4), 80 snapshot series (4).
+// By offset (and size): 40 version (2), 42 full backup required (2), 44 last reset of the marks (8), 52 oldest record
+// that the last backup needs (8), 60 list of backups in the log (8), 68 series (4), 72 number (4), 76 date (4), 80
+// snapshot series (4).
 
 static constexpr unsigned headerVersion = 2;
 
@@ -208,7 +209,7 @@ static void putField(const DbLogRecord& record, std::byte* page, std::size_t ima
 
 void icRedoHeader(const DbLogRecord& record, std::byte* page) { putField(record, page, imageSize); }
 
-// In the compensation both images have the old content.
+// Restores the old value of a field. The compensation has the old content as both images.
 void icUndoHeader(dbTxnDesc& txn, const DbLogRecord& record)
 {
     bufPage page = bufLatchPage(record.page, BufMode::exclusive);
@@ -239,8 +240,9 @@ std::string icDescribeHeader(const DbLogRecord& record)
 
 // ---- The restart record --------------------------------------------------------------------------------------------
 //
-// 80 bytes: 0 version 1 (2), 2 length (2), 4 log mode (4), 28 a change of the mode is under way (4), 32 volume history
-// (8), 40 dump tail (8); of a restore that waits for the next backup 8 log epoch (4), 12 series (4), 16 number (4).
+// 80 bytes, by offset (and size): 0 version 1 (2), 2 length (2), 4 log mode (4), 28 a change of the mode is under way
+// (4), 32 and 40 as 60 and 52 in the header page. After a restore, the last restored backup: 8 date of its log's format
+// (4), 12 series (4), 16 number (4).
 
 namespace
 {
@@ -473,8 +475,8 @@ void icBeginRestoredLog(LogMode mode)
     writeRecord(record);
 }
 
-// Whether the interrupted transaction had committed is visible in the header page: only after a change to normal mode
-// it has no dump tail and requires no full backup.
+// The header page shows whether the interrupted transaction had committed: only after a change to normal mode its
+// dumpTailLsn is 0 while it requires no full backup.
 void icSettleLogMode()
 try {
     const IcHeader header = icReadHeader();

@@ -16,10 +16,14 @@ struct DbLogRecord;
 struct dbTxnDesc;
 
 [[nodiscard]] int icFormat(); // the header page and the restart record of a new database; 0, or -1 after a diagnostic
-[[nodiscard]] int icInit();   // at the start, before any page is changed; 0, or -1 after a diagnostic
-void icStart();               // call it when tables can be read; errors are reported, and the next start tries again
-Date icGetLastBackupDate();   // from the volume history; noDate: there is no backup
-std::uint32_t icGetChangedPages();     // since that backup
+// Reads the restart record and the header page. Call it at the start, before any page is changed. 0, or -1 after a
+// message.
+[[nodiscard]] int icInit();
+// Opens or creates the volume history, and settles an interrupted change of the log mode. Call it when tables can be
+// read. Errors are reported, and the next start tries again.
+void icStart();
+Date icGetLastBackupDate();            // from the volume history; noDate: there is no backup
+std::uint32_t icGetChangedPages();     // since the last backup
 std::uint32_t icGetIncrementalCount(); // incremental backups since the last full one
 bool icIsFullRequired();
 
@@ -42,11 +46,11 @@ bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
 inline bool icIsBackupRunning() { return icGetRunningBackup().has_value(); }
-void icExpectBackup(bool isCalledFor); // true: the caller will start a backup; false: that has ended
+void icExpectBackup(bool isCalledFor); // true: the caller will start a backup; false: no longer
 bool icIsBackupExpected();             // also true while a backup runs
 logLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head when there is none
 
-// For the running backup.
+// For the running backup: the log keeps the records that it needs.
 inline constexpr logLsn icNoRecords = ~logLsn{0};
 void icKeepLog(IcBackupType type, logLsn tail); // keeps records from `tail` on, and prevents moves of records
 void icReleaseLog();
@@ -62,7 +66,7 @@ struct IcLoggedBackup {
 // Returns the LSN of the new list; 0: the list would be too long.
 logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
 [[nodiscard]] bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups);
-logLsn icGetLoggedBackups(); // from the volumes, before the database is open; 0: no list
+logLsn icGetLoggedBackups(); // LSN of the list, read from the volumes before the database is open; 0: none
 
 // The header page. Changes are logged in the transaction; some fields have a variant that a rollback undoes.
 struct IcHeader {
@@ -91,7 +95,7 @@ enum class IcField : std::uint32_t {   // fixed: stored in the log
 // full.
 [[nodiscard]] IcRc icRecallBackups(const IcHeader& last);
 
-// The backups' part of the table of actions.
+// How logged changes of the backups' pages are repeated, undone and described: entries for the table dbActions.
 void icRedoSetIcb(const DbLogRecord& record, std::byte* page);
 void icRedoSetIcbRange(const DbLogRecord& record, std::byte* page);
 void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record);
@@ -102,11 +106,11 @@ std::string icDescribeHeader(const DbLogRecord& record);
 // ---- Restores ------------------------------------------------------------------------------------------------------
 
 bool icIsRollForwardLog();             // from the volumes, before the database is open
-void icBeginRestoredLog(LogMode mode); // for a new log, with which no backup can be rolled forward
+void icBeginRestoredLog(LogMode mode); // for a new log: earlier backups cannot be rolled forward with it
 // The next backups continue the numbers in `newest`, or higher ones in the database, and the first one must be full.
 [[nodiscard]] IcRc icEndRestore(const IcHeader& newest);
 
-// The last backup that a restore has written to the volumes and that the next one of its series can follow.
+// The last backup that was restored to the volumes, so that the next backup of its series can be restored after it.
 struct IcRestoredBackup {
     std::uint32_t logEpoch = 0, series = 0, number = 0;
 };
@@ -133,4 +137,4 @@ private:
     std::map<Tsn, std::unique_ptr<dbTxnDesc>> txns;
 };
 
-std::string icFormatIcLogRecord(const DbLogRecord& record); // the part after type and flags of backup records
+std::string icFormatIcLogRecord(const DbLogRecord& record); // describes a record of the list of backups

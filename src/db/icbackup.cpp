@@ -69,7 +69,7 @@ try {
     return icPageLost;
 }
 
-// An abort of the transaction restores the marks.
+// Ends the backup. If it was not committed, its transaction aborts, which restores the marks.
 IcBackup::~IcBackup()
 {
     if (!hasBegun) return;

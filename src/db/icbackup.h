@@ -45,10 +45,10 @@ public:
     IcBackup(const IcBackup&) = delete;
     IcBackup& operator=(const IcBackup&) = delete;
 
-    // icBusy; icFullRequired; icRecordsMoved: a running transaction must end first.
+    // Can fail with icBusy, icFullRequired, or icRecordsMoved: a running transaction must end first.
     [[nodiscard]] IcRc begin();
     const IcBackupId& id() const { return itsId; }
-    [[nodiscard]] IcRc write(IcOutput& output); // icOutputFailed, icNoLogSpace
+    [[nodiscard]] IcRc write(IcOutput& output); // can fail with icOutputFailed or icNoLogSpace
     [[nodiscard]] IcRc commit(const std::string& deviceClass, const std::vector<std::string>& volumes,
                               const std::string& location = {}); // location: of volumes that are stored elsewhere
 

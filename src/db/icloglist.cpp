@@ -1,9 +1,10 @@
 // The list of the newest series of backups in the recovery log, for a restore to the latest state without a volume
 // history. Each backup writes the whole list again, since the log is kept only from the last backup on.
 //
-// Both kinds of records begin with 24 bytes. The series: 8 series, 12 number, 16 backups, 20 volumes, then an LSN for
-// each backup. The volumes of one backup: 4 the number 1, 8 bytes that follow, 12 length of the device class, 16
-// streams, 20 items, then the class and the items. These are volumes, or with flag 2 the LSNs of further such records.
+// There are two kinds of records, whose first 24 bytes have these fields, by offset. For a series: 8 series, 12 number,
+// 16 count of backups, 20 count of volumes; then follows an LSN for each backup. For one backup: 4 always 1, 8 length
+// of what follows the 24 bytes, 12 length of the device class, 16 count of streams, 20 count of items; then follow the
+// device class and the items: volumes or, with flag 2, the LSNs of further records.
 #include "db/db_private.h"
 #include "db/ic.h"
 
@@ -100,7 +101,7 @@ static void addVolume(std::vector<std::byte>& items, const std::string& name)
     append(items, name);
 }
 
-// Returns 0 when the backup has too many volumes.
+// Logs the volumes of a backup, and returns the LSN to find them by; 0: there are too many volumes.
 static logLsn writeBackup(const IcLoggedBackup& backup)
 {
     const std::size_t room = longestRecord - headSize - backup.deviceClass.size();

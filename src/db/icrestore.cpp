@@ -33,7 +33,7 @@ struct Batch {
 class PageWriter // writes several batches at once while the next ones are read
 {
 public:
-    bool add(std::vector<lvmPage> pages, IcRecordReader& reader) // false after a message: one could not be written
+    bool add(std::vector<lvmPage> pages, IcRecordReader& reader) // false after a message: earlier pages are not written
     {
         if (pages.empty()) return true;
         Batch& batch = line.next();
@@ -105,7 +105,7 @@ bool IcRestore::readPages(bool toDatabase)
     return true;
 }
 
-// Calls the routine for each log record of this type, up to the end of their part of the stream.
+// Reads log records of this type, up to the first record of another type, and calls the routine for each of them.
 template <typename Use>
 static bool forEachRecord(IcInput& input, IcRecordReader& reader, IcRecordType type, const Use& use)
 {

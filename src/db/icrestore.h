@@ -1,7 +1,7 @@
 // Reads a database backup: first to check that it is complete and valid, then to write it to the volumes of a database.
 //
 //     IcRestore backup(input);
-//     if (!backup.readContent()) ...                   // backup.content tells what it is
+//     if (!backup.readContent()) ...                   // backup.content describes the backup
 //     if (!backup.readPages(true)) ...                 // the volumes are open, the database is not
 //     dbStart([&] { return backup.readLog(...); });    // for the last backup of a series
 #pragma once

@@ -67,7 +67,7 @@ public:
     explicit IcRecordWriter(IcOutput& output) : output(output) { data.reserve(icLargestData); }
     // The put routines and flush() return false when the output has failed.
     [[nodiscard]] bool putPages(std::span<const PageAddr> addresses, std::span<const std::byte> pages);
-    // Collects items of one type into one record. The end of a part has a record of its own.
+    // Adds an item. Successive items of the same type are written in one record.
     [[nodiscard]] bool putItem(IcRecordType type, logLsn lsn, std::span<const std::byte> item);
     [[nodiscard]] bool flush();
 

@@ -84,7 +84,7 @@ private:
 //
 // The option VOLUMEHISTORY names text files with the whole volume history, for a restore of a lost database.
 
-void icNoteHistoryChange(tmTxnDesc* txn); // for own changes of entries: writes the files after the transaction
+void icNoteHistoryChange(tmTxnDesc* txn); // the transaction changes entries: the files are written after it
 [[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // the text of such a file; TbRc
 [[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false after a message
 [[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);                         // writes all files of the option
@@ -95,7 +95,7 @@ std::string icHistoryLine(const VolHistRow& entry); // one entry in the format o
 // The volumes that must not be overwritten, by name, from the entries of a volume history file; also those of storage
 // pools.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
-void icStartHistoryFiles(); // call it after the database has started; the end must come before the database ends
+void icStartHistoryFiles(); // call it after the database has started, and icEndHistoryFiles before it ends
 void icEndHistoryFiles();
 
 // ---- Backup sets ---------------------------------------------------------------------------------------------------

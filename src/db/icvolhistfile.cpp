@@ -188,7 +188,8 @@ bool icReadHistoryFiles(std::vector<VolHistRow>& entries)
     return false;
 }
 
-// Entries of storage pools remain after the pool has released the volume; entries of data are deleted.
+// An entry that means data is deleted when the volume is released, so any such entry counts. The entries of storage
+// pools remain, so the last one of a volume counts.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries)
 {
     std::map<std::string, VolHistRow> used;

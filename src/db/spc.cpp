@@ -101,7 +101,7 @@ static Held reasonNotToGrow(const Kind& kind, const SpcTrigger& trigger)
     return grown > kind.mostPages ? Held::byLimit : Held::no;
 }
 
-// Reports a change of the reason, not every checkpoint.
+// Reports why a trigger does not act, but only when the reason has changed.
 static void tellHeld(const Kind& kind, Held now)
 {
     const Held before = std::exchange(SPCV.held[kind.volume], now);
@@ -198,7 +198,7 @@ static bool growAll(const std::vector<const Kind*>& due, psVolumeGrowth& growth)
 
 namespace
 {
-struct GrowthRun { // only one may exist
+struct GrowthRun { // exists while the volumes grow; only one may exist
     GrowthRun()
     {
         const Locked lock(SPCV.mutex);

@@ -167,7 +167,7 @@ int tbLookupTableName(std::string_view name);
 
 // For code that caches table data: the follower is called for each row that a transaction has inserted, changed or
 // removed, also for a storage agent. The transaction can still be rolled back.
-inline constexpr int tbWholeRow = -1; // instead of the one column that was changed
+inline constexpr int tbWholeRow = -1; // the follower's `column` when more than one column was changed
 using TbFollower = void (*)(tmTxnDesc* txn, tbColumns key, int column);
 void tbFollow(const char* table, TbFollower follower); // one for each table; at the start, before any change
 TbFollower tbFollowerOf(std::string_view table);       // null: none; for the code that makes changes

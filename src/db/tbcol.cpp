@@ -1,5 +1,5 @@
-// Column values and their two encodings. Writes first check the available room. Reads use a function that takes one
-// column off the input and finds incomplete ones damaged.
+// Column values and their two encodings. Writes first check the available room. Reads take one column after the
+// other off the input, and an incomplete column counts as damaged.
 #include "db/tbcol_private.h"
 
 #include <cstdio>

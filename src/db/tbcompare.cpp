@@ -15,7 +15,7 @@ static int compareNumbers(const Column& a, const Column& b)
     return isNegative(a) ? -result : result;
 }
 
-// NaN is above all numbers, so that the order is complete.
+// Compares real numbers. NaN is above all others, so that the order is complete.
 static int compareReals(double a, double b)
 {
     return std::isnan(a) || std::isnan(b) ? order(std::isnan(a), std::isnan(b)) : order(a, b);
@@ -88,7 +88,7 @@ static int compareFrom(int column, std::span<const std::byte> a, std::span<const
     return 0;
 }
 
-// Non-negative numbers of up to 4 bytes, whose first byte grows with their size.
+// Marks the first bytes of non-negative numbers of up to 4 bytes. Of two such numbers the longer one is larger.
 static constexpr std::array<bool, 256> smallNumberHeads()
 {
     std::array<bool, 256> result{};

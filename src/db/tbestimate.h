@@ -20,4 +20,5 @@ struct TbEstimateStatus : procStatus { // the items are leaf pages
 
 // Reads every leaf of the database during normal operation. False: cancelled.
 [[nodiscard]] bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate);
-[[nodiscard]] bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate); // adds to it
+// Adds one table to the estimate. False: cancelled.
+[[nodiscard]] bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate);

@@ -1,10 +1,10 @@
-// Limits for a scan by columns that no key covers: most unwanted rows are skipped within their leaf, without copying
-// them.
+// Limits for columns that are not in the key: a scan skips most rows outside of them within the leaf, without copying
+// the rows.
 #pragma once
 
 #include "db/tb.h"
 
-struct tbLimits { // null: no limit
+struct tbLimits { // the lowest and the highest wanted value of a column; null: no limit
     int column;
     tbColValue low{}, high{};
 };

@@ -6,6 +6,8 @@
 //     a link       0 after (4), 4 before (4)        a level   0 after (1), 1 before (1)
 //     a partition  its key
 //
+// The numbers are offsets, and sizes in brackets.
+//
 // Changes of rows are undone by key, wherever the row is by then. All other changes are undone in their place, and only
 // at a restart: they are parts of nested actions, whose results no other transaction has seen before they were
 // interrupted.

@@ -25,12 +25,13 @@ struct TbLoggedRow { // the content of a row's log record
     std::uint8_t columns;
     TbBytes key, data; // the complete key
 };
-std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row); // during a restart, from the table's root
-// For a recovery that cannot reach a table's leaf through the tree. Throws DbPageLost when the page no longer belongs
-// to the table.
+// The row's table. At a restart, when the object directory is not loaded yet, its data is read from its root.
+std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row);
+// Latches a table's leaf by its address, for a recovery that cannot reach it through the tree. Throws DbPageLost when
+// the page no longer belongs to the table.
 bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode);
 
-// The b-trees' part of the table of actions.
+// How logged changes of b-trees are repeated, undone and described: entries for the table dbActions.
 void tbRedoRow(const DbLogRecord& record, std::byte* page);
 void tbRedoRecords(const DbLogRecord& record, std::byte* page);
 void tbRedoPartition(const DbLogRecord& record, std::byte* page);

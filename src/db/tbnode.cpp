@@ -99,7 +99,7 @@ std::vector<std::byte> TbNode::fullKey(int index) const
     return key;
 }
 
-// Works until holes are closed, since each new record is stored below all others.
+// Whether the record is stored below all others. Each new record is, until the holes between records are closed.
 bool TbNode::isNewest(int index) const
 {
     const Layout layout(page);

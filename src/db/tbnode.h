@@ -45,7 +45,7 @@ public:
     std::uint8_t keyCols() const { return std::uint8_t(page[62]); }
     std::uint8_t partCols() const { return std::uint8_t(page[63]); }
     bool isTemporary() const { return (std::uint8_t(page[66]) & 0x40) != 0; }
-    bool inWords() const { return (std::uint8_t(page[66]) & 0x80) != 0; } // units of 4 bytes; in older nodes 1 byte
+    bool inWords() const { return (std::uint8_t(page[66]) & 0x80) != 0; } // stored sizes are in units of 4 bytes, not 1
 
     // The columns that are common to all keys of a leaf.
     TbBytes partitionKey() const;
@@ -70,7 +70,7 @@ public:
         int index; // the first record not below the searched key; -1: the key is in a partition before this one
         bool equal;
     };
-    // Searches for a complete key; `columns` of it are compared.
+    // Searches for a complete key, of which the first `columns` are compared.
     Found search(TbBytes key, int columns, std::span<const bool> descending = {}) const;
     int childIndex(TbBytes key, int columns, std::span<const bool> descending = {}) const;
 

@@ -1,4 +1,4 @@
-// The reusable handles of a transaction, by table name. Callers must hold the transaction.
+// The reusable handles of a transaction, by table name. Only one thread at a time may use this object.
 #pragma once
 
 #include <map>
@@ -10,7 +10,7 @@
 class tbOpenTables
 {
 public:
-    // The shared handle, or one that no scan uses, which now belongs to the caller's scan. Null: there is none.
+    // Finds the shared handle or, for a scan, a handle that no other scan uses. Null: there is none.
     tbHandle* find(std::string_view name, TbUse use) const;
     void add(std::string_view name, TbUse use, tbHandle& table); // the name must live as long as the handle
     void forget(std::string_view name) { tables.erase(name); }   // call it before any handle with this name ends

@@ -269,7 +269,7 @@ Bytes groupEnd(TbBytes key, int columns)
     return end;
 }
 
-tbColValue oneBelow(const tbColValue& value) // keeps the type, which is compared fastest
+tbColValue oneBelow(const tbColValue& value) // of the same type, since equal types are compared fastest
 {
     const std::uint64_t number = value.number() - 1;
     switch (value.type()) {
@@ -303,9 +303,9 @@ Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 }
 } // namespace
 
-// Rows are often inserted in ascending order, in the whole table or within a group with equal first columns, such as
-// the rows of one client. In that case the old node stays full, and the new one begins at the new row. When such rows
-// meet older ones of their group, they get a node of their own.
+// Decides where to split a leaf. Rows are often inserted in ascending order, in the whole table or within a group with
+// equal first columns, such as the rows of one client. In that case the old node stays full, and the new one begins at
+// the new row. When such rows meet older ones of their group, they get a node of their own.
 static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& table)
 {
     const int records = leaf.numRecs();

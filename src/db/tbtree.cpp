@@ -94,7 +94,7 @@ static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes
     return treeOk;
 }
 
-// A generous estimate for a row's record and its undo.
+// Whether the log has room for a row's record and its undo, by a generous estimate.
 static bool hasLogRoom(dbTxnDesc* txn, std::size_t rowSize) { return !txn || dbLogRoom(*txn, 2 * rowSize + 512); }
 
 TbTreeRc tbTreeInsert(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes data, const DbLogRecord* undone)

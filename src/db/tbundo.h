@@ -1,5 +1,5 @@
-// Rows that a restart restores. Only the state of a row before all undone changes matters, so the order of the undo is
-// free: rows are corrected leaf by leaf, many at once. A thread does that while the next records are read from the log.
+// Undoes changes of rows at a restart. Only the state of a row before all undone changes matters, not their order: so
+// rows are restored leaf by leaf, many at once. A thread does that while the next records are read from the log.
 //
 // Until a batch is complete, the log shows that its newest change is still to be undone. An interrupted restart
 // therefore repeats the whole batch, and skips rows that are correct already.
@@ -19,7 +19,7 @@ class TbUndoBatch
 public:
     void add(dbTxnDesc& txn, const DbLogRecord& record);
     bool isFull() const;
-    void close(); // each transaction continues with its newest change in the batch
+    void close(); // ends the batch: notes where each transaction's undo continues after it
     void takeBack();
 
 private:
@@ -65,7 +65,7 @@ public:
     TbUndo(const TbUndo&) = delete;
     TbUndo& operator=(const TbUndo&) = delete;
 
-    // Newest change first. False: this is no change of a row, or it must be undone in its order.
+    // Adds a logged change; the newest must come first. False: this is no change of a row, and the caller must undo it.
     [[nodiscard]] bool add(dbTxnDesc& txn, const DbLogRecord& record);
     void finish(); // waits until all added changes are undone
 

@@ -72,7 +72,7 @@ public:
     ~tmWithin();
     tmWithin(const tmWithin&) = delete;
     tmWithin& operator=(const tmWithin&) = delete;
-    static Tsn outer(); // for a thread that helps this one
+    static Tsn outer(); // of the calling thread; to be passed on to threads that work for it
 
 private:
     const Tsn before;
@@ -101,7 +101,7 @@ public:
     virtual ~tmParticipant() = default; // called at the transaction's end, with any outcome
     virtual TmVote prepare(tmTxnDesc*) { return TmVote::readOnly; }
     virtual void end(tmTxnDesc*, bool /*aborts*/) {}
-    virtual void beforeAbort(tmTxnDesc*) {} // no thread may work for the transaction now: its changes are undone next
+    virtual void beforeAbort(tmTxnDesc*) {} // ends all work for the transaction: its changes are undone next
 };
 // tmProtocol: the component takes part already, or the transaction was found in the log at a restart.
 [[nodiscard]] TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant> participant);
@@ -152,7 +152,7 @@ struct LockType {
     bool lasts = false; // the lock is held as long as its holder works, and waits for it have no time limit
 };
 void tmRegisterLockTypes(std::span<const LockType> types); // for each component's start; the first name counts
-const char* tmLockTypeName(std::uint32_t type);            // "unknown"
+const char* tmLockTypeName(std::uint32_t type);            // "unknown" for other types
 const char* tmLockModeName(LockMode mode);
 
 // ---- Start and displays --------------------------------------------------------------------------------------------
@@ -170,7 +170,7 @@ public:
     virtual void unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) = 0;
 };
 
-void tmFormat();               // the first restart record of a new database
+void tmFormat();               // writes the first restart record of a new database
 [[nodiscard]] int tmInit();    // for this server's own transactions and locks; 0, or -1 after a message
 void tmInit(tmRemote* remote); // `remote`: for a storage agent, the transactions of its server
 void tmStartDetector();        // searches for deadlocks periodically, in addition to the search at each wait

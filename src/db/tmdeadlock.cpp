@@ -22,7 +22,7 @@ static Deadlock cycleBackFrom(LockWait& last, const tmTxnDesc& first) REQUIRES(t
     return cycle;
 }
 
-// A wait for a transaction is also a wait for its inner transactions.
+// Adds the inner transactions, since a wait for a transaction is also a wait for these.
 static std::vector<tmTxnDesc*> withInner(std::vector<tmTxnDesc*> txns) REQUIRES(tmMutex)
 {
     for (std::size_t i = 0; i < txns.size(); i++) {

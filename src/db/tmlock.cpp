@@ -17,20 +17,20 @@ static constexpr int modeCount = 7;
 
 // Whether different transactions can hold a lock in these modes at the same time.
 static constexpr bool compatible[modeCount][modeCount] = {
-    // no, is, ix, s, xix, six, x
-    {1, 1, 1, 1, 1, 1, 1}, // noLock
-    {1, 1, 1, 1, 1, 1, 0}, // isLock
-    {1, 1, 1, 0, 1, 0, 0}, // ixLock
-    {1, 1, 0, 1, 0, 0, 0}, // sLock
-    {1, 1, 1, 0, 0, 0, 0}, // xixLock
-    {1, 1, 0, 0, 0, 0, 0}, // sixLock
-    {1, 0, 0, 0, 0, 0, 0}, // xLock
+    // columns: the other transaction's mode, in the order of the rows
+    {1, 1, 1, 1, 1, 1, 1}, // none
+    {1, 1, 1, 1, 1, 1, 0}, // intentShared
+    {1, 1, 1, 0, 1, 0, 0}, // intentExclusive
+    {1, 1, 0, 1, 0, 0, 0}, // shared
+    {1, 1, 1, 0, 0, 0, 0}, // exclusiveIntentExclusive
+    {1, 1, 0, 0, 0, 0, 0}, // sharedIntentExclusive
+    {1, 0, 0, 0, 0, 0, 0}, // exclusive
 };
 
 static bool isCompatible(LockMode a, LockMode b) { return compatible[static_cast<int>(a)][static_cast<int>(b)]; }
 
-// The weakest mode that covers both: usually the higher number; shared together with a changing mode is
-// sharedIntentExclusive.
+// The weakest mode that covers both. It is the one with the higher number, except that `shared` with a mode that allows
+// changes below the lock makes sharedIntentExclusive.
 static LockMode covering(LockMode a, LockMode b)
 {
     const LockMode lower = std::min(a, b), higher = std::max(a, b);
@@ -158,7 +158,7 @@ std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait)
 
 namespace
 {
-class WatchedWait // tmUsers.watchWait may take the mutex, so it is released meanwhile
+class WatchedWait // has tmUsers watch a wait, with the mutex released, since watchWait may take it
 {
 public:
     explicit WatchedWait(const TmLockWaiter& waiter) REQUIRES(tmMutex)

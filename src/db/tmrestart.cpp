@@ -57,7 +57,7 @@ Tsn tmNextTsn()
     return {0, ++TMV->lastNumber};
 }
 
-// This component no longer writes log records, but older logs may have some.
+// Describes a log record of the transaction manager. It no longer writes any, but older logs may have some.
 std::string tmFormatLogRecord(const LogRecord& record)
 {
     static constexpr std::size_t size = 108;

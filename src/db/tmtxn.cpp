@@ -73,7 +73,8 @@ tmWithin::~tmWithin() { around = before; }
 
 Tsn tmWithin::outer() { return around; }
 
-// The outer transaction may have ended before the scope, for instance by a COMMIT within it.
+// Joins the transaction to the one that the thread's tmWithin names, unless that has ended before, for instance by a
+// COMMIT.
 static void joinOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
 {
     txn.outer = around == Tsn{} ? nullptr : TmFindTxn(around);
@@ -145,7 +146,7 @@ TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant
 
 // ---- Steps of an end -----------------------------------------------------------------------------------------------
 
-// True for the first thread that ends the transaction.
+// Notes that the transaction is ending. False: another thread is ending it already.
 static bool beginEnd(tmTxnDesc& txn)
 {
     const Locked lock(tmMutex);
@@ -179,8 +180,8 @@ static TmVote ask(tmTxnDesc& txn, int part)
     return vote;
 }
 
-// Other participants may join while the transaction is prepared. The database is always asked last, even if it does not
-// take part.
+// The participant that votes next. Further participants may join while the transaction is prepared. The database is
+// always asked last, even if it does not take part.
 static int nextToAsk(const tmTxnDesc& txn)
 {
     for (int part = 0; part < tmPartCount; part++)
@@ -216,7 +217,8 @@ static bool isTold(const TxnPart& part, bool aborts)
     return part.isAsked ? part.vote != TmVote::readOnly : aborts;
 }
 
-// If a participant cannot carry out the outcome, the server ends, and the next start completes it.
+// Tells the participants the outcome. If one of them cannot carry it out, the server ends, and the next start completes
+// it.
 static void tellParticipants(tmTxnDesc& txn, bool aborts)
 {
     if (aborts) TRACE(TXN, "Transaction %s is Aborting.\n", tmFormatTsn(txn.tsn).c_str());

@@ -21,7 +21,7 @@ bool pvrIsProtection(int code)
     return isOneOf(codes, code);
 }
 
-// Failures that come from the medium's contents or kind, and are the same in every drive.
+// Whether the failure comes from the medium's contents or kind, and so is the same in every drive.
 static bool isOfMedium(int code)
 {
     static constexpr int codes[] = {compEndOfMedium, compMediumCorrupted,   compWrongMedium,
@@ -37,7 +37,7 @@ static bool isOfRequest(int code)
     return isOneOf(codes, code);
 }
 
-// Failures of the connection, drives that another system has, and requests for cleaning.
+// Whether the failure is one of the connection, or the drive is another system's now, or wants to be cleaned.
 static bool isOfAccess(int code, const DeviceError& error)
 {
     static constexpr unsigned cable[] = {0x08, 0x47, 0x4B}; // additional codes: communication, parity, data phase

@@ -31,7 +31,7 @@ protected:
     virtual PvrRc verify() REQUIRES(mutex) = 0; // after a reset: whether the same medium is still there
     virtual PvrRc fail(const char* operation, int code) REQUIRES(mutex) = 0; // reports a failure
 
-    [[nodiscard]] PvrRc openDrive() REQUIRES(mutex) // unless the drive is open
+    [[nodiscard]] PvrRc openDrive() REQUIRES(mutex) // does nothing if the drive is open
     {
         if (drive) return pvrOk;
         const int error = Drive::open(device, drive);
@@ -40,7 +40,7 @@ protected:
         return error ? pvrUnreachable : pvrOk;
     }
 
-    // Repeats a request after resets, whatever medium is there, and returns its code.
+    // Sends a request to the drive, again after each reset, and returns its code. By then another medium can be there.
     template <typename Request> int ask(Request&& request) REQUIRES(mutex)
     {
         int code = compUnitAttention;
@@ -48,7 +48,7 @@ protected:
         return code;
     }
 
-    // Does work on this medium; after a reset only if the medium is still there.
+    // Does `work` on the medium. After a reset the work is done again, if the same medium is still there.
     template <typename Work> PvrRc perform(const char* operation, Work&& work) REQUIRES(mutex)
     {
         for (int tries = 0; tries < mostResets; tries++) {
@@ -62,7 +62,8 @@ protected:
         return pvrUnreachable;
     }
 
-    // Repeats a failed read at once, since some errors pass, unless the drive has tried for long itself.
+    // Reads a block by `work`. A failed read is repeated at once, since some errors pass, unless the drive has tried
+    // for long itself.
     template <typename Work>
     PvrRc performRead(const std::string& name, std::uint32_t block, Work&& work) REQUIRES(mutex)
     {

@@ -130,7 +130,7 @@ static bool isWithinLimits(const Needs& needs)
                        [](const auto& one) { return one.second.count <= limitOf(*one.second.devClass); });
 }
 
-// pvrNoMountPoint, after a message: there are not enough drives.
+// Checks that the libraries have as many drives as are needed. pvrNoMountPoint, after a message: they have not.
 static PvrRc checkDrives(const Needs& needs) REQUIRES(mutex)
 {
     if (hasDrives(needs, false)) return pvrOk;
@@ -329,7 +329,7 @@ static bool isFirst(const Waiting& me, const MountPoints& points) REQUIRES(mutex
     return first == all.end() || *first == &me || (*first)->rank > me.rank;
 }
 
-// A user whose volume is still in a drive can go before others, which saves a change of tapes.
+// Whether the user's volume is still in a drive. Such a user can go before others, which saves a change of tapes.
 static bool isItsVolumeThere(const Waiting& me) REQUIRES(mutex)
 {
     if (!options.searchMountPointQueue || !me.note || me.note->volume().empty()) return false;
@@ -375,7 +375,7 @@ static void tellHolders(const Waiting& me) REQUIRES(mutex)
     if (me.note) me.note->tellHolders(std::move(holders));
 }
 
-// Joins the queues of all wanted classes at once, so that no two users wait for each other.
+// Waits for the mount points, in the queues of all wanted classes at once, so that no two users wait for each other.
 static PvrRc waitForTurn(Waiting& me) REQUIRES(mutex)
 {
     static constexpr std::uint32_t lookAgainMs = 500;

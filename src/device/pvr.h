@@ -5,7 +5,7 @@
 //     if (PvrRc rc = mountPoint.acquire(devClass, PvrRank::store, true)) return rc;
 //     std::unique_ptr<PvrVolume> volume;
 //     if (PvrRc rc = pvrOpen(std::move(mountPoint), {name, id, PvrMode::write, capacity}, volume)) return rc;
-//     if (PvrRc rc = volume->write(block)) return rc;  // pvrEndOfVolume: the block belongs on the next one
+//     if (PvrRc rc = volume->write(block)) return rc;  // pvrEndOfVolume: the block belongs on the next volume
 //     return volume->flush();
 //
 // What differs between device types is in a table with a row for each.
@@ -55,7 +55,7 @@ PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user = pkGetThreadContext()
 // Whether a user that waits for a mount point or a volume may end the session or process that has it.
 bool pvrMayEnd(PvrRank wants, PvrRank has);
 // Ends a session or process, so that it gives back its mount points and volumes. False: it cannot be ended. `volume`:
-// the volume that is needed; empty: a mount point is.
+// the volume that is needed; empty: a mount point is needed.
 bool pvrEnd(const ThreadContext& holder, const std::string& volume = {});
 
 struct PvrMount { // a mount point in use
@@ -98,8 +98,8 @@ public:
 
 // While it exists, the calling thread keeps the drives that it gives back, so that work in many transactions does not
 // change tapes after each. They are released when the thread waits for something, when a more important user needs
-// them, and, after two minutes without use, when any user does. With `writesToTheEnd` that time never comes for drives
-// that the thread has written to.
+// them, and, after two minutes without use, when any user does. With `writesToTheEnd` these two minutes never end for
+// drives that the thread has written to.
 class PvrKeep
 {
 public:
@@ -124,8 +124,9 @@ public:
     PvrMountPoint(PvrMountPoint&& other) noexcept : mount(std::exchange(other.mount, nullptr)) {}
     PvrMountPoint& operator=(PvrMountPoint&& other) noexcept;
 
-    // During a wait, the volumes that the thread has open are laid down (see device/pvropen.h). pvrNoMountPoint: none
-    // is free, or there never is one; pvrCancelled. `volume`, `pool`: for the displays, if known.
+    // Takes a mount point of the class. During a wait, the volumes that the thread has open are laid down (see
+    // device/pvropen.h). pvrNoMountPoint: none is free, or there never is one; pvrCancelled. `volume`, `pool`: for the
+    // displays, if known.
     [[nodiscard]] PvrRc acquire(const DevClassPointer& devClass, PvrRank rank, bool waits,
                                 const std::string& volume = {}, const std::string& pool = {});
     void release();
@@ -136,8 +137,8 @@ public:
     void tellVolume(const std::string& volume, PvrMode mode); // for the displays
     void lend(std::function<bool()> endUser);                 // to a client, which the routine can end
 
-    // For volumes that are used together: takes all mount points at once, and holds none while it waits. `wait`: shows
-    // the wait, and for what volume, in displays.
+    // For volumes that are used together: takes all mount points at once, and holds none while it waits. `wait`: the
+    // note by which displays show the wait.
     [[nodiscard]] static PvrRc acquireAll(const std::vector<DevClassPointer>& classes, PvrRank rank, bool waits,
                                           std::vector<PvrMountPoint>& mountPoints, MediaNote* wait = nullptr);
 
@@ -161,7 +162,7 @@ struct PvrRequest {
     std::string use = "BFS";    // the use of a new volume, with which its name ends; empty: not known
     std::string pool{};         // shown in displays
     std::string attributes{};   // stored with the volume, if the caller stores any
-    int keptDays = 0;           // for so many days nobody may delete what is written now
+    int keptDays = 0;           // for this number of days nobody may delete what is written now
     bool mustBeBlank = false;   // for writing: a medium with anything but its label gives pvrNoVolume
     bool staysOpen = false;     // the volume stays open while its user waits, since threads read ahead from it
     bool isNamed = false;       // for writing: a user chose the name, so the file can be another program's
@@ -179,13 +180,13 @@ public:
     // reader's buffer must have exactly the size of the block.
     [[nodiscard]] virtual PvrRc write(std::span<std::byte> block) = 0;
     [[nodiscard]] virtual PvrRc read(std::span<std::byte> block) = 0;
-    // For code that knows neither the sizes of the blocks nor the volume's id: all blocks must have the id of the first
-    // one. pvrEndOfVolume: there are no more blocks.
+    // Reads the next block, for code that knows neither the sizes of the blocks nor the volume's id: all blocks must
+    // have the id of the first one. pvrEndOfVolume: there are no more blocks.
     [[nodiscard]] virtual PvrRc readNext(std::span<std::byte> block, std::size_t& size) = 0;
     [[nodiscard]] virtual PvrRc flush() = 0;                // returns when written data survive a power failure
     virtual bool flushesUnmounted() const { return false; } // flush also works without the mount point
-    // Reads the block that lies so many blocks behind the next one, like readNext, but leaves the position as it is.
-    // Any number of threads can call it at once.
+    // Reads the block that lies the given number of blocks behind the next one, like readNext, but leaves the position
+    // as it is. Any number of threads can call it at once.
     [[nodiscard]] virtual PvrRc readAhead(std::uint64_t, std::span<std::byte>, std::size_t&) { return pvrFailed; }
     virtual bool canReadAhead() const { return false; }
     // For a volume that is to be written from its beginning: the bytes that fit on it (0: see its class), and the
@@ -206,7 +207,7 @@ public:
     std::shared_ptr<MmsDrive> drive{}; // from pvrOpen; null: the class has no library
 };
 bool pvrUsesLibrary(const DevClass& devClass);
-// Errors are reported.
+// Opens a volume. Errors are reported.
 [[nodiscard]] PvrRc pvrOpen(PvrMountPoint mountPoint, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
 
 struct PvrSides { // of media with two sides, which people turn over
@@ -227,14 +228,16 @@ struct PvrTypeRow { // a device type
                          PvrBegun& begun);
     // The size of a volume that is to be defined; pvrInUse, pvrNoVolume.
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
-    // Marks a volume before anything is written, so that no other server can define it, too. Null: no other could.
+    // Marks a volume before anything is written, so that no other server can define it, too. Null: other servers cannot
+    // do that anyway.
     void (*claim)(const std::string& name, std::uint32_t id) = nullptr;
     // Gives up the volume's data, so that others can define it again. Called while a transaction ends, so it must not
     // wait.
     void (*remove)(const DevClass& devClass, const std::string& name, bool isScratch);
     std::string (*fullName)(const DevClass& devClass, const std::string& name);
     std::uint64_t (*freeBytes)(const DevClass& devClass); // for new volumes
-    // The position so many blocks further on, or back; null: only the device can tell.
+    // The position that lies `blocks` blocks behind this one, or before it if the number is negative; null: only the
+    // device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
     bool isMadeByWriting = false; // a volume that does not exist yet can be defined
     // Reads the label of the volume in a drive, in capitals. pvrNoVolume: the drive is empty; pvrBlank; pvrWrongBlock:

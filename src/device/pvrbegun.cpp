@@ -25,11 +25,11 @@ PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
     if (!error) (void)mark.lock(); // the volume is usable without a mark
 }
 
-// The volume is usable without a mark, so most errors of the mark are none of the volume. But another server that
-// starts can take a new mark, before it is locked, for an old one: then the caller tries another name.
+// Makes the mark for a new volume. Most errors are ignored, since the volume is usable without a mark. But another
+// server that starts can take a mark that is not locked yet for an old one: then the caller tries another name.
 int PvrBegun::reserve(const std::string& volume)
 {
-    if (fileExists(volume)) return EEXIST; // a mark would have the next start delete the file
+    if (fileExists(volume)) return EEXIST; // with a mark, the next start would delete the file
     const int error = mark.open(volume + std::string(ending), fileRead | fileWrite | fileCreate | fileExclusive);
     if (error) return error == EEXIST ? error : 0;
     if (!mark.lock()) return EBUSY;

@@ -60,7 +60,7 @@ private:
 };
 } // namespace
 
-// Cuts the file to so many bytes: with its holes it can be longer than the volume's capacity.
+// Cuts the file if it is longer than `most` bytes: with its holes it can be longer than the volume's capacity.
 static int cutFile(File& file, std::uint64_t most, std::uint64_t& size)
 {
     if (const int error = file.size(size)) return error;
@@ -319,7 +319,7 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
     }
 }
 
-// If one directory takes no file, the next one is tried.
+// Makes a new file in one of the class's directories. If one directory takes no file, the next one is tried.
 static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                          PvrBegun& begun)
 {
@@ -332,7 +332,7 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
     return rc;
 }
 
-// Databases, disks and volumes of any server can be recognised by their first bytes, at most so many.
+// Databases, disks and volumes of any server can be recognised by their first bytes: this many are enough.
 static constexpr std::size_t markedBytes = 1 << 20;
 
 // The size of an existing file. If its beginning holds anything but zeros, it belongs to another server or program:

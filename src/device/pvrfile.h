@@ -14,7 +14,7 @@ struct PvrFilePlace {
 [[nodiscard]] PvrRc pvrOpenFile(const PvrRequest& request, const PvrFilePlace& place,
                                 std::unique_ptr<PvrVolume>& volume); // after a message when it fails
 bool pvrIsFileVolume(const std::string& path);                // whether a server has written the file, or it is empty
-void pvrCutFile(const std::string& path, std::uint64_t most); // cuts the file of a volume without data to so many bytes
+void pvrCutFile(const std::string& path, std::uint64_t most); // cuts the file of a volume without data to `most` bytes
 std::string_view pvrFileAttributes();
 std::uint64_t pvrBlocksInFile(std::string_view position); // the number of blocks before the position
 std::string pvrMoveInFile(std::string_view position, std::int64_t blocks);

@@ -1,5 +1,6 @@
-// The mount points of library clients. One that is used without the mutex is marked as busy. The row of a drive names
-// the client from before the client is told of the drive until only this server can use the drive.
+// The mount points of library clients. A mount point that is used without the mutex is marked as busy. The row of a
+// drive names the client as long as the client may use the drive, so it is written before the client is told of the
+// drive.
 #include "device/pvrmanager.h"
 
 #include <algorithm>
@@ -99,7 +100,7 @@ private:
 };
 } // namespace
 
-// Waits until no other thread uses the first mount point that fits.
+// Takes the first mount point that fits, as soon as no other thread uses it.
 template <typename Is> static Claim claimFirst(Is is)
 {
     const Locked lock(mutex);
@@ -139,7 +140,8 @@ static bool fits(const DevClass& own, const LibShareClass& of)
            familyOf(static_cast<std::uint32_t>(own.type)) == familyOf(of.deviceType);
 }
 
-// The client's class can have another name. A class for any kind of tape takes all but write-once ones.
+// Finds this server's class for a client's class, which can have another name. A class for any kind of tape takes all
+// but write-once ones.
 DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::string& client)
 {
     const DevClassPointer named = pvrFindDevClass(of.name);
@@ -214,8 +216,8 @@ static void takeDrive(Lent& one)
     one.volume.clear();
 }
 
-// Takes back a mount point. `isGiven`: the client knows that, and takes care of a new volume that belongs to itself.
-// Other owners of new volumes are asked about them: the server of a storage agent may not know its volume.
+// Takes back a mount point. `isGiven`: the client has given it back, and takes care of a new volume that belongs to
+// itself. Other owners of new volumes are asked about them: the server of a storage agent may not know its volume.
 static void recover(Claim& one, bool isGiven = false)
 {
     const NewVolume volume{one->newFor, one->devClass->library, one->volume};
@@ -230,7 +232,7 @@ static void recover(Claim& one, bool isGiven = false)
     MmsDoLater(checkNewVolumes);
 }
 
-// Takes back an idle volume and its drive, even if the client does not answer. If that client still has the drive open,
+// Takes back an idle volume and its drive, even if the client does not answer. If the client still has the drive open,
 // the drive cannot be unloaded.
 static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libShareOk); }
 
@@ -621,7 +623,8 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 
 // ---- Clients that are gone -----------------------------------------------------------------------------------------
 
-// Gives the client time to confirm mount points that it was given a moment ago: their tokens may still be on the way.
+// Takes back what the client has not confirmed. Gives the client time to confirm mount points that it was given a
+// moment ago: their tokens may still be on the way.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
 {
     static constexpr std::uint64_t onItsWayNs = 2 * secondNs;

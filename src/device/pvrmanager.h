@@ -29,19 +29,20 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 [[nodiscard]] int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of,
                                           const LibShareWanted& wanted, std::vector<LibShareToken>& tokens);
 [[nodiscard]] int pvrMgrReleaseMountPoint(const std::string& client, const LibShareToken& token);
-// Confirms that a mount point is in use. After a restart of this server only the mount point's volume is known.
+// Confirms that a mount point is in use. After a restart of this server the mount point is found by its volume.
 [[nodiscard]] int pvrMgrConfirmMountPoint(const std::string& client, const LibShareToken& token,
                                           const std::string& volume);
-// The owner is the server that the volume belongs to, or will belong to.
+// Opens a volume on a mount point. The owner is the server that the volume belongs to, or will belong to.
 [[nodiscard]] int pvrMgrOpenVol(const std::string& client, const std::string& owner, const LibShareToken& token,
                                 LibShareOpen& open);
 // Takes back a mount point and its volume, if the client could not be told of them. `scratchOf`: the owner of a new
 // volume, which becomes a scratch volume again; empty: the volume is not new.
 void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf);
-// Ends the use of a volume. The token is that of the idle volume; UINT32_MAX: the volume leaves its drive.
+// Ends the use of a volume. `token` names the volume while it is idle in its drive; UINT32_MAX: the volume leaves the
+// drive.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
-// For a client that has restarted: takes back all that it has in the library and has not confirmed since.
+// For a client that has restarted: takes back all that it has in the library and has not confirmed since `sinceNs`.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs);
 void pvrFreeAllSharedDrives(const std::string& client); // for a client that has restarted, and has no drives
 

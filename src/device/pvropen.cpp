@@ -145,7 +145,7 @@ public:
         return medium->readAhead(blocks, block, size);
     }
     bool canReadAhead() const override { return request.staysOpen && medium->canReadAhead(); }
-    // Not for a volume in a drive, which the next volume may need.
+    // False for a volume in a drive, since the next volume may need the drive.
     bool flushesUnmounted() const override { return medium && !drive && medium->flushesUnmounted(); }
     std::uint64_t capacity() const override { return medium ? medium->capacity() : 0; }
     std::string attributes() const override { return medium ? medium->attributes() : ""; }
@@ -173,7 +173,7 @@ private:
         worksWell = !rc;
         return rc;
     }
-    // Like `use`, but if the drive fails, the work continues in another drive, where that is wanted.
+    // Like `use`, but if the drive fails, the work continues in another drive, if changeDrive() gets one.
     template <typename Work> PvrRc useAnyDrive(Work work)
     {
         const Use held(*this);
@@ -228,7 +228,8 @@ PvrRc PvrOpenVolume::open(PvrMountPoint on)
     return pvrOk;
 }
 
-// Notes in the request what is needed to open the volume again: after its first block it is no longer empty.
+// Writes a block, and notes in the request what is needed to open the volume again: after its first block it is no
+// longer empty.
 PvrRc PvrOpenVolume::write(std::span<std::byte> block)
 {
     return useAnyDrive([&](PvrVolume& on) {

@@ -10,13 +10,14 @@
 
 #include "device/pvr.h"
 
-// True: the calling session or process itself has all drives that it can use there, so its wait would never end.
-// `failing`: the number of drives that it cannot reach.
+// Whether the calling session or process itself has all drives of the library that it can use, so that its wait for a
+// drive would never end. `failing`: the number of drives that it cannot reach.
 bool pvrWouldDeadlock(const std::string& library, DeviceType type, std::size_t failing = 0);
 
 // Whether the volume that the calling session writes to stays in its drive until the session ends.
 bool pvrKeepsForSession();
-// Releases mount points of the class that the user has given back and only keeps. False: there were none.
+// Releases the mount points of the class that the user no longer needs, but that are kept for its next use. False:
+// there were none.
 bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass);
 
 class PvrWait

@@ -29,7 +29,7 @@ static PvrHolds whatIsIn(const std::string& path)
     return header.server == dbGetInstallId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// Removes the old file first, to free its room.
+// Prepares the medium for a new volume: removes the old file, to free its room.
 static PvrRc empty(const DevClass& devClass, const PvrRequest& request, PvrFilePlace& place)
 {
     if (const PvrRc rc = pvrMayOverwrite(whatIsIn(place.path), request, typeName)) return rc;
@@ -44,7 +44,7 @@ static PvrRc empty(const DevClass& devClass, const PvrRequest& request, PvrFileP
 static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
 {
     PvrFilePlace place{pathOf(request.device, request.name), typeName};
-    // Blocks can also be read without a database.
+    // The server's id comes from the database, which may be missing when volumes are only read.
     if (request.mode != PvrMode::read) place.server = dbGetInstallId();
     if (request.mode == PvrMode::writeEmpty && !request.discards) {
         if (const PvrRc rc = empty(devClass, request, place)) return rc;
@@ -55,7 +55,8 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOpenFile(request, place, volume);
 }
 
-// The medium itself is needed only when it is written.
+// Gives the size of a volume that is being defined: the capacity of its class. The medium itself is needed only when it
+// is written.
 static PvrRc measure(const DevClass& devClass, const std::string&, std::uint64_t& bytes)
 {
     bytes = devClass.capacity;
@@ -69,7 +70,7 @@ static PvrRc readLabel(const std::string& device, std::string& label)
     return !error ? pvrOk : error == ENODATA ? pvrWrongBlock : pvrNoVolume;
 }
 
-// If the medium is not in a drive, the file stays until the medium is written again.
+// Deletes the volume's file. If the medium is not in a drive, the file stays until the medium is written again.
 static void removeVolume(const DevClass& devClass, const std::string& name, bool isScratch)
 {
     const std::string device = isScratch ? MmsDeviceOf(devClass.library, name) : std::string();

@@ -57,7 +57,8 @@ int ServerVolume::open()
     return volume.open(modes[static_cast<int>(request.mode)]);
 }
 
-// When the other server fails, the volume is reported as unreachable, not as damaged.
+// Gives the result for an answer of the other server. When that server fails, the volume is reported as unreachable,
+// not as damaged.
 PvrRc ServerVolume::answerOf(int rc) const
 {
     enum { refused = 1, notFound = 4 };
@@ -77,7 +78,8 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOk;
 }
 
-// Version (2), unused (2), object (8), offset (8), all big-endian. Databases hold such positions: keep the layout.
+// A position: version (2), unused (2), object (8), offset (8), all big-endian. Databases hold such positions: keep the
+// layout.
 static constexpr std::size_t positionSize = 20;
 static constexpr std::uint16_t positionVersion = 1;
 
@@ -107,7 +109,7 @@ PvrRc ServerVolume::seek(std::string_view position)
     return answerOf(volume.smServSetPos({be64(position.data() + 4), be64(position.data() + 12)}));
 }
 
-// All skipped blocks are full ones, since only the last block of an object can be shorter.
+// Skips blocks. All skipped blocks are full ones, since only the last block of an object can be shorter.
 PvrRc ServerVolume::skip(std::uint64_t blocks)
 {
     return answerOf(volume.smServSetPos(volume.place(), blocks * pvrBlockSize));

@@ -11,5 +11,6 @@ enum PvrShareRc : int { pvrShareOk = 0, pvrShareRefused = 21, pvrShareUnknown = 
 // Gives back the drive of an idle volume. pvrShareRefused: the volume is in use, or another server than the manager
 // wants it; pvrShareUnknown: the volume is not in a drive here.
 [[nodiscard]] int pvrShareGetIdleVol(const std::string& volume, bool isForManager);
-// Ends the user of a mount point that a more important user needs. That takes a while.
+// Frees a mount point that a more important user needs. If it is in use, its session or process is cancelled, which can
+// take a while.
 [[nodiscard]] int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token);

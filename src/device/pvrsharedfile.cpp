@@ -14,7 +14,7 @@ static PvrRc openVolume(const DevClass&, const PvrRequest& request, std::unique_
     return pvrOpenFile(existing, {request.device, pvrFileType.name}, volume);
 }
 
-// The file's name without the directory, which has another name here.
+// The volume's label is the file's name without the directory, which has another name on this server.
 static PvrRc readLabel(const std::string& path, std::string& label)
 {
     File file;
@@ -24,7 +24,7 @@ static PvrRc readLabel(const std::string& path, std::string& label)
     return error ? pvrFailed : pvrOk;
 }
 
-// Volumes in such a library cannot be defined: the other server makes them.
+// Refuses to define a volume: the other server makes all volumes of its library.
 static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; }
 
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)

@@ -6,7 +6,7 @@
 #include "command/drmsettings.h"
 
 struct Machine {
-    std::uint16_t priority = 50; // the key goes up to the name, so that machines come in the order of their recovery
+    std::uint16_t priority = 50; // the key is all up to the name: machines are sorted by the order of their recovery
     std::string building = "NONE", floor = "NONE", room = "NONE";
     std::string name{};
     std::uint32_t id = 0;
@@ -47,7 +47,8 @@ struct MachineMedia {
 };
 extern const Table<MachineMedia> machineMedia;
 
-[[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode); // shared: what is read fits together
+// Locks all these tables. Shared: no change comes between several reads.
+[[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode);
 
 // Results are TbRc. The caller holds the lock.
 [[nodiscard]] int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine); // tbNotFound

@@ -91,7 +91,7 @@ static std::string describe(const Places& places)
     return text;
 }
 
-// The newest full backup with all that follow it, or the newest snapshot.
+// Finds the volumes of the newest full backup and of all backups that follow it, or those of the newest snapshot.
 static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& places)
 {
     const VolHistType first = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupFull;
@@ -198,7 +198,7 @@ DrmPrRc drmPrMachine(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
     return answerOf(plan, rc);
 }
 
-// Machine texts are there in the order of their lines.
+// Writes the lines of a text about the machine, which are stored in their order.
 static DrmPrRc writeMachineText(const DrmPlan& plan, tmTxnDesc* txn, const Table<MachineLine>& table,
                                 Message<Text> title, Message<Text, Text> missing, std::string& body)
 {

@@ -61,7 +61,7 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
     request.library = ofLibrary;
     request.volume = name;
     const LibraryPointer its = MmsFindLibDesc(ofLibrary);
-    request.removes |= its && its->type == LibraryType::l8tx; // other systems could take a volume left there
+    request.removes |= its && its->type == LibraryType::l8tx; // its other users could take a volume that is left in it
     request.location = location;
     outTextLogf(out, DRM_ORM_BEGIN_CHECKOUT_LIBVOL, command, operation, name, ofLibrary);
     tell(ofLibrary, name);

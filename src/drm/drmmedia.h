@@ -53,7 +53,8 @@ struct DrmMediaWanted {
 // Lists volumes of copy pools first, then those of backups, the newest ones first. As TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
-// The next state, or the given one; none: the volume cannot get into that state.
+// The state into which a command brings a volume: `to` or, if it is not given, the usual next one. none: there is no
+// way from `now` to that state.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
 // The usual place of media in this state.
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
@@ -66,10 +67,10 @@ class DrmCheckout // takes volumes, one after the other, out of libraries that m
 {
 public:
     MmsCheckout how{}; // the parameters for all volumes
-    // Messages tell the begin and any failure but mmsCancelled.
+    // Takes one volume out. Messages tell the begin and any failure but mmsCancelled.
     [[nodiscard]] MmsRc drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
                                     const std::string& volume, const std::string& location);
-    // The progress of the command, by its messages for the time between two volumes and for the present volume.
+    // The progress of the command: its message `leaves` while a volume is taken out, and `between` at other times.
     std::string text(std::uint64_t count, Message<Int> between, Message<Int, Text, Text> leaves);
 
 private:

@@ -20,7 +20,7 @@ enum DrmPrRc : int {
     drmPrWriteFailed = 52,
     drmPrFailed = 53,
     drmPrCancelled = 58,
-    drmPrTold = 61, // after a message
+    drmPrTold = 61, // failed, and a message has said why
 };
 
 // The parameters of one PREPARE, and its progress.
@@ -61,7 +61,7 @@ struct DrmPrVolume {
 struct DrmPrPool {
     std::string name, className;
     std::int32_t id = 0;
-    std::uint32_t classId = 0, maxScratch = 0; // 0: the class DISK
+    std::uint32_t classId = 0, maxScratch = 0; // classId 0: the class DISK
     bool isForRecovery = false;                // a copy pool from which others are restored
     bool isRemote = false;                     // the pool's volumes lie on another server, which is not lost
     bool hasFiles = false;                     // the pool's volumes are files

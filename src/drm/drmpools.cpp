@@ -114,7 +114,7 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
         return drmPrTold;
     }
     type == PoolType::copy ? chooseCopies(plan) : choosePrimary(plan);
-    // Active-data pools are lost, too.
+    // Active-data pools are treated like copy pools.
     const bool isWhole = type != PoolType::copy || addPools(txn, PoolType::activeData, pools);
     if (!isWhole || !addVolumes(txn, type, pools)) {
         plan.parms.tell(DRM_QUERY_VOL_FAILED);
@@ -131,14 +131,15 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// A "-" at the end of a line would join the next line to the command, so a name that ends so is quoted.
+// The command that changes a volume's access. A "-" at the end of a line would join the next line to the command, so a
+// pool's name that ends so is quoted.
 static std::string update(const DrmPrPool& pool, const DrmPrVolume& volume, const char* access)
 {
     return " upd vol " + admQuote(volume.name) + " acc=" + access +
            " wherestg=" + (pool.name.ends_with('-') ? admQuote(pool.name) : pool.name) + "\n";
 }
 
-// Keeps a name from ending the comment, since the rest of it would run as a command.
+// Changes a name so that it does not end the comment around it: the rest of the name would run as a command.
 static std::string inComment(std::string name)
 {
     for (std::size_t at = 0; (at = name.find("*/", at)) != name.npos;) name.insert(++at, " ");
@@ -187,8 +188,8 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-// Lost tapes become unavailable, since the server would wait for each of them. Files stay readable: they can have
-// survived on another disk.
+// Marks the copies that were onsite as lost. Tapes become unavailable, since the server would wait for each of them.
+// Files stay readable: they can have survived on another disk.
 DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_004);

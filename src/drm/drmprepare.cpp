@@ -253,7 +253,8 @@ static void removeOld(const DrmPlan& plan)
     }
 }
 
-// A plan has passwords in it, so one that goes to another server stays here only on request.
+// Stores the plan as a file or on another server. A plan has passwords in it, so one on another server is only kept as
+// a file here on request.
 static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::string& text)
 {
     const DrmPrParms& parms = plan.parms;

@@ -132,7 +132,8 @@ DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, 
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// Every block on the volume has a header. The first block has only the plan's header behind it.
+// The size of a plan's text on a volume with `stored` bytes. Every block has a header. The first block has only the
+// plan's header behind it.
 static std::uint64_t sizeOfText(std::uint64_t stored)
 {
     static constexpr std::uint64_t first = pvrBlockHeader + streamHeader + headerSize;
@@ -171,7 +172,8 @@ int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plan
     return rc == servNotFound ? servOk : rc;
 }
 
-// Other servers keep all of their volumes here, so an object's other rows are read only if it has the name of a plan.
+// Finds the objects of plans among all volumes that another server keeps here. An object's other rows are only read if
+// it has the name of a plan.
 static ImRc readObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::vector<VolumeObject>& objects,
                         std::map<std::uint64_t, std::uint32_t>& classes)
 {

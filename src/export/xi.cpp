@@ -81,7 +81,7 @@ std::string XiParms::text()
 
 namespace
 {
-struct Amount { // in the largest unit that leaves a number of 32 bits
+struct Amount { // in the smallest unit in which the number fits into 32 bits
     explicit Amount(std::uint64_t bytes) : number(bytes)
     {
         for (; number > UINT32_MAX && unit < 4; unit++) number /= 1024;

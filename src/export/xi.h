@@ -175,7 +175,8 @@ public:
     std::uint64_t mostBytes = 0;
     bool takesData = true; // false: only gets the descriptions of objects, not their data
 
-    // Ends the output. After a success all records have arrived; otherwise what was written is discarded.
+    // Ends the output. After a success all records have arrived. Otherwise no volumes are left, and another server only
+    // has what it has committed.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
 };
 
@@ -224,8 +225,8 @@ public:
     virtual ~XiInput() = default;
     [[nodiscard]] virtual XiRc open() = 0;                          // reports its errors, like read()
     [[nodiscard]] virtual XiRc read(std::span<std::byte> data) = 0; // fills all of `data`
-    // Whether all definitions can be read before the first one is imported, so that a stream without an end changes
-    // nothing. Not possible when the sender waits for answers to its records.
+    // Whether all definitions can be read before the first one is imported, so that a stream whose end is missing
+    // changes nothing. Not possible when the sender waits for answers to its records.
     virtual bool sendsAhead() const { return false; }
     [[nodiscard]] virtual XiRc reply(std::span<const std::byte> /*record*/) { return xiOk; } // to the exporting server
     [[nodiscard]] virtual XiRc accept(const XiAccepted& /*file*/) { return xiOk; } // before the file's data is read

@@ -205,7 +205,8 @@ private:
     int tableRc = tbOk;
     BfOrders orders;
     std::unordered_set<std::uint64_t> grouped; // ids in this filespace that were added with their groups
-    // Files on disk are ordered by what the importing server stores together.
+    // Numbers that take the place of a position for files on disk: files that the importing server stores together have
+    // the same one.
     std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
 };
 } // namespace

@@ -28,7 +28,8 @@ public:
     // restart, since the importing server discards incomplete groups.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
 
-    // Marks the files of these filespaces as not exported. Returns the filespaces that had any exported files.
+    // Marks the files of these filespaces as not exported. Afterwards `from` has only the filespaces that had exported
+    // files.
     [[nodiscard]] XiRc exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>>& from);
 
 private:

@@ -127,7 +127,7 @@ extern const XiLayout<XiNode> xiNodeLayout;
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-struct XiFilespace { // of the node in the last record of a node
+struct XiFilespace {
     std::string node{}, name{}, type{}, info{};
     std::uint8_t delimiter = 0;
     std::uint16_t nameCode = 0;

@@ -42,8 +42,8 @@ static XiRc writeHeader(XiExport& run)
     return run.write(xiHeaderLayout.put(header));
 }
 
-// An export that failed gets no trailer, so that no import takes it for complete. A suspended one keeps its place for a
-// restart.
+// Writes the trailer. An export that failed gets none, so that no import takes it for complete. The trailer of a
+// suspended export says that it will go on.
 static XiRc writeTrailer(XiExport& run, XiRc rc)
 {
     if (rc && (rc != xiSuspended || !run.parms.isRestartable)) return rc;

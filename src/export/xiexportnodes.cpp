@@ -45,7 +45,8 @@ struct Secret {
 };
 } // namespace
 
-// A password that cannot be read is reported, and the definition is exported without one.
+// Enciphers a stored password for the record. If it cannot be read, that is reported, and the definition is exported
+// without a password.
 static Secret secretOf(const XiExport& run, const std::string& owner, const StoredPassword& stored, std::uint32_t id,
                        Message<Text, Text, Text, Text> missing)
 {

@@ -49,7 +49,7 @@ private:
     XiRc flush();
 
     XiExport& run;
-    const std::span<std::byte> frame; // one record of data
+    const std::span<std::byte> frame; // room for one record of data
     const MakeRecord makeRecord;
     std::vector<std::byte> start; // data up to the end of the header
     std::uint64_t storedSize = 0;
@@ -264,7 +264,8 @@ XiRc FileExport::skipShreddable()
     return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
 }
 
-// Images that a file server has written to tape itself have no header. Their tables of contents are left out with them.
+// Whether the backup is an image that a file server has written to tape itself, which has no header, or the table of
+// contents of such an image.
 bool FileExport::isOnFilerTapes(const BackupObject& row) const
 {
     StoredObject image = stored;

@@ -135,7 +135,8 @@ static XiRc readTrailer(XiImport& import)
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
 
-// After a failure the other files of a transaction are skipped, since the exporting server will undo it.
+// Handles a record of file data. After a failure the other files of the transaction are skipped, since the exporting
+// server will undo the transaction.
 static XiRc readFile(XiImport& import, const XiRecordRow& row)
 {
     if (import.receiveFailure) return xiOk;
@@ -153,7 +154,7 @@ static XiRc readRecord(XiImport& import, bool& isOver)
     const XiRecordRow* const row = findRow(type);
     const bool isWanted =
         row && row->kinds & xiIn(parms.kind) && (!row->isFileData || parms.fileData != XiFileData::none);
-    isOver = type == XiType::trailer || (isObject(type) && !isWanted); // only objects follow the first one
+    isOver = type == XiType::trailer || (isObject(type) && !isWanted); // after the first object there are only objects
     if (type == XiType::trailer) return readTrailer(import);
     if (isWanted) {
         TRACE(XI, "IMPORT: %s\n", row->name);

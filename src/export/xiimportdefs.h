@@ -25,7 +25,8 @@ struct XiDefinition { // a command and its words
         return value.empty() ? *this : add(keyword, value);
     }
 };
-enum class XiOutcome { defined, updated, refused, left }; // refused: reported and counted
+// refused: reported and counted; left: the object exists, and is not replaced
+enum class XiOutcome { defined, updated, refused, left };
 
 class XiDefinitions final : public XiImportPart
 {

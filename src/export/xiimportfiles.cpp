@@ -65,7 +65,7 @@ bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
     rc = openPlace(file.record);
     if (rc) return false;
-    if (!place.fs) { // reported once for all its files
+    if (!place.fs) { // the filespace is missing, which is reported once for all of its files
         if (leftOut.empty()) noteLeftOut(XiTxnAnswer::wholeFilespace);
         rc = skip(file, nodeNotFound);
         return false;

@@ -113,7 +113,7 @@ private:
     XiParms& parms;
     BfSession storage{BfWork::exchange};
     XiCancelHook wake{parms, [this] { storage.cancel(); }};
-    // Marks the ids that this import has used, counted from the first one: other sessions use ids in between.
+    // Whether this import has used an id, for each id from `firstId` on: other sessions use ids in between.
     std::uint64_t firstId = 0;
     std::vector<bool> ownIds;
     const ImIsOwn isOwn = [this](std::uint64_t id) {
@@ -140,7 +140,7 @@ private:
         std::string node{}, filespace{}, shown{};
     };
     std::vector<Spoiled> spoiled;
-    std::vector<std::uint64_t> held; // archives that must not be deleted
+    std::vector<std::uint64_t> held; // archives of the transaction that are to be put on hold
     // For the open transaction: the files' ids on the exporting server, and how they are counted when left out.
     std::vector<std::pair<std::uint64_t, XiCount>> taken;
     std::string pool;

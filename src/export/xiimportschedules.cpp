@@ -100,7 +100,7 @@ static XiRc takeSchedule(XiImport& import, const XiSchedule& schedule, XiDefinit
     if (const XiRc rc = definitions.activate()) return rc;
     if (const XiRc rc = xiLookFor(schedules, {schedule.domain, schedule.name}, exists)) return rc;
     const ScheduleWords words(schedule);
-    const std::vector<std::string> texts = std::exchange(definition.words, {}); // last, as they can be too long
+    const std::vector<std::string> texts = std::exchange(definition.words, {}); // put last, since they can be long
     addWindow(schedule, words, definition);
     if (words.action && schedule.domain != csServerDomain) definition.add("ACTION", words.action);
     definition.words.insert(definition.words.end(), texts.begin(), texts.end());

@@ -41,8 +41,8 @@ XiRc XiFileImport::giveUp(XiRc rc)
     return rc;
 }
 
-// Reports files with incomplete data. Called when the transaction ends, since an export that stops can also end inside
-// a file.
+// Reports files with incomplete data. Called only when the transaction has ended: if the whole export stops inside a
+// file, there is nothing to report about the file.
 void XiFileImport::reportIncompleteFiles()
 {
     for (const Spoiled& file : spoiled) {
@@ -120,7 +120,7 @@ XiRc XiFileImport::endTxn()
 XiRc XiFileImport::end(XiRc result)
 {
     if (result || import.isInTxn)
-        giveUp(result); // the exporting server has not ended it
+        giveUp(result); // the exporting server has not ended its transaction
     else
         result = commit();
     const bool isComplete = !result && !parms.isIncomplete;
@@ -177,7 +177,8 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
     return 0;
 }
 
-// The result of storing a file. A refusal before the first byte does not affect the transaction.
+// Reports why a file could not be stored. A file that is too large for its pool is skipped; any other failure undoes
+// the transaction.
 XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
 {
     isStored = false;
@@ -254,7 +255,7 @@ XiRc XiFileImport::skip(const XiNewFile& file, int why)
 {
     import.refusal = why;
     noteLeftOut(file.record.id);
-    if (why != nodeNotFound && why != nodeNoDestination) // reported once for all its files
+    if (why != nodeNotFound && why != nodeNoDestination) // these two have been reported once, for all such files
         outMsgf(XI_OBJECT_SKIPPED, file.record.node, file.kind.name, outDisplayName(file.record.filespace), file.shown);
     parms.count(file.kind.failed);
     parms.isIncomplete = true;

@@ -56,9 +56,9 @@ struct XiTxnAnswer { // the result of a transaction on the importing server
     static constexpr std::uint8_t hasLasted = 1, hasFailed = 2;
     std::uint8_t vote = hasLasted;
     std::string leftOut{};                             // ids of files that were not stored, 8 bytes each
-    static constexpr std::uint64_t wholeFilespace = 0; // as the first id: the whole filespace is gone
-    // An id with this bit is the number of a filespace's record: none of the files from earlier runs are there any
-    // more.
+    static constexpr std::uint64_t wholeFilespace = 0; // as the first id: the filespace was deleted
+    // An id with this bit reports a filespace that has no files on the importing server. The other bits are the number
+    // of the filespace's record.
     static constexpr std::uint64_t isEmpty = std::uint64_t{1} << 63;
 };
 extern const XiLayout<XiTxnAnswer> xiTxnAnswers;

@@ -22,7 +22,8 @@
 
 static constexpr std::uint64_t mostBytesInTxn = 25 << 20;
 
-// Limits the time for the other server's answers after a cancel or a suspension. Then the connection is closed.
+// Limits the time for the other server's answers after a cancel or a suspension. When it is over, the connection is
+// closed.
 namespace
 {
 class AnswerLimit

@@ -171,7 +171,7 @@ static void addTo(ExportSession& session, const XiParms& parms)
         {&ExportSession::optionSets, xiOptionSets}, {&ExportSession::nodes, xiNodes},
         {&ExportSession::filespaces, xiFilespaces},
     };
-    if (!parms.isRestarted) // a restart does not write definitions again
+    if (!parms.isRestarted) // a restart does not count definitions again
         for (const auto& [column, what] : columns) session.*column = parms.counts[what];
     session.errors = std::max(session.errors, parms.counts[xiErrors].load());
     session.lastMinutes = static_cast<std::uint32_t>(SecondsBetween(LatestDate(), parms.started) / 60);

@@ -50,7 +50,7 @@ template <typename Record> static void putKey(std::span<const std::byte> key, Re
     if (key.empty()) return;
     record.cipher = static_cast<std::uint8_t>(XiCipher::aes);
     (void)xiProtect(record.node, XiCipher::aes, {reinterpret_cast<const char*>(key.data()), key.size()}, record.key);
-    record.key.insert(record.key.begin(), static_cast<char>(key.size())); // an import refuses a size without a key
+    record.key.insert(record.key.begin(), static_cast<char>(key.size())); // after a failure the import refuses this key
 }
 
 static XiBackupRecord backupOf(const Verb& verb)
@@ -118,7 +118,8 @@ static XiSpaceMgRecord migratedOf(const Verb& verb)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Files that are here already are always looked for, since the program could send a filespace twice.
+// Filespaces are always merged: files that are here already are looked for, since the program could send a filespace
+// twice.
 XiUpload::XiUpload(SESSDESC& sess, bool skipsKnown) : sess(sess), skipsKnown(skipsKnown)
 {
     parms.isImport = parms.mergeFilespaces = true;

@@ -15,7 +15,7 @@
 #include "platform/file.h"
 
 static constexpr std::uint32_t volumeMark = 0x4B584950, volumeVersion = 1; // fixed: stored
-static constexpr std::size_t pieceHeader = 8;                              // bytes that follow, checksum
+static constexpr std::size_t pieceHeader = 8; // the size of the data behind it, and the checksum
 
 static XiRc answer(const XiParms& parms, SsRc rc, bool writes)
 {

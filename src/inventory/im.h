@@ -88,7 +88,7 @@ void imShowGlobalVars(outStreamDesc* out);
 struct StoredNames {
     std::string high{}, low{};
 };
-// The functions below answer imNotFound if there is no such object, or if it is of another kind.
+// Read an object's rows, or set the size of its header. imNotFound: there is no such object, or it is of another kind.
 [[nodiscard]] ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object);
 [[nodiscard]] ImRc ImGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object = nullptr);
 [[nodiscard]] ImRc ImGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row,
@@ -111,7 +111,7 @@ bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has delete
 // ---- Attributes of one object --------------------------------------------------------------------------------------
 
 [[nodiscard]] ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries);
-// The variable part of the client's information about the object. imInternal: its place is invalid.
+// The variable part of the client's information about the object. imInternal: the information is damaged.
 [[nodiscard]] ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attributes);
 [[nodiscard]] ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted,
                                     Date& deactivated); // forever: the version is active
@@ -122,6 +122,7 @@ bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has delete
 
 std::string imDataTypeName(std::uint8_t setData); // of an object set
 // An object's high-level and low-level name as one text of at most `longest` bytes. If it is longer, the middle of the
-// path is left out, and `prefix` stands before it. Without a transaction, references to long names are not replaced.
+// path is left out, and the text begins with `prefix`. Without a transaction, references to long names are not
+// replaced.
 [[nodiscard]] ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
                                   std::size_t longest, std::string_view prefix, std::string& shown);

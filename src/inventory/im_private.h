@@ -69,7 +69,7 @@ struct ImVars {
     std::uint64_t lastId GUARDED_BY(mutex) = 0, highId GUARDED_BY(mutex) = 0;
     bool retentionIsVerified GUARDED_BY(mutex) = false;
     ObjectRange range GUARDED_BY(mutex);              // see imGetObjectRange
-    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // filespaces, once per running deletion
+    std::multiset<FsKey> deletedFs GUARDED_BY(mutex); // filespaces that are being deleted, once per running deletion
 
     bool expirationRuns GUARDED_BY(mutex) = false;         // an expiration or a repair has claimed the expiring objects
     std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: starting, or cannot be cancelled
@@ -107,7 +107,8 @@ struct ImExpirationClaim { // releases the claim at the end of a scope
 // Whether the backup has an entry for expiration: it must be inactive and not kept by a peer or attribute group.
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
-// Marks a backup, so that the next expiration deletes it, whatever its retention. imNotFound.
+// Marks a backup, so that the next expiration deletes it, whatever its retention. `givesBack`: see
+// imReactivatePrevious. imNotFound.
 [[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
 // Changes a backup's roles in groups, and adds or deletes its entry for expiration accordingly.
 [[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
@@ -191,9 +192,9 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // imported 
 [[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
-ImObject imPartnerOf(ImObject type); // image and image difference are versions of one name; any: no partner
+ImObject imPartnerOf(ImObject type); // the type that shares its versions' names: image and image difference; any: none
 
-// The variable part of an object's information. imInternal: its place is invalid.
+// The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
 
 // An inactive version's rank among those of its file. The last versions of a deleted file have a retention of their
@@ -208,21 +209,21 @@ enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc ExpireObject(tmTxnDesc* txn, BackupObject& row);
 [[nodiscard]] ImRc RebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
 
-// Changes the names of one version. Long names in the name tree count it as a use.
+// Changes the names of one version, also in the tree of long names.
 [[nodiscard]] ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
 
 // Makes a version, moving the texts out of `backup`; imInsertVersion inserts its rows, whether it is active or not.
 BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);
 [[nodiscard]] ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup);
 
-// Null: the policy has no copy group for this class.
+// The copy group for backups of this class. Null: the policy has none.
 const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_t managementClass);
 // The allowed number of inactive versions; null: any number.
 using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
-// The limit for changes by clients: none while an import fills the filespace, since imported versions may be deleted
-// again. A session uses the policy that was active at its sign-on, but the limit comes from the policy that is active
-// now, if it still has the class.
+// The version limit when a client changes a file: none while an import fills the filespace, since imported versions may
+// be deleted again. A session uses the policy that was active at its sign-on, but the limit comes from the policy that
+// is active now, if it still has the class.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
 // Marks the oldest inactive versions above the limit for expiration. `rebindTo`: the new management class of all
 // inactive versions, unless 0.

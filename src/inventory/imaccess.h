@@ -15,7 +15,8 @@
 [[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
                                     std::uint32_t number); // imNotAuthorized: no such rule
 
-// Changes the access rules for readers of exactly this node to its new name. Without a new name the rules are deleted.
+// Called when a node is renamed or removed: changes its name in the access rules by which it may read. Without a new
+// name these rules are deleted.
 [[nodiscard]] ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName = {});
 
 struct ImRuleQuery {

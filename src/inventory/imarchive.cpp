@@ -12,7 +12,7 @@
 
 static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
 
-static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // the node must have just been locked
+static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // by descriptions; the node must have just been locked
 {
     const ImTxn* const part = ImParticipate(txn);
     return part && part->archiveNode == node && part->isConverted;
@@ -46,7 +46,7 @@ static ImRc insertRows(tmTxnDesc* txn, const ArchiveObject& archive, const Store
     return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
 }
 
-// Null as retention: it will begin with an event.
+// Stores the rows of an archive. `retention`: when its retention begins; null: with an event that is still to come.
 static ImRc store(tmTxnDesc* txn, const ImArchiveInsert& archive, const Date& inserted, std::optional<Date> retention)
 {
     const ImObjectDesc& name = archive.object;
@@ -170,7 +170,8 @@ ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchi
 
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
-// Replaces the archive's entry for expiration, if any: archives waiting for their event have none.
+// Begins the retention of an archive at this date; noDate: its client has deleted it. The archive's entry for
+// expiration is replaced, or inserted if it has been waiting for its event.
 static ImRc beginRetention(tmTxnDesc* txn, ArchiveObject& archive, const Date& since)
 {
     ExpiringObject entry;

@@ -151,7 +151,8 @@ ImRc Cleanup::resetDescription(const ArchiveObject& archive)
     return update(archive, after, &ArchiveObject::description);
 }
 
-// Updates an archive, and its entry if the archives have been sorted by descriptions again.
+// Updates an archive, and also its entry under its description if another command has sorted the archives by
+// descriptions again.
 template <typename Field>
 ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field)
 {

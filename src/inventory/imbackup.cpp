@@ -152,7 +152,7 @@ ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersion
     std::sort(versions.begin(), versions.end(), imIsOlder);
     versions.resize(versions.size() - *limit);
     for (BackupObject& row : versions) {
-        if (!imHasExpiringEntry(row)) return imOk; // its group keeps it, and all newer ones
+        if (!imHasExpiringEntry(row)) return imOk; // its group keeps it; newer versions stay, too
         if (const ImRc rc = ExpireObject(txn, row)) return rc;
     }
     return imOk;
@@ -336,7 +336,7 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
 {
     if (admIsArchRetProt()) return imNoBackups;
     if (!imBackupGroup(requester, backup.managementClass)) return imNoRetention;
-    if (requester.owner.empty()) // only a complete backup of the node counts
+    if (requester.owner.empty()) // a backup by a single user may be incomplete
         if (const ImRc rc = recordImage(txn, backup.object)) return rc;
     if (const ImRc rc = joinGroups(txn, backup)) return rc;
 

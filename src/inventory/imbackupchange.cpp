@@ -22,7 +22,7 @@ static bool isOwner(const ImRequester& requester, const BackupObject& row)
 // ---- All versions of a name ----------------------------------------------------------------------------------------
 
 struct Versions {
-    std::vector<BackupObject> active{}, inactive{}; // at most one active version; inactive ones may be marked
+    std::vector<BackupObject> active{}, inactive{}; // at most one active version; inactive ones may have expired
 
     BackupObject* newestInactive()
     {

@@ -264,7 +264,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
-    if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // expires with its image
+    if (!change.isMerged || type == ImObject::tableOfContents) return imOk; // contents expire with their image
     const CopyGroup* const kept = imBackupGroup(requester, row.managementClass);
     if (!kept) return imOk;
     const bool hasActive = chain.active || row.state == ImState::active;

@@ -276,7 +276,8 @@ static bool wasActive(const BackupObject& version, const Date& then)
            (version.state == ImState::active || version.deactivated.value_or(noDate) >= then);
 }
 
-// Chooses among all versions of a name, since imported versions may not be sorted by date.
+// Chooses the version of a name that was active at the point in time. Reads all versions, since imported ones may not
+// be sorted by date.
 ImRc ImBackupQuery::chooseOfTime()
 {
     chosen.reset();

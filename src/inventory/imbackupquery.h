@@ -81,7 +81,8 @@ private:
     [[nodiscard]] ImRc nextVersion();
     [[nodiscard]] ImRc nextOfTime();
     [[nodiscard]] ImRc chooseOfTime();
-    [[nodiscard]] ImRc dropIfActiveWas();             // an active version of that time replaces `chosen`
+    // Drops `chosen` if the version that is active now was already active at the point in time.
+    [[nodiscard]] ImRc dropIfActiveWas();
     [[nodiscard]] ImRc test(const BackupObject& row); // imNotFound: does not match
     bool hasWantedNames(const BackupObject& row) const;
     bool maySee(const BackupObject& row) const;

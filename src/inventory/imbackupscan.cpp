@@ -1,5 +1,5 @@
-// Finds changes of backups between two dates. For each type, inactive versions are read before active ones, since only
-// inactive versions show which files were deleted.
+// Finds changes of backups between two dates. For each type, the inactive versions are read first, and then the active
+// ones. Only inactive versions show which files were deleted.
 #include "inventory/imbackupscan.h"
 
 #include <algorithm>

@@ -18,7 +18,7 @@ public:
     ImBackupScan(tmTxnDesc* txn, ImReader reader, ImChangesWanted wanted);
     // imEnd; imNotAuthorized: the reader may not see the whole filespace.
     [[nodiscard]] ImRc next();
-    bool isRemoved() const { return !found.id; } // only the names and the type are valid
+    bool isRemoved() const { return !found.id; } // true: row() has only the names and the type
     const BackupObject& row() const { return found; }
     bool pause(); // false: the scan keeps its lock until the end
 

@@ -158,7 +158,7 @@ using ImChange = std::variant<ImBackupInsert, ImBackupImport, ImBackupRebind, Im
                               ImArchiveImport, ImArchiveRename, ImArchiveDelete, ImArchiveBeginRetention,
                               ImSpaceMgInsert, ImSpaceMgImport, ImSpaceMgUpdate, ImSpaceMgDelete>;
 
-struct ImRequester { // may only change its own objects: imWrongOwner
+struct ImRequester { // the client, which may only change its own objects: imWrongOwner
     std::uint32_t node = 0;
     std::string owner{};    // empty: the node itself, which may change all its objects
     PolicyPointer policy{}; // for the node's domain

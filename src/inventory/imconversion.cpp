@@ -74,7 +74,7 @@ template <typename Entry> ImRc Conversion::forget(const Table<Entry>& table, con
     return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-// Only object sets keep their entries.
+// Leaves a description only to its object sets, or deletes it if it has none.
 static ImRc keepSets(tmTxnDesc* txn, ArchiveDescription description)
 {
     if (!description.sets)

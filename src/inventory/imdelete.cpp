@@ -60,8 +60,8 @@ ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
 
 // ---- Active data ---------------------------------------------------------------------------------------------------
 
-// Adds whether the object is active. `changed`: its new state replaces the one in the table. An object without a row is
-// just being stored and counts as active.
+// Sets `is` if the object is active. For the object `changed` the given state counts, not the one in the table. An
+// object without a row is just being stored and counts as active.
 static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& changed, bool& is)
 {
     if (is) return imOk;

@@ -12,7 +12,8 @@ inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry
 
 // Adds an archive's entry under its description. `date`: for a new description.
 [[nodiscard]] ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const Date& date);
-// Deletes an archive's entry. Without its last archive a node is no longer sorted. Forced: missing rows are ignored.
+// Deletes an archive's entry. When the node has no archives left, it no longer counts as sorted. Forced: missing rows
+// are ignored.
 [[nodiscard]] ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive, bool isForced);
 
 // Change an archive's entry: imRenameDescribed when its names have changed, imMoveDescribed when its description or
@@ -22,5 +23,6 @@ inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry
                                    const Date& date);
 
 [[nodiscard]] ImRc imIsArchConverted(tmTxnDesc* txn, std::uint32_t node, bool& is); // whether the node is sorted
-// Moves the entries to the older or newer table, as wanted. The node must have only entries of object sets.
+// Moves a node's entries to the older table (`withNames`) or to the newer one. The node must have only entries of
+// object sets.
 [[nodiscard]] ImRc imReorgSets(tmTxnDesc* txn, std::uint32_t node, bool withNames);

@@ -56,7 +56,7 @@ ImRc ImDescriptionQuery::State::nextDescription()
     }
 }
 
-// imNotFound: the archive does not match, or the reader may not see it.
+// Reads an archive and tests it. imNotFound: it does not match, or the reader may not see it.
 ImRc ImDescriptionQuery::State::look(std::uint64_t id, ArchiveObject& archive)
 {
     if (const ImRc rc = ImGetArchiveRow(txn, id, archive)) return rc;

@@ -41,7 +41,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 static constexpr std::uint64_t longestBatchNs = secondNs / 20; // other sessions may be waiting
 static constexpr std::uint32_t largestBatch = 10000;           // objects; reduced when the recovery log is too small
 static constexpr std::uint32_t membersAtOnce = 1000;           // of a group
-static constexpr std::uint64_t patienceNs = 10 * secondNs;     // waits so long for a filespace in use
+static constexpr std::uint64_t patienceNs = 10 * secondNs;     // how long to wait for a filespace in use
 static constexpr std::uint32_t pauseMs = 10;
 
 namespace

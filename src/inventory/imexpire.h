@@ -23,8 +23,8 @@ enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
                                        bool waits = false);
 ImExpirationRc imCancelExpiration();
 
-// The thread for periodic expiration. It ends when the interval is 0, and notes this in the inventory's state under the
-// same lock, so that it can be started again.
+// The thread for periodic expiration. It ends when the interval is 0 or the server halts; imStartExpiration can start
+// it again.
 int ImExpirationThread();
 // Starts the periodic expiration if its interval is not 0 and it is not running. Called as the last start step, and
 // when the option was changed. 0, or -1 after a message.

@@ -64,7 +64,7 @@ ImRc ExpireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out,
     if (!txn) return imNoMemory;
     DrmSettings settings;
     if (const int rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
-    if (icLockVolHist(txn)) return imLockConflict; // a backup that ends now is included or not
+    if (icLockVolHist(txn)) return imLockConflict; // no backup can add its volumes meanwhile
     std::vector<VolHistRow> old;
     if (const int rc = findOld(txn, settings, now, old, counts.examined))
         return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);

@@ -45,7 +45,8 @@ ImRc readObject(tmTxnDesc* txn, std::uint64_t id, KnownObject& object)
     return unlessNotFound(rc);
 }
 
-// The correct entry of an object; null: it needs none. `unknownBegin`: for archives without a date of retention.
+// The correct entry of an object; null: it needs none. `unknownBegin`: the date for archives whose rows do not say when
+// their retention began.
 std::optional<ExpiringObject> entryOf(const BackupObject& row)
 {
     if (row.state == ImState::active || !imHasExpiringEntry(row)) return {};
@@ -301,7 +302,7 @@ private:
     ImRc correct(tmTxnDesc* txn, const ArchiveObject& row);
 
     bool tell(Fault fault, const ExpiringObject& entry);
-    bool lacksDate() const; // the archive lacks the date in its entry
+    bool lacksDate() const; // the archive's row lacks the date that its entry has
     std::optional<ExpiringObject> neededBy(const BackupObject& row) const { return entryOf(row); }
     std::optional<ExpiringObject> neededBy(const ArchiveObject& row) const;
     ImRc noteVerified() const;

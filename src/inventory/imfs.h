@@ -35,9 +35,9 @@ bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imGetFsId(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 [[nodiscard]] ImRc imFsExists(std::uint32_t node, const std::string& name, bool& exists);
 [[nodiscard]] ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty); // true if undefined
-// Also names the filespace of object sets.
+// The filespace's name. The filespace of object sets has one, too.
 [[nodiscard]] ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name);
-// If the filespace cannot be locked, it counts as defined.
+// Whether the filespace is defined. Also true if it cannot be locked.
 [[nodiscard]] bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imGetFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char& delimiter);
 [[nodiscard]] ImRc imGetFsDefinition(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs);
@@ -69,7 +69,7 @@ struct ImFsPolicy {
 [[nodiscard]] ImRc imSaveFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
-// For the end of a transaction that has already locked the filespace.
+// Set marks in a filespace's row, at the end of a transaction that has already locked the filespace.
 [[nodiscard]] ImRc imSetFsDeleteOccurred(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSetFsLongNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imSetFsEncrypted(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);

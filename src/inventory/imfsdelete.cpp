@@ -186,7 +186,7 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
 
 // ---- The process ---------------------------------------------------------------------------------------------------
 
-// Fails if a restore is active. No new one can begin, since the filespace is hidden.
+// Checks that no restore needs the filespace. No new restore can begin, since the filespace is hidden.
 static ImRc endRestores(const ImFsDeletion& deletion, std::uint32_t id)
 {
     tmTxn txn(HERE);

@@ -88,7 +88,7 @@ ImRc FsObjects::remove(const BackupObject& row)
     if (row.state == ImState::active && hasLastBackup)
         if (const ImRc rc = forgetLastBackup()) return rc;
     const ImRc rc = imDeleteWithDependents(steps, {.id = row.id, .process = &status}, objects);
-    if (rc && rc != imNotFound) return rc; // deleted with its group
+    if (rc && rc != imNotFound) return rc; // imNotFound: deleted with its group
     count(objects);
     return imOk;
 }

@@ -122,7 +122,8 @@ ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
 }
 
-// Called when a member has left. A peer leader keeps its role without members, since the client can add others.
+// Called when a member has left: a backup without other members is no leader any more. A peer leader remains one, since
+// the client can add members.
 static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;

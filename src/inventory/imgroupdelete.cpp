@@ -84,7 +84,8 @@ ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
-// Whether the next version of the leader was stored alone. Its active members are then files like any others.
+// Whether the next version of the leader was stored without members. The leader's active members are then files like
+// any others.
 ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
 {
     BackupObject leader;
@@ -98,9 +99,9 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
     return imOk;
 }
 
-// Whether a member is kept. This is so if it is also in another peer group, whose leader it then names, or if it is
-// active and the next version of its leader was stored alone. Otherwise even an active member is deleted, since clients
-// that store a group again do not say which members it has lost.
+// Whether a member is kept. This is so if it is also in another peer group, whose leader its row then names, or if it
+// is active and the next version of its leader was stored without members. Otherwise even an active member is deleted,
+// since clients that store a group again do not say which members it has lost.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     int rc;
@@ -209,7 +210,7 @@ ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
     return rc == tbNotFound ? result : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
 }
 
-// Filespaces in an object set are no objects, and a member that is the base of another set is kept.
+// Whether the member can be deleted with its group: it is no filespace of an object set, nor the base of another set.
 static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
 {
     MixedGroupMember based;

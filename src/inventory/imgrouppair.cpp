@@ -7,7 +7,7 @@
 
 // ---- The base of a difference --------------------------------------------------------------------------------------
 
-// An expired version that is kept for its differences can be the base of another one.
+// An expired version that is kept for its differences can also be the base of new ones.
 static bool canBeBase(const BackupObject& row) { return !imHasExpired(row) || imGetGroupMap(row) & imDeltaLeader; }
 
 // Calls `visit` for the possible bases, the active version first and then from the newest to the oldest, until it
@@ -29,7 +29,7 @@ ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<st
 {
     base = 0;
     file.type = ImObject::file;
-    const auto decide = [&](const BackupObject& row) { // only the newest version with a token is considered
+    const auto decide = [&](const BackupObject& row) { // true: no older version is considered
         const bool isInQuestion = token ? row.recognitionToken.has_value() : !(imGetGroupMap(row) & imDeltaMember);
         if (isInQuestion && (!token || *token == *row.recognitionToken)) base = row.id;
         return isInQuestion;

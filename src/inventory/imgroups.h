@@ -35,7 +35,7 @@ struct ImGroupRole {
 // Whether the backup is marked for the next expiration, and hidden from clients.
 inline bool imHasExpired(const BackupObject& backup) { return backup.deactivated && backup.deactivated->isNone(); }
 std::uint32_t imGetGroupMap(const BackupObject& backup);  // bits of ImGroupMap
-std::uint32_t imMemberRole(ImGroup type);                 // the leader's role is this one, 16 bits higher
+std::uint32_t imMemberRole(ImGroup type);                 // the bit of a member; the leader's bit is 16 higher
 std::optional<ImGroup> imGroupMapType(std::uint32_t map); // of the most significant group; null: in no group
 [[nodiscard]] ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object,
                                             std::vector<ImGroupRole>& groups); // including groups that it leads
@@ -53,8 +53,8 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // of the most signifi
 // imNotFound: it was in no such group.
 [[nodiscard]] ImRc ImDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader = 0);
 
-// Called when a member is lost: a peer group without it is useless, so the groups above the member are marked for the
-// next expiration.
+// Called when a member is lost: a peer group without it is useless, so the topmost leaders above the member, but not
+// `except`, are marked for the next expiration.
 [[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
 // Deletes the members of all groups that the leader has, except members that are still needed, and counts them. The
 // caller deletes the leader. `room`: how many more changes fit into the transaction. At 0 the leader is only marked as
@@ -71,7 +71,8 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // of the most signifi
 // As imGetBaseObjectid, for an image, and also gives the base's token. If `base` is not 0, only that version is
 // accepted.
 [[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token);
-// For a backup without a base, `base` is the backup itself and `delta` 0.
+// Finds what a client needs to restore a backup: a difference and its base. If the backup is no difference, `base` is
+// the backup itself and `delta` 0.
 [[nodiscard]] ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta);
 // Notes that a backup is the base of differences.
 [[nodiscard]] ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken);
@@ -89,7 +90,7 @@ struct ImAttributePair {
 
 [[nodiscard]] ImRc ImSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& relationship);
 [[nodiscard]] ImRc ImDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member); // from all; imNotFound
-// As ImDeleteDependents. Filespaces in an object set are no objects, and a set that is the base of another one is kept.
+// As ImDeleteDependents, but keeps members that are the base of another object set, and the filespaces of a set.
 [[nodiscard]] ImRc ImDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced,
                                                  std::uint32_t& deleted);
 

@@ -64,13 +64,14 @@ public:
     // read. Other imports wait, no backup expires, and remains of interrupted imports have been deleted.
     // imLockConflict: another import has held the filespace for COMMTIMEOUT, perhaps in a deadlock; imCancelled.
     [[nodiscard]] ImRc fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver);
-    // Finds the groups of an imported backup. `isNew`: it is being stored in this transaction. An existing backup gets
-    // members that have waited for it after the transaction, and joins peer groups at the end.
+    // Finds the groups of an imported backup. `isNew`: it is being stored in this transaction. An existing backup joins
+    // its peer groups at the end of the import; members that have waited for it as their leader are added after the
+    // transaction.
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // false: undoes what resolve() has recorded
     // Called after the last transaction. `isComplete`: the other server has sent everything, and it has been stored.
-    // False: an incomplete group could not be deleted yet, so versions must not be marked in favour of newer ones.
+    // False: an incomplete group could not be deleted yet, so the version limit must not be applied.
     [[nodiscard]] bool end(bool isComplete);
 
 private:
@@ -78,7 +79,7 @@ private:
         std::uint64_t leader = 0; // the leader's id on this server; 0: not imported yet
         std::uint32_t members = 0, arrived = 0;
         bool isNoted = false;
-        std::vector<std::uint64_t> waiting{}; // members that have not been added yet, also by other imports
+        std::vector<std::uint64_t> waiting{}; // members that came before their leader
         std::vector<std::uint64_t> known{};   // existing members of peer groups
     };
     [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);

@@ -16,7 +16,7 @@
 static pkMutex mutex{"imports"};
 static pkCondition changed;
 static std::set<std::string> running GUARDED_BY(mutex);       // names of imports that have not ended
-static std::map<FsKey, std::string> filled GUARDED_BY(mutex); // the only import that may store there
+static std::map<FsKey, std::string> filled GUARDED_BY(mutex); // by filespace, the only import that may store there
 static std::set<FsKey> unclean GUARDED_BY(mutex);             // filespaces with rows of ended imports
 static bool isCleaning GUARDED_BY(mutex);
 

@@ -55,7 +55,7 @@ ImRc ImLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool wai
 
 // ---- Locks with their levels above ---------------------------------------------------------------------------------
 
-// Takes both locks or none.
+// Locks the inventory and then the node: both or neither.
 static ImRc lockNodeWithin(tmTxnDesc* txn, std::uint32_t node, LockMode inventory, LockMode mode, bool waits = true)
 {
     if (ImLockInventory(txn, inventory, waits)) return imLockConflict;

@@ -8,9 +8,10 @@
 inline constexpr std::size_t imLongestInfo = 1536, imLongestPathName = 8192, imLongestOwner = 64,
                              imLongestDescription = 255, imLongestExternalId = 64;
 
-// To be called before a row with texts from a client is written.
+// Replaces information that is too long by a reference. To be called before a row with texts from a client is written.
 template <typename Row> [[nodiscard]] ImRc imStoreInfo(tmTxnDesc* txn, Row& row);
-// To be called after reading a row.
+// Replaces a reference by the information. To be called after reading a row.
 template <typename Row> [[nodiscard]] ImRc imFetchInfo(tmTxnDesc* txn, Row& row);
-// To be called before an object is deleted, or is stored again with other texts.
+// As imFetchInfo, and deletes the long text. To be called before an object is deleted, or is stored again with other
+// texts.
 template <typename Row> [[nodiscard]] ImRc imTakeInfo(tmTxnDesc* txn, Row& row);

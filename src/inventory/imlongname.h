@@ -46,6 +46,6 @@ std::vector<std::string> imPartsOfName(std::string_view high);
 [[nodiscard]] ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
 
 // Converts a part of an older release, which had a part for each directory, and the names ending in it to the present
-// form. Existing references remain valid. A part with others below it is converted with the last of these. `delimiter`:
-// of the filespace.
+// form. Existing references remain valid. A part that has others below it is only converted with the last of them.
+// `delimiter`: of the filespace.
 [[nodiscard]] ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter);

@@ -183,7 +183,7 @@ ImRc ImArchivedTrees::hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, b
     return imOk;
 }
 
-// An archive deleted by its client is only kept if it is on hold.
+// Decides about an archive. One that its client has deleted is only kept if it is on hold, or if other objects need it.
 ImRc ImGroupRetention::judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
 {
     const bool isDeleted = entry.since.isNone();

@@ -33,7 +33,8 @@ struct RestorePoint {
     bool isSecond = false;           // only with a point in time: the second search
 };
 
-// Older servers did not store the state. Their restores start again, and some objects are sent twice.
+// The position of an interrupted restore. Older servers did not store the state: their restores start again, and some
+// objects are sent twice.
 static RestorePoint pointOf(const RestoreSession& row)
 {
     if (!row.restartState2) return {};
@@ -186,7 +187,7 @@ ImRc ImRestore::findPlace(tmTxnDesc* txn)
     return imOk;
 }
 
-// A difference is sent directly after its base.
+// Adds a backup to the objects to be sent, and before a difference its base.
 static ImRc addWithBase(tmTxnDesc* txn, BackupObject&& backup, std::vector<ImRestoreBatch::Entry>& objects)
 {
     const bool isDelta = backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
@@ -214,7 +215,7 @@ void ImRestore::needVolume(tmTxnDesc* txn, std::uint32_t volume)
     IssueVolNeededMsg(txn, volume, row.number);
 }
 
-// Sorts objects by their place on disk, so that adjacent ones are read together.
+// Adds objects in the order of their places on disk, so that adjacent ones are read together.
 static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObject*>>& onDisk,
                        std::vector<ImRestoreBatch::Entry>& objects)
 {
@@ -288,10 +289,11 @@ ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreB
     return rc == imNotFound ? imOk : rc ? rc : addWithBase(txn, std::move(backup), objects);
 }
 
-// A restore must also work if the database or its log is full.
+// Whether the database or its log is full. A restore must work even then.
 static bool isFull(ImRc rc) { return rc == imNoLogSpace || rc == imNoDbSpace; }
 
-// Sends objects that cannot be listed at once, although volumes may have to be read several times.
+// Called when there is no space to list objects: sends them at once, although volumes may have to be read several
+// times.
 ImRc ImRestore::sendUnlisted(Step& step)
 {
     const tmTxn txn(HERE);
@@ -383,7 +385,7 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
 // sessions come first when the restore is continued, since the client may have some of them already.
 ImRc ImRestore::store(const Step* step)
 {
-    const tmTxn sending(HERE); // keeps other sessions from committing
+    const tmTxn sending(HERE); // its lock keeps other sessions from committing
     if (!sending) return imNoMemory;
     if (const ImRc rc = LockObjects(sending, row.node, row.fs, LockMode::exclusive)) return rc;
     std::vector<Batch> batches;
@@ -593,7 +595,7 @@ void ImRestoreShare::recordIn(tmTxnDesc* txn)
 {
     ImTxn* const part = ImParticipate(txn);
     if (!part) return;
-    part->restoreStep = [this](ImTxn& at) { // a full database does not prevent the commit; then more is sent again
+    part->restoreStep = [this](ImTxn& at) { // a full database does not prevent the commit
         const ImRc rc = restore->record(at.txn, *this, batches);
         return !rc || isFull(rc);
     };

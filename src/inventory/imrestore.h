@@ -35,7 +35,7 @@ struct ImRestoreClient { // a session's node and user; empty: all users
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
                                        std::optional<std::int32_t> number = {});
 
-// Called at the start, when no restore is running.
+// Marks all restores as interrupted. Called at the start, when none is running.
 [[nodiscard]] ImRc imResetRestoreSessions(tmTxnDesc* txn);
 // Deletes interrupted restores that are older than the option allows. Commits at once.
 void imPurgeExpiredRestores();
@@ -80,13 +80,13 @@ private:
     bool mayWait = false;
     std::vector<std::shared_ptr<struct ImRestoreBatch>> batches{}; // since the last commit
 };
-void imWakeRestores(); // called when a session has ended
+void imWakeRestores(); // called when a session has ended: it no longer waits for other sessions of its restore
 
 struct ImRestoreRequest {
     RestoreSession restore{}; // with complete texts; the stamp names an existing restore
     bool isShared = false;    // the client supports several sessions per restore
     std::function<bool()> hasSessionEnded{};
 };
-// Begins a restore, or joins or continues the one with this stamp. imNotFound: that is another client's; imRestoreRuns:
-// another restore has the same selection.
+// Begins a restore, or joins or continues the one with this stamp. imNotFound: the stamp is that of another client's
+// restore; imRestoreRuns: another restore has the same selection.
 [[nodiscard]] ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>& share);

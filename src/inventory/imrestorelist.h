@@ -21,8 +21,8 @@ class ImRestoreReader // merges the runs of one volume, for one session
 {
 public:
     explicit ImRestoreReader(Date stamp) : stamp(stamp) {}
-    // Adds at most `most` further rows. If it adds none, all are read. After a failure, rows added before belong to the
-    // caller, too.
+    // Adds at most `most` further rows. If it adds none, all are read. After a failure, the rows that were already
+    // added belong to the caller, too.
     [[nodiscard]] ImRc read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows);
 
     void add(const ImRestoreRun& run) { runs.push_back(run); }

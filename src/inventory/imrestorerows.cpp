@@ -104,8 +104,8 @@ ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
 }
 
-// The stamp by which clients know a restore: the present second or, if it is taken, the last free one before. So
-// versions deactivated later never have an earlier date.
+// The stamp by which clients know a restore: the present second or, if it is taken, the last free one before. It is
+// never later than the date of a version that is deactivated afterwards.
 ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 {
     int rc;
@@ -171,7 +171,8 @@ ImRc imResetRestoreSessions(tmTxnDesc* txn)
     return imOk;
 }
 
-// Rows may be marked as running although the restore has ended, if there was no space to update them.
+// Whether the restore can no longer be continued. The row may still be marked as running, if there was no space to
+// update it when the restore ended.
 static bool isExpired(const RestoreSession& row)
 {
     return !imRunsRestore(row.stamp) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
@@ -223,7 +224,8 @@ void imPurgeExpiredRestores()
 
 // ---- Filespaces in use ---------------------------------------------------------------------------------------------
 
-// A restore that has sent everything does not count, even if its client never ended it.
+// Answers imLockConflict if the restore still needs its filespace. One that has sent everything does not, even if its
+// client never ended it.
 static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
 {
     if (isExpired(row)) return imOk;
@@ -235,9 +237,9 @@ static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects) : imLockConflict;
 }
 
-// Called for every backup, so the first read usually shows that there is no restore. Must not lock the restores, since
-// the caller locks filespaces afterwards. Restores of other nodes do not prevent storing, since the node can neither
-// see nor cancel them.
+// Called for every backup, and usually ends after one read, since there is no restore. Must not lock the restores,
+// since the caller locks filespaces afterwards. Restores of other nodes do not prevent storing, since the node can
+// neither see nor cancel them.
 ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;

@@ -8,7 +8,7 @@
 
 #include "inventory/im.h"
 
-// imOk: may be deleted; imRetained. imNoRetention: the policy has no copy group for the archive.
+// Whether an archive may be deleted: imOk or imRetained. imNoRetention: the policy has no copy group for the archive.
 [[nodiscard]] ImRc CheckArchiveRetention(tmTxnDesc* txn, const StoredObject& archive);
 [[nodiscard]] ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id); // for any object; imNotFound
 
@@ -20,7 +20,7 @@ struct ImOwner {
 bool imIsRetInitRepairNeeded(); // the begin of some archives' retention may be missing
 // Begins the retention of an archive; has no effect if it has begun already. imNotFound, imWrongOwner, ...
 [[nodiscard]] ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner);
-// imHeldAlready; imIsSet: object sets cannot be put on hold.
+// Puts an archive on hold or releases it. imHeldAlready; imIsSet: object sets cannot be put on hold.
 [[nodiscard]] ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner);
 
 // Whether the node has archives, not counting object sets. None can be stored until the transaction ends.

@@ -147,7 +147,7 @@ ImRc InsertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
                       const ObjectPosition* position, tmTxnDesc* shown)
 {
     StoredObject object{backup.id};
-    if (!backup.id) return imInternal; // a file at the top of its filespace
+    if (!backup.id) return imInternal;
     const int known = storedObjects.fetch(*tables.storedObjects, object);
     if (known != tbNotFound) return imTableRc(HERE, known, DIAG_TB_FETCH, storedObjects);
     if (const ImRc rc = shortenName(tables, backup.node, backup.fs, backup.high, backup.low)) return rc;

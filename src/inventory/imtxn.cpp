@@ -27,7 +27,7 @@ TmVote ImTxn::prepare(tmTxnDesc*)
     if (recordsDeletions)
         for (const FsKey& key : deletedFrom) {
             const ImRc rc = imSetFsDeleteOccurred(txn, key.node, key.fs);
-            if (rc && rc != imNoFs) return TmVote::abort; // the filespace may have been deleted
+            if (rc && rc != imNoFs) return TmVote::abort; // imNoFs: the filespace was deleted
         }
     for (const FsKey& key : longNamesIn)
         if (imSetFsLongNames(txn, key.node, key.fs)) return TmVote::abort;

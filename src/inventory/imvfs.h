@@ -10,7 +10,8 @@
 
 inline constexpr std::size_t imLongestVfsName = 64, imLongestPath = 1024;
 
-// imNameTaken: by another mapping or a filespace; imMappingExists: for the same path; imNoName, imNameTooLong, ...
+// Defines a virtual filespace. imNameTaken: another one or a filespace has the name; imMappingExists: another one has
+// the same path; imNoName, imNameTooLong, ...
 [[nodiscard]] ImRc imDefineVirtualFSMapping(tmTxnDesc* txn, const VirtualFilespace& vfs);
 
 struct ImVfsChange { // fields without a value are not changed
@@ -25,8 +26,8 @@ struct ImVfsChange { // fields without a value are not changed
 // imNoMapping, imNameTaken, imNameTooLong.
 [[nodiscard]] ImRc RenameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                  const std::string& newName);
-// Frees a name by appending a number to the name of the filespace or mapping that has it, but never one of the names in
-// `avoided`. Commits at once.
+// Frees a name: the filespace or virtual filespace that has it gets a new one with a number at its end, which is none
+// of the names in `avoided`. Commits at once.
 [[nodiscard]] ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name,
                                                 const std::set<std::string>& avoided, std::string& newName);
 

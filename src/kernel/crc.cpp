@@ -3,7 +3,7 @@
 #include <isa-l/crc.h>
 
 #ifdef __clang__
-#pragma comment(lib, "isal") // tools that link these objects by themselves need not name it
+#pragma comment(lib, "isal") // programs can link this object file without naming the library
 #endif
 
 // The library inverts the checksum before and after its work, which the two "~" undo.

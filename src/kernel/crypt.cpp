@@ -30,7 +30,8 @@ bool KeyCache::find(const Sha256& name, SecretKey& key)
     return true;
 }
 
-// A full cache drops the entry next to the new key. Names are random, so each entry is equally likely to go.
+// Adds a key. A full cache drops the entry whose name follows that of the new key. Names are random, so each entry is
+// equally likely to go.
 void KeyCache::add(const Sha256& name, const SecretKey& key)
 {
     static constexpr std::size_t most = 10'000;
@@ -99,7 +100,7 @@ int DecryptData(const SecretKey& key, std::span<const std::byte> input, std::spa
     return aesDecrypt(key, zeros, input, output, outputSize) ? 0 : 1;
 }
 
-// The test vector of FIPS 197, appendix C.
+// Encrypts the test vector of FIPS 197, appendix C, and compares the result.
 static bool givesKnownAnswer(KeySize size)
 {
     static constexpr unsigned char answers[][16] = {

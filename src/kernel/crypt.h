@@ -16,7 +16,7 @@ bool IsAesAvailable();
 [[nodiscard]] int GenCryptoKey(KeySize size, std::string_view text, SecretKey& key);
 [[nodiscard]] int GenRandKey(KeySize size, SecretKey& key);
 
-// CBC mode with block padding and a start vector of zeros, as peers expect. The output may overlay the input. It needs
+// CBC mode with block padding and a start vector of zeros, as peers expect. The output may overlay the input, and needs
 // room for aesSize(input.size()) bytes to encrypt, and for input.size() bytes to decrypt. 0; 1: the cipher failed, most
 // often for a wrong key; 2: no key, no data or too little room.
 [[nodiscard]] int EncryptData(const SecretKey& key, std::span<const std::byte> input, std::span<std::byte> output,

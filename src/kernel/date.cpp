@@ -53,9 +53,9 @@ Date GmtDate() { return fromCalendar(ServerSeconds()); }
 std::int64_t ServerSeconds() { return clockSeconds() + gmtOffset; }
 
 static constexpr std::int64_t hour = 3600;
-// The latest local date that was given out, in sixtieths of a second, less the uptime in seconds. While the clock is
-// behind this date, LatestDate continues from it at a sixtieth of the speed: data stored in different minutes still
-// gets different dates.
+// While the clock is behind the latest local date that was given out, LatestDate continues from that date at a sixtieth
+// of the speed: data stored in different minutes still gets different dates. `latest` is that date in sixtieths of a
+// second, less the uptime in seconds.
 static constexpr std::int64_t slowness = 60;
 static std::atomic<std::int64_t> latest{INT64_MIN};
 

@@ -20,7 +20,7 @@ static_assert(sizeof(Date) == 6); // stored in tables and sent to peers in this 
 inline constexpr Date noDate{};
 inline constexpr Date foreverDate{255, 255, 255, 255, 255, 255};
 
-Date LocalDate(); // by this machine's clock and the offsets below
+Date LocalDate(); // by this machine's clock and MoveServerTime
 Date GmtDate();
 // The local date, but it never goes back: when the clock is set back by up to an hour, as in autumn, it goes on slowly
 // until the clock has caught up. Use it for dates that are sorted or compared.

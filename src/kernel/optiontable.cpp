@@ -92,7 +92,7 @@ static OptionRow text(std::string_view keyword, TextOption& field, std::int64_t 
     return {.keyword = keyword, .least = least, .field = &field, .maximum = longest, .text = value};
 }
 
-static OptionRow exactly(OptionRow row) // the text has exactly this length
+static OptionRow exactly(OptionRow row) // the text must have the maximum length
 {
     row.minimum = row.maximum;
     return row;

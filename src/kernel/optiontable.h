@@ -26,7 +26,7 @@ struct OptionRow {
     std::string_view text{};               // default of texts
     std::span<const OptionWord> words{};   // words for a number or flag; of a list: all allowed values
     bool canChange = false;                // may change while the server runs
-    bool zeroStays = false;                // with canChange: but not from 0 or to 0
+    bool zeroStays = false;                // the server must be restarted to change from 0 or to 0
     bool isSecret = false;                 // queries show stars instead
     OptionValue takes = OptionValue::one;
     const FlagOption* loosens = nullptr; // while this flag is on, loosenedMinimum is the minimum

@@ -33,7 +33,7 @@ namespace
 {
 struct BlockList;
 
-// In front of the caller's bytes; the guard is repeated behind them.
+// Stands in front of the caller's bytes. The inner guard is repeated behind them.
 struct alignas(16) BlockHeader {
     static constexpr std::uint64_t guard = 0x1A2B3C4D'1A2B3C4D;
 

@@ -83,7 +83,7 @@ static bool ask()
     return false;
 }
 
-// The definitions are asked for again after a minute, since they can change.
+// Finds the device class, whose definition is asked for again after a minute, since it can change.
 DevClassPointer smFindAgentClass(std::uint32_t id)
 {
     static constexpr std::uint64_t validNs = 60'000'000'000;

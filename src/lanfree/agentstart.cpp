@@ -77,8 +77,8 @@ static int askServer()
     return rc;
 }
 
-// While the agent has no path, each sign-on makes it ask the server again. So clients can work as soon as a path is
-// defined.
+// Serves a sign-on while the agent has no path: each makes the agent ask the server again, so that clients can work as
+// soon as a path is defined.
 static bool serveEarly(SESSDESC& client)
 {
     constexpr std::uint32_t momentMs = 20;

@@ -23,7 +23,7 @@ AgentStore::AgentStore(SmStgAgentCtl& ctl) : ctl(ctl)
 }
 
 // Reads the first block of the file, which names its volume. This fails when the server's directory is not mounted on
-// this machine, or another one in its place.
+// this machine, or another directory is mounted in its place.
 static PvrRc checkFile(std::unique_ptr<PvrVolume>& volume)
 {
     std::vector<std::byte> first(pvrBlockSize);
@@ -58,7 +58,7 @@ PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrV
     return rc || !isFile ? rc : checkFile(volume);
 }
 
-// Attributes of a volume that only the agent knows, since it has the volume in a drive.
+// Describes a volume to the server by what only the agent knows, since it has the volume in a drive.
 static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
 {
     AgentVolume told{.id = row.id};

@@ -5,8 +5,8 @@
 //     const Verb answer = exchange.ask(question, VB_TbOp);
 //     if (!answer) return tbBadHandle;     // the error has been reported
 //
-// A session returns to the pool only when all its questions are answered: a late answer would be taken for that of the
-// next exchange.
+// A session returns to the pool only when all its questions are answered: else the next exchange would take a late
+// answer for its own.
 #pragma once
 
 #include "session/signon/outbound.h"
@@ -21,7 +21,8 @@ public:
 
     explicit operator bool() const { return server != nullptr; } // false: no session; this has been reported
 
-    // The answer is valid as long as the exchange. An empty verb: the session is lost, or another verb has come.
+    // Asks the server. The answer is valid as long as the exchange. An empty verb: the session is lost, or another verb
+    // has come.
     [[nodiscard]] Verb ask(VerbBuilder& question, VerbCode expected);
     [[nodiscard]] Verb tryToAsk(VerbBuilder& question, VerbCode expected); // without a message: the caller tries again
     [[nodiscard]] bool tell(VerbBuilder& verb);                            // sends a verb that has no answer
@@ -35,8 +36,8 @@ public:
     void rest(); // until receive() the caller does other work, and a halt does not wait for this exchange
     // For an answer that can be long in coming: the exchange ends when the session for which the thread works is ended.
     void endWithSession();
-    // The next verb of an answer that has several; the caller must receive all of them. An empty verb: the session is
-    // lost.
+    // Receives the next verb of an answer that has several; the caller must receive all of them. An empty verb: the
+    // session is lost.
     [[nodiscard]] Verb receiveMore();
     void spoil() { isClean = false; } // the session must not be used again
 

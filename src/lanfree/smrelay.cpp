@@ -150,7 +150,7 @@ bool Relay::passAuthResult(const Verb& verb)
     return SmSendVerb(client, result) == 0;
 }
 
-// From this verb on the client works for another node, or for its own again, and sends checksums as that node's
+// Notes that the client works for another node from now on, or for its own again: it sends checksums as that node's
 // settings ask.
 void Relay::HandlePNOpResp(const Verb& verb)
 {
@@ -289,7 +289,8 @@ bool Relay::refuse(const AnswerEnd& end)
     return SmSendVerb(client, answer) == 0 && SmFlushVerb(client) == 0;
 }
 
-// If data of the transaction was damaged on its way, the server gets an abort in place of the client's verb.
+// Checks a verb that ends a transaction or a part of it. If data of the transaction was damaged on its way, the server
+// gets an abort in place of the client's verb.
 Verb Relay::checkEnd(const Verb& verb, VerbBuilder& abort)
 {
     constexpr std::uint8_t undo = 2;
@@ -380,7 +381,7 @@ bool SmDoLFPing()
 static pkMutex mutex{"relayed sessions"};
 static std::map<std::uint32_t, Session> proxies GUARDED_BY(mutex); // by the number of the client's session
 
-// When the client's session is ended, its session on the server is ended, too, whatever it waits for there.
+// Ends the client's session on the server, whatever it waits for there, because the client's own session is ended.
 static void endProxy(SESSDESC& client)
 {
     Session proxy;

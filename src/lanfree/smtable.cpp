@@ -118,7 +118,7 @@ static bool setColumns(VerbBuilder& verb, VerbBlock field, tbColumns columns)
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-// A server of another version may have more columns or fewer than this program knows.
+// Takes a row from the answer. A server of another version may have more columns or fewer than this program knows.
 RemoteTable::SentRow RemoteTable::receive(const Verb& answer) const
 {
     const std::span<const std::byte> sent = answer[row];
@@ -203,7 +203,7 @@ TbRc RemoteTable::updateColumn(tbColumns key, int column, const tbColValue& valu
     return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
 }
 
-// One verb changes one column.
+// Changes a row, with one verb for each column.
 TbRc RemoteTable::update(tbColumns key, std::span<const tbChange> changes)
 {
     TbRc rc = tbOk;
@@ -360,8 +360,8 @@ static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number
     return tbOk;
 }
 
-// The server numbers the tables of a transaction as they are opened. It refuses an operation in which the table's name
-// and number do not belong together.
+// Opens a table for the transaction. The server numbers the tables of a transaction as they are opened. It refuses an
+// operation in which the table's name and number do not belong together.
 TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened)
 {
     RemoteTxn* const remote = smJoinRemoteTxn(txn);

@@ -162,7 +162,7 @@ void DbExchange::endWithSession()
         const Locked locked(mutex);
         longWaits.push_back({number, server->sess});
     }
-    if (smHasEnded(*user)) endLongWaits(*user); // the session ended before it was entered here
+    if (smHasEnded(*user)) endLongWaits(*user); // the session had ended before the entry was made
 }
 
 // ---- Exchanges -----------------------------------------------------------------------------------------------------
@@ -184,8 +184,8 @@ DbExchange::~DbExchange()
     SmTbReleaseSession(std::move(server), isClean && awaited == 0);
 }
 
-// The server can answer late, for instance when a lock becomes free after an hour. Only RESOURCETIMEOUT limits the
-// wait.
+// Describes the wait for an answer, which only RESOURCETIMEOUT limits: the server can answer late, for instance when a
+// lock becomes free after an hour.
 static ResourceWaiter waitOf(const SESSDESC& sess)
 {
     const auto cancel = [number = sess.sessNum] {

@@ -67,7 +67,8 @@ TbRc RemoteTxn::settle()
     return rc ? fail(rc) : tbOk;
 }
 
-// Only one batch is on its way at a time: with more, the server could block on answers that are not read.
+// Sends the queued operations as a batch. Only one batch is on its way at a time: with more, the server could block on
+// answers that are not read.
 TbRc RemoteTxn::sendQueued()
 {
     if (const TbRc rc = settle()) return rc;

@@ -28,8 +28,8 @@ static bool takeIndex(const Verb& answer, std::uint64_t& index)
     return answer[rc] == 0 && index != 0;
 }
 
-// Tries twice: after a restart of the server all idle sessions are dead, and nothing is lost when a transaction has not
-// begun.
+// Begins a transaction on the server. Tries twice: after a restart of the server all idle sessions are dead, and
+// nothing is lost when a transaction has not begun.
 bool ServerTxns::begin(std::uint64_t& index)
 {
     VerbBuilder verb(VB_BeginTxn);
@@ -92,7 +92,7 @@ LockRc ServerTxns::lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
     return answer ? static_cast<LockRc>(answer[vb::RC::rc]) : lockServerFailed;
 }
 
-// Sends the queued changes first: the lock's next owner must find them.
+// Releases a lock, after sending the queued changes: the lock's next owner must find them.
 void ServerTxns::unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
 {
     if (!flush(txn)) return; // the lock is released at the transaction's end

@@ -47,8 +47,8 @@ void logForce(logLsn lsn);
 
 constexpr std::uint64_t logSegmentOf(logLsn lsn) { return lsn >> 20; } // space is freed by whole segments
 logLsn logGetHeadLsn();                                                // the LSN of the next record
-logLsn logGetTruncLsn();                                               // older records may no longer be read
-logLsn logKeptFrom(); // older segments take no space; moves when segments have been freed
+logLsn logGetTruncLsn();                                               // older records can no longer be read
+logLsn logKeptFrom(); // from this LSN on, records take space on the volume; rises when segments are freed
 std::uint32_t logGetFormatDate();
 
 void logSetCkptThread(); // the log's figures count records of the calling thread as a checkpoint's
@@ -92,7 +92,7 @@ enum LogSizeRc {
     logSizeInternal = 23,
 };
 [[nodiscard]] LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDesc* waits = nullptr);
-[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // waits for the end; writes only to the server's log
+[[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes); // returns after the extension; without output
 [[nodiscard]] LogSizeRc logReduce(std::uint32_t megabytes, ProcessNumber& process);
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
@@ -102,11 +102,10 @@ struct LogRecord {
     LogOwner owner = logFiller;
     std::vector<std::byte> body;
 };
-// 0, or -1 after a diagnostic: this LSN has no whole record.
+// Reads the record at this LSN. 0, or -1 after a diagnostic: no whole record begins there.
 [[nodiscard]] int logReadRecord(logLsn lsn, LogRecord& record);
 
-// Records that must be read are missing in the log; this has been reported. It is never thrown while a page is half
-// changed.
+// Thrown after a message when records that must be read are missing in the log, but never while a page is half changed.
 struct LogLost : std::exception {
     const char* what() const noexcept override { return "the recovery log cannot be read"; }
 };

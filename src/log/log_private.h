@@ -44,7 +44,7 @@ public:
     explicit LogPage(std::byte* bytes) : bytes(bytes) {}
     logLsn pageLsn() const { return le64(bytes); }
     void setPageLsn(logLsn lsn) { putLe64(bytes, lsn); }
-    std::uint16_t firstRec() const { return le16(bytes + 8); } // offsets behind the page's header
+    std::uint16_t firstRec() const { return le16(bytes + 8); } // both offsets are counted from the end of the header
     void setFirstRec(std::uint16_t offset) { putLe16(bytes + 8, offset); }
     std::uint16_t lastRec() const { return le16(bytes + 10); }
     void setLastRec(std::uint16_t offset) { putLe16(bytes + 10, offset); }
@@ -63,7 +63,7 @@ public:
     std::size_t copyIn(std::size_t offset, std::span<const std::byte> data);
     std::size_t copyOut(std::size_t offset, std::span<std::byte> data) const;
     static std::size_t skip(std::size_t offset, std::size_t size);
-    static std::size_t roomFrom(std::size_t offset); // bytes for records from here to the page's end
+    static std::size_t roomFrom(std::size_t offset); // bytes for records from the offset to the page's end
     static std::size_t usedBetween(std::size_t offset, std::size_t end); // bytes of records between two offsets
     void stampMarkers();                                                 // with the value of pageLsn()
     bool markersFit() const;
@@ -138,8 +138,10 @@ struct alignas(64) LogCopier { // a record's copy into the ring; the writer wait
     std::atomic<logLsn> lsn{idle};
 };
 
-struct LogBatchEnd { // Threads wait for a batch without the mutex; otherwise they would wake one after the other.
-    std::atomic<std::uint32_t> written{0}; // number of written batches with even or with odd numbers
+// Lets threads wait for the end of a batch without the mutex, so that all of them wake at the same time. One object
+// serves the batches with even numbers, another one those with odd numbers.
+struct LogBatchEnd {
+    std::atomic<std::uint32_t> written{0}; // number of batches that have ended
     bool isAwaited = false;
 };
 
@@ -167,7 +169,7 @@ struct LogGlobals : LogFigures {
     std::uint64_t batches = 0;        // number of batches, with the one that is being written
     logLsn batchStableLsn = 0;        // stableLsn after the batch that is being written
     bool isLeftToWriter = false;      // the last batch has ended, and the writer thread will write the next one
-    std::array<LogBatchEnd, 2> ends;  // for batches with even and with odd numbers
+    std::array<LogBatchEnd, 2> ends;  // for the batches with even and those with odd numbers
     bool ending = false;
 
     // Segments. They change only while the mutex and this latch are held, the latch exclusively. Reads and writes of
@@ -186,7 +188,7 @@ struct LogGlobals : LogFigures {
     std::vector<std::uint64_t> groupsUnderway; // groups of pages that are being read, by number
     pkCondition groupRead;
     struct ReadBack {
-        std::uint64_t reached = 0, next = 0; // groups: the reader's, and the oldest one that was read ahead
+        std::uint64_t reached = 0, next = 0; // groups of pages: the reader's, and the oldest one read ahead
         std::vector<ThreadIndex> threads;
         bool ends = false;
         pkCondition wanted;
@@ -199,7 +201,7 @@ struct LogGlobals : LogFigures {
     pkCondition work;
     ThreadIndex writer = -1;
 
-    // Fullness.
+    // The delay of transactions while the log is nearly full: see logDelayLevels.
     struct Delay {
         int off = 100, low = 100, medium = 100, high = 100, baseMs = 0, currentMs = 0;
         std::uint32_t lastMessage = 0;
@@ -221,7 +223,7 @@ std::uint32_t logVolumePage(int slot, logLsn lsn);
 [[nodiscard]] int logLoadSegTable(); // reads the first page of each slot
 void logCountPages();                // call it after a change of the head, the reservation or the truncation
 std::uint32_t logEmptySlots();       // slots that remain empty when all pages in memory are written
-logLsn logEndOnVolume();             // pages whose records begin below it are on the volume
+logLsn logEndOnVolume();             // the volume has everything before this LSN
 // Whether one of these slots holds a segment, by its first page. For the start, before the segment table is loaded.
 bool logHoldsSegment(std::uint32_t firstSlot, std::uint32_t endSlot);
 // Changes the restart record and writes it, one change at a time. Releases the mutex meanwhile.
@@ -230,12 +232,12 @@ std::vector<PagePointer> logNewPages(std::size_t count);
 
 // ---- Space (logspace.cpp). Under the mutex. ------------------------------------------------------------------------
 std::uint32_t logUsablePages();
-// Whether so many pages can be written behind the head, also if the log had fewer segments.
+// Whether so many pages can be written behind the head, even if the log had `fewerSegments` segments less.
 bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments = 0);
 LogGlobals::Delay logDelayLevels(); // by the option TXNDELAY
 
 // ---- Reading (logread.cpp) -----------------------------------------------------------------------------------------
-bool logCopyPage(logLsn lsn, std::byte* copy); // a page from truncLsn to the head; false: it cannot be read
+bool logCopyPage(logLsn lsn, std::byte* copy); // copies a page between truncLsn and the head; false: unreadable
 
 // ---- Mounting (logmount.cpp) ---------------------------------------------------------------------------------------
 [[nodiscard]] int logMount(); // finds the head behind the last valid page
@@ -246,10 +248,10 @@ void logMountToRead();        // sets the head behind all possible pages
 
 // ---- Changes of size -----------------------------------------------------------------------------------------------
 inline constexpr std::uint32_t logPartitionSegments = lvmPartitionPages / logSegmentPages;
-// Under the mutex. logSizeOk: no other change of size can begin before logEndResize(), which also drops a new size that
-// was not reached.
+// Begins a change of size, under the mutex. After logSizeOk no other change can begin until logEndResize(), which also
+// forgets the new size if it was not reached.
 LogSizeRc logBeginResize();
 void logEndResize();
-[[nodiscard]] int logCutVolume(std::uint32_t segments); // for the start of the log
+[[nodiscard]] int logCutVolume(std::uint32_t segments); // makes the volume this small; for the start of the log
 [[nodiscard]] int logRecoverExtend(); // at the start, after an interrupted extension; before logLoadSegTable
 [[nodiscard]] int logRecoverReduce();

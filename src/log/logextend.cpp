@@ -63,7 +63,7 @@ static void giveSpaceBack(std::uint32_t oldCapacity)
 
 namespace
 {
-struct GrownVolume { // gives the space back, unless the extension is completed
+struct GrownVolume { // gives the volume's new space back, unless the extension is completed
     ~GrownVolume()
     {
         if (!isKept) giveSpaceBack(oldCapacity);
@@ -105,7 +105,8 @@ static bool formatSegments(ExtendStatus& status)
     return true;
 }
 
-// The restart record is written first, since the next start would cut off slots that it does not include.
+// Begins to use the new segments. The restart record is written first, since the next start would cut off slots that it
+// does not include.
 static void useSegments(std::uint32_t newCapacity)
 {
     (void)POINT("log.extend.beforeRestartRecord");

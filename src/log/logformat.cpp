@@ -35,7 +35,7 @@ int logFormatPages(std::uint32_t firstPage, std::uint32_t count)
     return 0;
 }
 
-// The first page has one record without a body, so that the log is never without a record.
+// Writes the first page, with one record without a body, so that the log is never without a record.
 static int writeFirstPage(logLsn firstBase)
 {
     const PagePointer buffer = pkNewPage();

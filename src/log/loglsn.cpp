@@ -35,7 +35,7 @@ static bool parseNumber(std::string_view text, int base, logLsn most, logLsn& nu
     return error == std::errc{} && end == text.data() + text.size() && number <= most;
 }
 
-// A number with "0x", or the high and the low 32 bits with a point between them.
+// Parses a number with "0x", or the high and the low 32 bits with a point between them.
 static bool parseHex(std::string_view text, logLsn& lsn)
 {
     if (text.starts_with("0x")) return parseNumber(text.substr(2), 16, ~logLsn{0}, lsn);

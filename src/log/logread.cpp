@@ -27,7 +27,7 @@ public:
     bool isAfterMount() const { return (page.status() & logAfterMount) != 0; }
     std::size_t left() const { return offset < end ? page.usedBetween(offset, end) : 0; }
 
-    // The header of the record that begins here; false: no record begins here.
+    // Reads the header of a record. False: no record begins at this position.
     bool takeHeader(LogRecordHeader& header)
     {
         std::byte bytes[LogRecordHeader::size];
@@ -36,7 +36,7 @@ public:
         offset = page.copyOut(offset, bytes);
         return header.load(bytes) && header.lsn == here;
     }
-    // Takes as many bytes as this page has.
+    // Copies the rest of a record, as far as this page has it.
     void take(std::span<std::byte>& rest)
     {
         const std::size_t size = std::min(rest.size(), left());
@@ -189,7 +189,7 @@ static std::byte* findPage(logLsn base) REQUIRES(LOGV->mutex)
     return readPage(base);
 }
 
-// Null, or the reason why there is no record.
+// Reads the record at this LSN. Null, or the reason why there is none.
 static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mutex)
 {
     if (lsn < LOGV->truncLsn) return "the log has been truncated behind it";

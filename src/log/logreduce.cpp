@@ -1,6 +1,6 @@
 // Makes the log smaller: segments in the slots to be given up move to remaining slots, one by one, and then the volume
-// is cut. When a segment has two copies, the restart record always says which one is valid. The first page of the other
-// copy is cleared before that entry is removed.
+// is cut. While a segment has two copies, the restart record says which one is valid, until the first page of the other
+// copy is cleared.
 #include <algorithm>
 #include <memory>
 
@@ -28,8 +28,7 @@ struct ReduceStatus : procStatus {
 
 // ---- Slots during a reduce. Under the mutex. -----------------------------------------------------------------------
 
-// Reserves the slots that are given up, and slots for the segments that must move. Returns the number of those
-// segments.
+// Reserves the slots that are given up, and as many slots as there are segments that must move; returns their number.
 static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
@@ -121,7 +120,8 @@ static bool copyPages(int source, int target, std::uint32_t count, const procSta
            (count == logSegmentPages || logFormatPages(to + count, logSegmentPages - count) == 0);
 }
 
-// While a segment is copied, no page of the log is written and no single record is read from the volume.
+// Moves a segment to a reserved slot. False: cancelled or failed. While the segment is copied, no page of the log is
+// written and no single record is read from the volume.
 static bool moveSegment(int source, const procStatus& status) REQUIRES(LOGV->mutex)
 {
     std::vector<LogSlot>& slots = LOGV->slots;

@@ -128,7 +128,7 @@ static const char* stateName(LogSlotState state)
 
 static std::string pageInSegment(logLsn lsn) { return std::to_string(logPageNumber(lsn) % logSegmentPages); }
 
-static std::size_t slotOf(const Snapshot& log, logLsn lsn) // the number of slots: none
+static std::size_t slotOf(const Snapshot& log, logLsn lsn) // returns the number of slots when none has it
 {
     const auto holdsIt = [=](const LogSlot& slot) {
         return slot.state == LogSlotState::inUse && slot.base == logSegBaseLsn(lsn);

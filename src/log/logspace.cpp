@@ -82,7 +82,7 @@ bool logReserve(std::uint64_t records, std::uint64_t bytes)
 
 // ---- Slowing down --------------------------------------------------------------------------------------------------
 
-// The option is 0 for no delay, 1 for the usual one, or pairs of digits: base, high, medium, low, off.
+// Reads the option TXNDELAY: 0 for no delay, 1 for the usual one, or pairs of digits: base, high, medium, low, off.
 LogGlobals::Delay logDelayLevels()
 {
     std::int64_t option = options.txnDelay;

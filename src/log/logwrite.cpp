@@ -18,7 +18,7 @@ std::unique_ptr<LogGlobals> LOGV;
 
 static constexpr std::size_t fewestRingPages = 32; // there must be room for the longest record
 
-// Zeroed, so that unused slots of the ring hold no valid page.
+// Allocates pages, zeroed, so that unused slots of the ring hold no valid page.
 static MemPiece newPages(std::size_t count) { return memTake(std::max(count * lvmPageSize, memFromSystem)); }
 
 LogGlobals::LogGlobals(std::uint32_t pages, LvmWriteMode writes)
@@ -109,7 +109,8 @@ public:
 };
 } // namespace
 
-// A thread mostly gets the same entry, which then stays in its processor's cache.
+// Notes that the record at this LSN is being copied. A thread mostly gets the same entry, which then stays in its
+// processor's cache.
 static LogCopier& beginCopy(logLsn lsn) REQUIRES(LOGV->head.latch)
 {
     for (unsigned i = threadOrdinal();; i++) {

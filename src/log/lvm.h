@@ -73,8 +73,8 @@ enum class LvmMode {
 };
 
 // Reads the volume definition file, takes the newest tables of all volumes, brings the available volumes online, and
-// writes the tables to all of them. Failures have been reported. Nothing has been changed then, unless writing the
-// tables has failed.
+// writes the tables to all of them. Reports its errors. After an error nothing has been changed, unless the error
+// occurred while the tables were written.
 [[nodiscard]] LvmRc lvmInit(LvmMode log, LvmMode log2, LvmMode db, bool upgrade = false);
 
 // Makes a new configuration from existing files, and allocates all of their space. Files whose first megabyte is not
@@ -87,8 +87,8 @@ void lvmHalt();
 // volumes. A page that was found lost stays lost until it is written. When the file has no room, all pages count as
 // lost.
 void lvmKeepWrites();
-// Call it after lvmKeepWrites. True: the redirected pages stay in use. False: they were not wanted or are incomplete,
-// and all pages are read from the volumes.
+// Decides about the pages that were redirected since lvmKeepWrites. True: they stay in use. False: they are not wanted
+// or are incomplete, and all pages are read from the volumes.
 bool lvmUseKept(bool areWanted);
 // Frees the tables, when no thread can use them any more. The process can then start the volume manager again.
 void lvmEnd();
@@ -128,7 +128,8 @@ std::vector<LvmImage> lvmReadImages(LvId volume, std::uint32_t page);
 // a new one.
 inline void lvmToggleStamp(std::byte* page) { page[4092] ^= std::byte{1}; }
 
-enum class LvmReadMode { verify = 0, normal = 1, noSwap = 2 }; // compares all copies; takes turns; keeps to one copy
+// How pages are read: `verify` compares all copies, `normal` reads from the copies in turn, `noSwap` keeps to one copy.
+enum class LvmReadMode { verify = 0, normal = 1, noSwap = 2 };
 enum class LvmWriteMode { parallel = 0, sequential = 1 };
 void lvmSetReadMode(LvId volume, LvmReadMode mode);
 void lvmSetWriteMode(LvId volume, LvmWriteMode mode);

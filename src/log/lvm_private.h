@@ -43,7 +43,7 @@ struct lvmDisk { // one volume
     blkDisk device;
     bool isOpen = false;
     int readErrors = 0;             // successive read errors
-    std::uint64_t lastUse = 0;      // counts selections for reading
+    std::uint64_t lastUse = 0;      // number of the last read for which this copy was chosen
     Statistics readTime, writeTime; // in milliseconds
     std::uint32_t pagesRead = 0, pagesWritten = 0;
     std::shared_ptr<LvmWriter> writer; // for parallel writes to several copies; exists while the volume is open
@@ -72,12 +72,12 @@ struct lvmLogicalVolume {
     const LvmMode mode;
     std::vector<lvmLPEntry> partitions; // the allocated ones come first
     std::uint32_t allocatedPartitions = 0;
-    LvmRc busy = lvmOk; // lvmDeleteRuns, lvmExtendRuns or lvmReduceRuns: the result of other configuration changes
+    LvmRc busy = lvmOk; // what another change returns: lvmDeleteRuns, lvmExtendRuns or lvmReduceRuns; lvmOk: none runs
     LvmReadMode readMode = LvmReadMode::verify;
     LvmWriteMode writeMode = LvmWriteMode::parallel;
     int syncsRunning = 0;
-    // For each partition that was used: shared by reads and writes; exclusive to move the partition and to repair
-    // pages.
+    // The latches of partitions, by number: shared by reads and writes; exclusive to move the partition and to repair
+    // its pages.
     std::unordered_map<std::uint32_t, Latch> latches;
     Statistics readTime, writeTime, readSize, writeSize;
     std::uint64_t pagesRead = 0, pagesWritten = 0;
@@ -87,11 +87,11 @@ struct lvmLogicalVolume {
 
 struct LvmShadow; // the state of the page shadow, defined in its own file
 
-enum class LvmWrites {
+enum class LvmWrites { // what happens to written pages: see lvmKeepWrites
     done,
-    kept,    // written to a file instead of the volumes
-    failed,  // the file has had no room
-    dropped, // later writes are not needed
+    kept,    // they are in a file instead of the volumes
+    failed,  // the file had no room for them
+    dropped, // they are not written anywhere
 };
 
 struct LvmGlobals {
@@ -147,7 +147,7 @@ LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address); // restores t
 std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 
 // ---- Transfers (lvmio.cpp). Call them under the mutex, which they release meanwhile --------------------------------
-[[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // also measures the disk; lvmNotAvailable
+[[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // also measures the volume; lvmNotAvailable: failed
 void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers; does nothing when the volume is closed
 void lvmWaitWhileHalting();                     // call it without any latch
 
@@ -162,7 +162,7 @@ public:
     LvmUnderway& operator=(const LvmUnderway&) = delete;
 };
 
-struct lvmPhysical { // the transfer seals the page, except with `asTheyAre`
+struct lvmPhysical { // a page's number in the logical volume and on the volumes, and its buffer
     std::uint32_t logical, physical;
     std::byte* buffer;
 };
@@ -170,7 +170,7 @@ struct lvmPhysical { // the transfer seals the page, except with `asTheyAre`
 // must also keep other threads from writing these pages.
 //
 // Writes to every copy in use, even to stale ones. A copy that fails is taken offline if another good one has the
-// pages.
+// pages. With `asTheyAre` the pages are sealed already.
 [[nodiscard]] LvmRc lvmMirrorWrite(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 [[nodiscard]] LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asTheyAre = false);
 // Reads from a good copy and repairs bad ones. With `asTheyAre` unwritten pages are no error, and the bytes are those
@@ -195,7 +195,7 @@ enum class LvmCkpt { record = 0, disks = 1, disksAndCopies = 2, partitions = 3, 
 // Writes tables and restart records to every volume in use, with the same checkpoint number. lvmWriteFailed: the last
 // good copy of a set has failed.
 [[nodiscard]] LvmRc lvmCheckpoint(LvmCkpt what, LvId volume = lvNone);
-[[nodiscard]] LvmRc lvmInitVolumeArea(lvmDisk& disk); // for a new volume, or one that comes back online
+[[nodiscard]] LvmRc lvmInitVolumeArea(lvmDisk& disk); // writes all tables to a new or returning volume
 bool lvmCheckTables();                                // checks references between the tables; false after traces
 void lvmVaryOffDisk(lvmDisk& disk);                   // with a message; the caller writes the checkpoint
 
@@ -288,9 +288,9 @@ struct LvmCopyStatus : procStatus { // status of a process that copies partition
     std::atomic<std::uint32_t> partitions{0}; // number of partitions to copy
 };
 
-// Copies a partition without changing its pages, under the mutex, which it releases meanwhile. Either to all copies of
-// another copy set, while the caller holds the partition's latch exclusively; or to a stale copy of the same set. A
-// cancelled process ends early with lvmOk.
+// Copies a partition without changing its pages, under the mutex, which it releases meanwhile. The target is either
+// another copy set with all its copies, while the caller holds the partition's latch exclusively, or a stale copy of
+// the same set. A cancelled process ends early with lvmOk.
 [[nodiscard]] LvmRc lvmCopyPartition(std::uint32_t partition, lvmLPEntry from, lvmLPEntry to, lvmDisk* staleCopy,
                                      LvmCopyStatus& status);
 

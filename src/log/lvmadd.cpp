@@ -103,7 +103,7 @@ static LvmRc openCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger, st
     return lvmInitVolumeArea(disk);
 }
 
-// `toFill` gets the new copy if it must be filled.
+// Adds a volume to the set. `toFill` gets the new copy if it must be filled.
 static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& copied, bool mayBeLarger,
                      std::int64_t& excess, lvmDisk*& toFill) REQUIRES(LVMV->mutex)
 {
@@ -123,7 +123,7 @@ static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& co
     *slot = disk->diskIndex;
     if (lvmBeginSync(*disk)) toFill = disk;
     if (lvmCheckpoint(LvmCkpt::disksAndCopies)) pkException("LVMADD294");
-    (void)LvmWriteDefFile(); // reports its errors, as above
+    (void)LvmWriteDefFile(); // reports its errors; the next start finds the volume through the tables
     return lvmOk;
 }
 

@@ -15,7 +15,9 @@ private:
     const LvId volume;
 };
 
-void logReadAhead(); // reads the pages that logFormat and logInit need; while the recovery log is cached
+// Reads the pages that logFormat and logInit need, so that they are in the page cache. Call it while an LvmCached for
+// the recovery log exists.
+void logReadAhead();
 
 class LvmBulkWrite // until end(), writes to the logical volume are not synced one by one
 {

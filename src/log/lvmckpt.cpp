@@ -268,7 +268,7 @@ LvmRc lvmCheckpoint(LvmCkpt what, LvId volume) REQUIRES(LVMV->mutex)
     return lvmOk;
 }
 
-// The tables get the number of the last checkpoint, so that they are valid until the next one.
+// Writes all tables to the volume, with the number of the last checkpoint, so that they are valid until the next one.
 LvmRc lvmInitVolumeArea(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LvmUnderway underway;

@@ -60,7 +60,8 @@ static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIR
     if (lvmCheckpoint(LvmCkpt::partitions, volume)) pkException("LVMDEL264");
 }
 
-// The table of partitions cannot change its size, since the logical volume is busy.
+// Moves a partition's data to another copy set. The table of partitions cannot change its size meanwhile, since the
+// logical volume is busy.
 static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, LvmCopyStatus& status)
     REQUIRES(LVMV->mutex)
 {
@@ -125,7 +126,7 @@ static bool hasRoomElsewhere(const lvmLogicalVolume& volume, const lvmCopySet& s
     return free >= lvmActiveParts(set);
 }
 
-// `toMove` gets the volume if its data must be moved first.
+// Deletes a volume, or sets `toMove` to it if its data must be moved first.
 static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
 {
     const Locked lock(LVMV->mutex);

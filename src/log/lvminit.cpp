@@ -66,7 +66,7 @@ static Areas readAreas(std::vector<std::string> names, bool upgrade)
 
 static bool isFormatted(LvId volume) { return LVMV->volumes[volume]->mode == LvmMode::format; }
 
-// False for an offline volume, which may have another use now.
+// Whether the newest tables use the volume. An offline one does not count, since it may have another use now.
 static bool isUsed(const LvmArea& newest, const std::string& volume)
 {
     for (const LvmDiskRecord& disk : newest.disks)
@@ -197,7 +197,7 @@ static void reportExchangedVolume(const lvmDisk& disk, const LvmArea& area)
         outMsgf(LVM_VOLUME_EXCHANGED, disk.name);
 }
 
-// Page 16 must not be overwritten before page 1 is valid again.
+// If page 1 is half written, keeps the restart records from page 16, with which page 1 is written first.
 static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
 {
     if (area.rc || !area.isTorn) return;
@@ -205,7 +205,7 @@ static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
     std::copy_n(area.recordPage.get(), lvmPageSize, disk.tornRecords.get());
 }
 
-// lvmNotAvailable: the start continues without this volume.
+// Opens a volume at the start. lvmNotAvailable: the start continues without this volume.
 static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
     const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;

@@ -256,7 +256,8 @@ static lvmDisk* diskAt(const lvmCopySet& set, std::size_t slot)
 static bool isSynced(const lvmDisk* disk) { return disk && disk->state == LvmCopyState::synced; }
 static bool isInUse(const lvmDisk* disk) { return disk && disk->state != LvmCopyState::offline; }
 
-// False: the copy does not take part. It may have gone offline during the wait for its latch.
+// Latches a volume for a transfer. False: its copy does not take part, since it may have gone offline during the wait
+// for the latch.
 static bool latchCopy(std::optional<Copy>& copy, lvmDisk* disk, bool (*takesPart)(const lvmDisk*)) REQUIRES(LVMV->mutex)
 {
     if (!takesPart(disk)) return false;
@@ -282,7 +283,7 @@ static void noteTransfer(const Copy& copy, BlkOperation operation, std::size_t p
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// All copies but the first are written by threads of their own.
+// Gives each copy but the first, which the caller writes, a thread that writes it.
 static void chooseWriters(Copies& copies)
 {
     bool isFirst = true;
@@ -294,7 +295,8 @@ static void chooseWriters(Copies& copies)
     }
 }
 
-// Copies with threads come last in the set, so the loop goes backwards and starts them first.
+// Writes the pages to all copies. Those with threads come last in the set, so the loop goes backwards and starts them
+// first.
 static void writeCopies(Copies& copies, const Elements& pages)
 {
     for (std::size_t slot = copies.size(); slot-- > 0;) {
@@ -398,7 +400,8 @@ static void latchToRead(Copies& copies, const lvmCopySet& set) REQUIRES(LVMV->mu
     }
 }
 
-// A lost page is reported once, since requests for it can be repeated, even by the activity log itself.
+// Whether the page was reported as lost. It is reported only once, since requests for it can be repeated, even by the
+// activity log itself.
 static bool isKnownLost(const lvmLogicalVolume& volume, const lvmPhysical& page)
 {
     return volume.lostPages.contains(page.logical);
@@ -443,7 +446,8 @@ static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
 
 static bool wasWritten(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::damaged; }
 
-// When pages are only moved, a page that was never written is good, unless another copy may have its content.
+// Whether a page that was read is good. When pages are only moved, a page that was never written is good, too, unless
+// another copy may have its content.
 static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
 {
     if (!asTheyAre) return lvmCheckPage(page.buffer, page.logical) == LvmPageFault::none;

@@ -4,9 +4,9 @@
 // The file is valid only if it has the last batch that was written to the database. It therefore names a token that is
 // also in the volume definition file. That file gets a new token before any page is written without the shadow.
 //
-// Its layout, little-endian: a page with 0 version, 4 sequence number of the batch, 8 number of pages, 12 their
-// addresses, 268 and 272 keys of the database, 276 token; the pages in the form of the volumes; a page that repeats the
-// first 8 bytes. In the older version that last page always follows 64 pages.
+// Its layout, little-endian: a page with these fields, by offset: 0 version, 4 sequence number of the batch, 8 number
+// of pages, 12 their addresses, 268 and 272 keys of the database, 276 token; then the pages in the form of the volumes,
+// and a page that repeats the first 8 bytes. In the older version that last page always follows 64 pages.
 #include <cerrno>
 #include <cstring>
 
@@ -153,7 +153,8 @@ static void writeBatch(LvmShadow& shadow, std::span<const lvmPage> pages) REQUIR
     if (error) giveUp(shadow, error);
 }
 
-// Once in use, the shadow stays in use, so that the file always has the last batch.
+// Whether a batch must be written to the shadow. Once in use, the shadow stays in use, so that the file always has the
+// last batch.
 static bool isNeeded(const LvmShadow& shadow)
 {
     return shadow.state == ShadowState::on || (shadow.state == ShadowState::waiting && !isProtected());
@@ -243,7 +244,8 @@ static LvmRc completeBatch(std::byte* contents)
     return rc;
 }
 
-// Uses the file even if shadowing is off now, since it may have been on before.
+// Repairs the database with the file if it has the last batch, even if shadowing is off now, since it may have been on
+// before.
 static LvmRc useFile(std::uint32_t key1, std::uint32_t key2, bool isExpected)
 {
     const std::string name = shadowFileName();

@@ -11,7 +11,8 @@ static LvmRc findIdle(const std::string& name, lvmDisk*& disk)
 
 static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
 
-// Refuses a volume whose size has changed: it is not the one that went offline, and the tables would not match it.
+// Opens an offline volume again. It is refused if its size has changed: then it is not the same volume, and the tables
+// would not match it.
 static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;
@@ -28,7 +29,7 @@ static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
     return rc;
 }
 
-// `toFill` gets the copy if it must be filled.
+// Brings a copy online. `toFill` gets it if it must be filled.
 static LvmRc varyOn(const std::string& name, lvmDisk*& toFill)
 {
     const Locked lock(LVMV->mutex);

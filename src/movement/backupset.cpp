@@ -152,7 +152,7 @@ static std::size_t nameOf(const BackupObject& row)
 }
 
 // Chooses files. With `since` only the changes since the base set: the versions that are no longer active, and the new
-// ones. Versions from the second of `since` are taken in any case, as they may be missing in the base.
+// ones. Versions stored in the same second as `since` are taken in any case, as they may be missing in the base.
 ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
                             std::vector<Chosen>& chosen) const
 {

@@ -11,7 +11,7 @@
 #include "storage/sequential/assdstream.h"
 
 enum class BackupSetData : std::uint8_t { files = 1, images = 2, applications = 3 }; // fixed: stored
-struct BackupSetNode {                                                               // once for each kind of data
+struct BackupSetNode {                                                               // a node's data of one kind
     std::uint32_t id = 0;
     std::string name{}, platform{}, domain{};
     std::vector<Filespace> filespaces{}; // at least one

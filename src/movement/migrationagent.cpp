@@ -19,7 +19,7 @@
 
 namespace
 {
-struct Watch {                    // of a pool
+struct Watch {                    // what the thread knows of a pool
     std::uint64_t left = 0;       // bytes that the pool may take until the next look
     bool lacksRoom = false;       // a session has found no room in it
     std::uint64_t restsUntil = 0; // no automatic migration before that time, after a failure
@@ -61,8 +61,8 @@ void bfPoolsChanged()
     look();
 }
 
-// An automatic migration that has failed is tried again after a minute, and a cancelled one when new data comes into
-// the pool.
+// Decides when the pool is looked at again. An automatic migration that has failed is tried again after a minute, and a
+// cancelled one when new data comes into the pool.
 void BfMigrationEnded(const PoolRun& run, BfRc result)
 {
     static constexpr int restSeconds = 60;

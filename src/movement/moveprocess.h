@@ -93,9 +93,10 @@ public:
     void cancel() override { session.cancel(); }
 
 protected:
-    // bfOk: all is moved, except for bitfiles that could not be moved.
+    // Moves one batch after another until choose() finds nothing. bfOk: all is moved, except for bitfiles that could
+    // not be moved.
     [[nodiscard]] BfRc moveAll();
-    [[nodiscard]] virtual BfRc choose(MoveBatch& batch) = 0; // bfNotFound: nothing is left
+    [[nodiscard]] virtual BfRc choose(MoveBatch& batch) = 0; // fills the next batch; bfNotFound: nothing is left
     virtual void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) = 0;
 
     bool isPassedOver(std::uint64_t bitfile) const { return passedOver.count(bitfile) > 0; }

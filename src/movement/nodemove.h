@@ -12,6 +12,6 @@ struct NodeMoveRequest : PoolWork {
     std::uint32_t processes = 1;                              // at most
     bool rebuilds = true;
 };
-// bfMovingNodes, bfRestoring; bfNotFound: the pool has no data of the nodes. With `waits` any other result tells why
-// not all was moved, after a message.
+// Begins to move the data. bfMovingNodes, bfRestoring; bfNotFound: the pool has no data of the nodes. With `waits` any
+// other result tells why not all was moved, after a message.
 [[nodiscard]] BfRc bfBeginMoveNodeData(const NodeMoveRequest& request);

@@ -172,7 +172,7 @@ static SsRc tryToDelete(const std::string& name)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Tries again for two seconds: the thread that frees empty volumes may use the volume.
+// Deletes an empty volume. Tries again for two seconds, since the thread that frees empty volumes may use it.
 static SsRc deleteVolume(const std::string& name)
 {
     static constexpr std::uint32_t pauseMs = 50;

@@ -54,8 +54,8 @@ public:
     PoolRun(const PoolRun&) = delete;
     PoolRun& operator=(const PoolRun&) = delete;
 
-    // Begins so many processes. An automatic run joins a running one of the same kind, and only adds the missing
-    // processes. With `waits` the result tells why not all was done, after a message.
+    // Begins a run with so many processes. An automatic run joins a running one of the same kind, and only adds the
+    // missing processes. With `waits` the result tells why not all was done, after a message.
     [[nodiscard]] static BfRc begin(const std::shared_ptr<PoolRun>& run, std::uint32_t processes);
 
     bool isAutomatic() const { return work.command.empty(); }

@@ -14,7 +14,7 @@ class outStreamDesc;
 
 // Issues the message with the volume's name, if the volume still exists.
 void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume);
-// The same for all volumes that must be read with this one, as files continue there.
+// Issues the message for each other volume that must be read with this one, since files continue there.
 void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume);
 
 bool BfIsVolumeEmpty(std::uint32_t volume); // also when the volume no longer exists

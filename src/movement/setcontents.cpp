@@ -139,7 +139,8 @@ static SsRc writeTable(BfSetOutput& output, const std::string& deviceClass, cons
     return rc ? rc : output.settle();
 }
 
-// The set's own table lists all volumes. If writing it takes another volume, it is written again.
+// Writes a table for each part, and then the set's own table, which lists all volumes. If writing that takes another
+// volume, it is written again.
 SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                       std::deque<BackupSetPart>& parts)
 {

@@ -19,7 +19,7 @@ struct BackupSetPart { // a node's part of the set, while it is written
     BfSetPlace ofContents{}; // begin of its table; no position: the part has no objects
 };
 
-// To be called when the output is settled. ssNoSpace: the set is complete, but lacks some of the tables. `parts` are in
-// the order of the set's nodes.
+// Writes the tables behind the last part. To be called when the output is settled. ssNoSpace: the set is complete, but
+// lacks some of the tables. `parts` are in the order of the set's nodes.
 [[nodiscard]] SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                                     std::deque<BackupSetPart>& parts);

@@ -21,5 +21,5 @@ struct ShredRequest {
     bool waits = false;
     outStreamDesc* out = nullptr;
 };
-// procOk also when no process was begun, after a message.
+// Begins a process for SHRED DATA. procOk also when no process was begun, after a message.
 [[nodiscard]] ProcRc bfShredData(const ShredRequest& request, ProcessNumber& process);

@@ -27,5 +27,5 @@ struct TransferStats : TransferWork {
     std::uint32_t seconds = 0; // duration
 };
 void BfNoteTransfer(Transfer what, std::int32_t pool, TransferStats stats); // to be called at the end of the transfer
-// False: there was no transfer, or nothing was moved.
+// The figures of the pool's last transfer of this kind. False: there was none, or nothing was moved.
 bool BfGetTransferStats(Transfer what, std::int32_t pool, TransferStats& stats);

@@ -15,6 +15,6 @@ struct VolumeMoveRequest {
     bool isOffsite = false;       // the data is read from other copies
     outStreamDesc* out = nullptr; // of a user who waits: gets all messages, and bfMoveData() returns at the end
 };
-// bfInUse: another process works through the volume. With `out` any other result tells why not all was moved, after a
-// message.
+// Begins to move a volume's data. bfInUse: another process works through the volume. With `out` any other result tells
+// why not all was moved, after a message.
 [[nodiscard]] BfRc bfMoveData(const VolumeMoveRequest& request, ProcessNumber& process);

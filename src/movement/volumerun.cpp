@@ -137,7 +137,7 @@ BfRc VolumeRunProcess::choose(MoveBatch& batch)
     return choosePlanned(batch);
 }
 
-// After 50 missing files a summary takes the place of further messages.
+// Reports a file that has no good copy elsewhere. After 50 missing files a summary takes the place of further messages.
 void VolumeRunProcess::tellLoss(const ImObjectNames& object, std::uint64_t bitfile) const
 {
     static constexpr unsigned mostTold = 50;
@@ -417,9 +417,9 @@ static void dropUseless(std::vector<Candidate>& found)
     found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
 }
 
-// While aggregates must not be rebuilt, deleted files inside them free no room when the aggregates move. So only the
-// room outside of aggregates counts. Volumes under retention and active-data pools are excepted. True: some volumes are
-// not reclaimed for this reason.
+// Counts only the room outside of aggregates while these must not be rebuilt, since deleted files inside them free no
+// room when the aggregates move. Volumes under retention and active-data pools are excepted. True: some volumes are not
+// reclaimed for this reason.
 static bool ignoreRoomInAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
                                    std::vector<Candidate>& found)
 {
@@ -442,8 +442,8 @@ static std::vector<VolumeJob> jobsOf(std::vector<Candidate> found, bool reclaims
     return jobs;
 }
 
-// Takes the volumes out of the list that reach the threshold. The volume with most room to be freed comes last, and is
-// taken first.
+// Removes the volumes that reach the threshold from the list, and returns them. The volume with most room to be freed
+// comes last, and is taken first.
 static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std::uint32_t threshold)
 {
     const auto isOther = [=](const Candidate& one) { return one.status.sequential->reclaimablePct < threshold; };
@@ -586,7 +586,8 @@ static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const Sto
                   [&](const Candidate& one, const Candidate& other) { return rank(one) > rank(other); });
 }
 
-// Volumes that can be reclaimed within the pool are taken first, if the request says so.
+// Begins to migrate a sequential pool. If the request says so, volumes that can be reclaimed within the pool are taken
+// first.
 BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
 {
     VolumeRun::Targets targets;

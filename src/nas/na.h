@@ -73,7 +73,7 @@ struct NaPath {
     std::string name{}; // identifies the path; made from the other fields
     std::vector<std::string>
         directories{}; // where another server finds the directories of a FILE class, in the same order
-    // For each device class, by its id: the names at the path's source, by the names of the directories here.
+    // How the path's source reaches the directories of each FILE class: by the class's id, then by their names here.
     std::map<std::uint32_t, std::map<std::string, std::string>> places{};
 
     bool isOfThisServer() const;
@@ -101,7 +101,7 @@ using PathPointer = std::shared_ptr<const NaPath>;
 // the commit.
 [[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline); // naNoPath
 [[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naPathInUse; naOk also when there are none
-// A device answers at a new address; the path becomes online. naNoPath
+// Changes the path's device, which answers at a new address now. The path becomes online. naNoPath
 [[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
                                       const std::string& device);
 

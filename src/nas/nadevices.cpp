@@ -101,8 +101,8 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
     return mmsRcOf(rc);
 }
 
-// Whether a drive or library has paths. A caller that wants to delete it gives its transaction, and until the end of
-// that no path can be defined.
+// Whether a drive or library has paths. A caller that wants to delete it gives its transaction: no path can be defined
+// until that ends.
 static MmsRc exists(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
 {
     std::vector<PathPointer> paths;

@@ -49,7 +49,7 @@ static NaRc DiscoverNewPath(const PathTo& to, const std::string& serial, std::st
     return naNoPath;
 }
 
-// Whether the device has replaced the drive: some libraries give the new one the old one's world-wide name.
+// Whether the device has replaced the drive: some libraries give a new drive the world-wide name of the old one.
 static bool isReplacement(const Drive& drive, const std::string& device, const DeviceIdentity& found)
 {
     std::string elsewhere;

@@ -1,4 +1,5 @@
-// Data movers, and what the whole catalogue has in common.
+// Data movers, and what paths and data movers have in common: the lock of the catalogue, and answers for failed changes
+// of its tables.
 #include "command/admsettings.h"
 #include "db/tbanswer.h"
 #include "db/tm.h"
@@ -149,7 +150,7 @@ NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover)
 
 // ---- The node of a data mover --------------------------------------------------------------------------------------
 
-// Enciphers the password anew, since the key depends on the data mover's name.
+// Inserts the data mover under its new name. The password is enciphered anew, since the key depends on the name.
 static NaRc rename(tmTxnDesc* txn, DataMover mover, const std::string& newName)
 {
     AdmSecret password;

@@ -34,8 +34,8 @@ struct RpcProgram {
     RpcResult (*serve)(RpcCall& call);
 };
 
-// Receives a record, which is sent in several pieces, each behind its length. False: the connection has ended, or
-// the record is longer than that.
+// Receives a record, which is sent in several pieces, each behind its length. False: the connection has ended, or the
+// record is longer than `longest`.
 [[nodiscard]] bool rpcReceiveRecord(Socket& from, std::size_t longest, std::vector<std::byte>& record);
 [[nodiscard]] bool rpcSendRecord(Socket& to, std::span<const std::byte> record);
 

@@ -310,7 +310,7 @@ void RpcService::serveConnection(Connection& connection)
     for (std::vector<std::byte> call; rpcReceiveRecord(connection.socket, longestCall, call);) {
         connection.idleSinceNs = UINT64_MAX;
         const std::vector<std::byte> reply = answer(program, kept, client, port, mostData, call);
-        connection.idleSinceNs = clockMonotonicNs(); // now it is the client's turn, first to read
+        connection.idleSinceNs = clockMonotonicNs(); // waits for the client, which must read the reply first
         if (reply.empty() || !rpcSendRecord(connection.socket, reply)) return;
         awaitCall(connection.socket, kept);
     }

@@ -189,8 +189,8 @@ struct NodeAnswer { // the reason and the message for another component's result
 // nodeNotAuthorized: the session works as one user of the node, and `owner` is another user.
 [[nodiscard]] int nodeCheckUser(const NodeSession& node, std::string_view owner);
 [[nodiscard]] int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object); // as nodeCheckUser, for backups
-// To be called before a backup is replaced or made inactive. nodeRestoreRuns: a restore of the node still has to send
-// this backup.
+// Checks whether a backup can be replaced or made inactive now. nodeRestoreRuns: a restore of the node still has to
+// send this backup.
 [[nodiscard]] int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object);
 
 int SmDoEventLog(NodeSession& node, const Verb& verb); // also called while a restore waits for its client

@@ -55,7 +55,8 @@ private:
 
 // ---- The administrator ---------------------------------------------------------------------------------------------
 
-// While the session works for another node, rights over an agent node of that node are enough.
+// Finds the administrator's rights over the session's node. While the session works for another node, rights over an
+// agent node of that node are enough.
 SignOnCode AdminSignOn::findAuthority()
 {
     ownerName = !node.proxy ? sess.id : admGetNodeId(name) ? name : sess.signedOnAs;
@@ -148,7 +149,7 @@ int AdminSignOn::refuse()
     return lost ? lost : nodeBadPassword;
 }
 
-// With the node's password alone the session gets none of the administrator's rights.
+// Ends the sign-on after the proof. With the node's password alone the session gets none of the administrator's rights.
 int AdminSignOn::accept()
 {
     if (results.user == authOk) {

@@ -14,8 +14,8 @@ enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; /
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
 bool smAwaitsAgentOp(const Verb& insert); // whether the agent waits for the decision: not for an object without data
 
-// A storage agent that could open no volume gets none for five minutes. This call ends the five minutes early; it is
-// made when the agent's last session has ended.
+// Ends early the five minutes in which a storage agent that could open no volume gets none. Called when the agent's
+// last session has ended.
 void smEndAgentRest(const std::string& agent);
 
 std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess); // valid as long as the session

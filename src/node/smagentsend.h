@@ -15,5 +15,6 @@ struct AgentSend {
     std::uint32_t confirmAt = 0;  // see ObjectSend
     bool isOnlyWay = false;       // this server must not send the data, however small the object is
 };
-// Adds the bytes that the client got to `sent`. None: this server has to send the data.
+// Has the agent send an object's data, and adds the bytes that the client got to `sent`. None: this server has to send
+// the data.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

@@ -9,7 +9,7 @@
 #include "node/smqueryend.h"
 #include "session/data/smdata.h"
 
-// Every archive under the description is a part of a directory tree that was archived whole.
+// Whether every archive under the description is a part of a directory tree that was archived whole.
 static bool areAllMarked(const ArchiveDescription& description)
 {
     return description.objectsWithoutAttribute.value_or(0) == 0;
@@ -32,7 +32,7 @@ template <typename Answer> static int answerAll(NodeSession& node, const ImDescr
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// Only a session of the node itself can have its archives sorted.
+// Has the node's archives sorted, if the client agrees to wait. Only a session of the node itself can do that.
 static int sortArchives(NodeSession& node, const AskedNode& asked, bool& areSorted)
 {
     if (const ImRc rc = imIsArchConverted(*node.txn, asked.id, areSorted)) return nodeEndQuery(node, rc, false);

@@ -1,4 +1,4 @@
-// Shared by the queries on backups.
+// Routines that the queries on backups share.
 #pragma once
 
 #include "node/node.h"

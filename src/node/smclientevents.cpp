@@ -94,7 +94,8 @@ static std::string composed(const ClientEvent& event)
     return isNumbered && text.starts_with("KVJ") ? event.text : identifier + event.text;
 }
 
-// Events of applications have rules of their own, by the identifier that their text begins with.
+// The receivers of an event. Events of applications have rules of their own, by the identifier that their text begins
+// with.
 static ReceiverSet receiversOf(const SESSDESC& sess, const ClientEvent& event)
 {
     constexpr std::size_t identifierSize = 7;
@@ -142,7 +143,8 @@ struct WorkReport {
 };
 } // namespace
 
-// The client reports the number of failed objects after the other numbers of the same work.
+// Adds the number in an event to the counts of the session's work. The client reports the number of failed objects
+// after the other numbers of the same work.
 static void count(NodeSession& node, const ClientEvent& event)
 {
     static constexpr WorkReport kinds[] = {
@@ -168,7 +170,7 @@ static void count(NodeSession& node, const ClientEvent& event)
     }
 }
 
-// A malformed event is ignored, and the session goes on.
+// Counts and issues a client's event. A malformed event is ignored, and the session goes on.
 int SmDoEventLog(NodeSession& node, const Verb& verb)
 {
     ClientEvent event;

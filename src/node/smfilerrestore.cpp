@@ -75,7 +75,8 @@ static int SmDoImageObjRtrv(NodeSession& node, const Verb& verb)
 
 // ---- Whole images --------------------------------------------------------------------------------------------------
 
-// The image must belong to the file server over which the session has proved its rights.
+// Takes the image that the client wants back whole. It must belong to the file server over which the session has proved
+// its rights.
 static int restoreImage(NodeSession& node, const Verb& verb)
 {
     NasRestore& restore = node.filerWork->restore;

@@ -49,7 +49,7 @@ static int sendSystem(NodeSession& node, const FilerFileSystem& system)
     return nodeSend(node, answer);
 }
 
-// The size of a virtual filespace is that of its last backup; before the first one, that of the whole file system.
+// Sends a virtual filespace. Its size is that of its last backup; before the first one, that of the whole file system.
 static int sendVirtual(NodeSession& node, const NasFiler& filer, const VirtualFilespace& vfs)
 {
     FilerFileSystem shown;

@@ -42,7 +42,8 @@ struct Change { // a change of a filespace, and the flag that requests it
 };
 } // namespace
 
-// The longer verb begins with the fields of the shorter one.
+// Make one change of a filespace: `now` needs no value, `set` takes it from the verb. The longer verb begins with the
+// fields of the shorter one.
 template <auto update> static ImRc now(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
 {
     return update(txn, node, fs);
@@ -138,7 +139,8 @@ static int checkRestores(const NodeSession& node, const ImFsDeletion& deletion)
     return nodeRestoreRuns;
 }
 
-// Files that have migrated from the client stay: only the client's file system knows which of them it still needs.
+// Deletes a filespace's backups, archives or both. Files that have migrated from the client stay: only the client's
+// file system knows which of them it still needs.
 static int SmDoFSDel(NodeSession& node, const Verb& verb)
 {
     constexpr std::uint8_t archives = 10, backups = 11;
@@ -163,7 +165,7 @@ static int sendFs(NodeSession& node, const Filespace& fs)
     return nodeSend(node, verb);
 }
 
-// A pattern for all names also fits names in Unicode.
+// Reads a pattern for names. One for all names also fits names in Unicode.
 static ImPattern patternOf(std::string_view text)
 {
     const bool isAll = withoutUnicodeTag(text) == std::string_view(&anyCharacters, 1);

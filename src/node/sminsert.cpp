@@ -87,7 +87,7 @@ static int bind(NodeSession& node, NewObject& insert)
     return insert.size && insert.pool.empty() ? refusePolicy(node) : nodeOk;
 }
 
-// With archive retention protection on, the server stores only archives.
+// Refuses all but archives while archive retention protection is on.
 static int admit(NodeSession& node, const Verb& verb, bool isArchive)
 {
     if (!node.protectsArchives) node.protectsArchives = admIsArchRetProt();

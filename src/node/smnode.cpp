@@ -179,7 +179,7 @@ static int commit(NodeSession& node)
     return nodeInternal;
 }
 
-// Clients of the former protocol level know fewer reasons.
+// The reason that the client is told. Clients of the former protocol level know fewer reasons.
 static std::uint8_t reasonFor(const NodeSession& node)
 {
     if (!isTolv(node)) return static_cast<std::uint8_t>(node.reason);
@@ -309,7 +309,7 @@ static bool isInPlace(NodeState state, NodeRule rule)
     return false;
 }
 
-// A session for a file server's node stores no data, and works for no other node.
+// Whether the session may use the verb. A session for a file server's node stores no data, and works for no other node.
 static bool isForClient(const NodeSession& node, const NodeVerb& row)
 {
     if (node.signOn.node.type != NodeType::nas) return true;
@@ -341,8 +341,8 @@ static int dropObject(NodeSession& node)
     return SmAbsorbData(node.sess, 2) == 0 ? nodeOk : nodeSessionLost;
 }
 
-// A server that signs on without the right key may be another one with the same name and password: it may read, but
-// change nothing.
+// Refuses changes by a session that may only read. A server that signs on without the right key may be another one with
+// the same name and password: it may read, but change nothing.
 static int admitChange(const NodeSession& node, const Verb& verb)
 {
     if (node.signOn.mayOnlyRead) {
@@ -370,7 +370,7 @@ static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
     return row.rule == NodeRule::insert && node.reason ? dropObject(node) : nodeOk;
 }
 
-// The restore sends its objects in transactions of its own; this transaction only reads.
+// Serves a restore. It sends its objects in transactions of its own; the transaction that begins here only reads.
 static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     const bool isFromSet = verb.code() == VB_ObjectNoQueryRestore; // read now, as the verb's buffer is used again
@@ -385,7 +385,8 @@ static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb
     return nodeSend(node, end) ? int{nodeSessionLost} : endIfNoMemory(node);
 }
 
-// Keeps a copy of the verb: while the storage agent stores the object, its verbs use the same buffer.
+// Serves the verb of an object that a storage agent may store. A copy of the verb is kept, since the agent's verbs use
+// the same buffer.
 static int serveAtAgent(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     std::vector<std::byte> kept(verb.bytes().begin(), verb.bytes().end());

@@ -124,8 +124,8 @@ int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes)
     return nodeSend(node, info.set(V::restartTime, restore).set(V::lanVolumes, newVolumes));
 }
 
-// A client that is told of the restore's progress ends the restore itself. For other clients it is deleted at once, as
-// they cannot restart it.
+// Runs a restore. A client that is told of the restore's progress ends the restore itself. For other clients it is
+// deleted at once, as they cannot restart it.
 static int run(NodeSession& node, const RestoreSession& restore)
 {
     const bool isProgressKnown = node.sess.funcMap.has(knowsProgress);

@@ -5,13 +5,14 @@
 #include "inventory/imrestore.h"
 #include "node/node.h"
 
-struct RestoreLimits { // as the client wants it
+struct RestoreLimits { // how the client wants its restore
     std::uint32_t txnBytes = 0;
     std::uint32_t confirmSize = 0; // objects of at least this size are large
     bool confirmsAll = false, describesMigrated = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
 };
-// 0: all objects are sent, and the client has confirmed them. `objects`: how many were sent, also those without data.
+// Sends the objects of a restore, which several sessions can share. 0: all objects are sent, and the client has
+// confirmed them. `objects`: how many this session has sent, also those without data.
 [[nodiscard]] int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits,
                                   std::uint32_t& objects);
 

@@ -225,7 +225,7 @@ int RestoreTransfer::endGroup()
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
-// The object, or the right to read it, may have been deleted since it was found.
+// Whether the object can still be sent: it, or the right to read it, may have been deleted since it was found.
 ImRc RestoreTransfer::isAvailable()
 {
     const ImRc rc = imGetObject(*node.txn, object->backup.id, stored);
@@ -302,7 +302,7 @@ int RestoreTransfer::send()
     return reason;
 }
 
-// A failure undoes the transaction that the client has not confirmed yet.
+// Sends all objects. A failure undoes the transaction that the client has not confirmed yet.
 int RestoreTransfer::run()
 {
     ImRc rc;

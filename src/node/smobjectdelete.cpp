@@ -22,8 +22,8 @@ static int deleteArchive(NodeSession& node, std::uint64_t id)
 
 static int SmDoArchDel(NodeSession& node, const Verb& verb) { return deleteArchive(node, verb[vb::ArchDel::objId]); }
 
-// Deleting the leader deletes the whole group. That needs no permission, since clients give up incomplete groups in
-// this way.
+// Deletes a backup. Deleting the leader of a group deletes the whole group, and needs no permission, since clients give
+// up incomplete groups in this way.
 static int deleteBackup(NodeSession& node, std::uint64_t id)
 {
     StoredObject object;

@@ -47,7 +47,8 @@ static int sendTargets(NodeSession& node)
     return nodeOk;
 }
 
-// The agent nodes of a node that the session may work for, or of its own.
+// Sends the agent nodes of a node, and the node itself. It must be the session's own node, or one that the session may
+// work for.
 static int sendAgents(NodeSession& node, const std::string& name)
 {
     const std::optional<std::uint32_t> target = admGetNodeId(name);

@@ -141,7 +141,8 @@ static int reasonOf(BfRc result)
     return nodeInternal;
 }
 
-// The result of a process that has ended is known for a while. After that the activity summary tells whether it failed.
+// Tells the client how far its process is. The result of a process that has ended is known for a while. After that the
+// activity summary tells whether it failed.
 static int SmDoRemoteOpProgress(NodeSession& node, const Verb& verb)
 {
     using namespace vb::RemoteOpProgressResp;

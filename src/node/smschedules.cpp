@@ -144,7 +144,7 @@ static int smDoSchedResults(NodeSession& node, const Verb& verb)
 
 // ---- All schedules of a node ---------------------------------------------------------------------------------------
 
-// Both verbs begin with the same fields.
+// Enters the fields with which both verbs begin.
 static void describe(VerbBuilder& answer, const NodeSession& node, const PendingEntry& entry, const Schedule& schedule)
 {
     namespace field = vb::CSQrySchedResp;

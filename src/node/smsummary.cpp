@@ -48,8 +48,8 @@ static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
 
 // ---- The session that writes the summary ---------------------------------------------------------------------------
 
-// Whether the session's own counts replace the client's report: the client sends no report, sends it to another server,
-// or has only this session.
+// Whether the session's own counts replace the client's report: for applications that use the program interface, for
+// old clients, for clients of a storage agent, and for work in the name of another node.
 static bool countsAreItsReport(const SESSDESC& sess)
 {
     constexpr std::uint8_t programInterface = 3; // fixed: sent

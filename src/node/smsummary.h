@@ -4,9 +4,9 @@
 
 #include "session/session.h"
 
-// At the begin of a session: adds it to the client's other sessions of the same run, to be summed up with them. Another
-// answer than none: the session claims a run of another client, and must be ended for this reason.
+// Called at the begin of a session: joins it with the other sessions of the same run of the client program, which are
+// summed up together. Any reason but `none`: the session cannot belong to that run, and must be ended.
 [[nodiscard]] TermReason smJoinRun(SESSDESC& sess);
-// At the end of a client's session, on its own thread. Sessions of one run are summed up by one of them, which waits
-// for the others.
+// Writes the records about a client's session. Called at its end, on its own thread. Sessions of one run are summed up
+// by one of them, which waits for the others.
 void SmWriteSessionSummary(SESSDESC& sess);

@@ -23,7 +23,7 @@ std::string TolvWildcardsOut(std::string_view pattern);
 std::string tolvTextIn(std::string_view text); // also of patterns
 std::string tolvTextOut(std::string_view text);
 
-// A handler that serves only clients of the former level.
+// A handler that serves only clients of the former protocol level.
 template <NodeHandler handler> int tolvOnly(NodeSession& node, const Verb& verb)
 {
     return isTolv(node) ? handler(node, verb) : nodeRefuse(node, verb);

@@ -1,4 +1,5 @@
-// Clients of the former level look for their objects and get them back, each by its names and the lower half of its id.
+// Clients of the former protocol level look for their objects and get them back, each by its names and the lower half
+// of its id.
 #include "inventory/imarchivequery.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imimport.h"
@@ -190,7 +191,7 @@ static int TolvSendObjectData(NodeSession& node, std::uint64_t id, ObjectCounts 
     return nodeOk;
 }
 
-// The fields that both verbs have in the same places.
+// Reads the fields that both verbs have in the same places.
 template <typename Row> static int describe(NodeSession& node, const Verb& verb, Row& like)
 {
     using namespace vb::ArchRtrv1;

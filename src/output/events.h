@@ -57,12 +57,13 @@ void admPutEvent(ReceiverSet receivers, const Event& event);
 // Sets the file of FILE or FILETEXT, or the library of USEREXIT. Empty: the receiver cannot be started.
 void psSetEventReceiver(int receiver, const std::string& target);
 
-// Starts one of the receivers 3 to 10. 0; 1: no such receiver; -1: it runs already, or it could not be started, after a
-// message to the log and the stream. A receiver without options is not reported when quiet. The caller sets it active.
+// Starts one of the receivers 3 to 10. Returns 0, or 1: no such receiver, or -1: it runs already, or it could not be
+// started, after a message to the log and the stream. `quiet`: a receiver without options is not reported. The caller
+// sets the receiver active.
 [[nodiscard]] int psStartEventReceiver(int receiver, bool quiet, outStreamDesc* out = nullptr);
 void psEndEventReceiver(int receiver); // the receiver writes its remaining events and ends; the caller sets it inactive
 bool admElIsRunning(int receiver);     // also true while an ended receiver still writes its remaining events
-int admEndReceiver(int receiver);      // for a failing receiver: ends it and logs that. 0; -1: no such receiver
+int admEndReceiver(int receiver);      // for a failing receiver: ends it and logs that. 0, or -1: no such receiver
 
 // What the commands for events change. Each change is complete for every message that is issued after it.
 using EventVector = std::bitset<10000>;                        // a bit for each of the server's messages

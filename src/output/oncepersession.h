@@ -6,7 +6,7 @@
 
 #include "kernel/pkthread.h"
 
-inline bool outIsFirstReport(const std::string& about) // true for the first call of the thread's session or process
+inline bool outIsFirstReport(const std::string& about) // once in each session or process
 {
     thread_local ThreadContext whose;
     thread_local std::set<std::string> told;

@@ -34,7 +34,7 @@ void outCatchMessage(const ServerMessage& message, unsigned receivers);
 void outDefaultOutput(std::string_view text);
 void outWriteQuestion(outStreamDesc& stream, std::string_view text);
 
-// "~" in the format becomes a line end.
+// Formats a text. "~" in the format becomes a line end.
 std::string outFormat(const char* format, std::va_list arguments, char lineEnd = '\n');
 
 // The console's thread. Messages never wait for it; they are queued while the terminal is slow.

@@ -31,7 +31,8 @@ static HandOver<ServerMessage>& queue = *new HandOver<ServerMessage>;
 static ThreadIndex messenger; // the thread that passes messages on; only the main thread starts and ends it
 static thread_local bool isMessenger;
 
-// Before the service runs, messages go to the standard error output, and requested output to the standard output.
+// Writes a message before the service runs: messages go to the standard error output, requested output to the standard
+// output.
 static void writeWithoutQueue(const ServerMessage& message)
 {
     if (message.number)
@@ -50,7 +51,8 @@ static void say(ServerMessage message)
     if (queue.size() > many && !isMessenger) threadSleep(restMilliseconds);
 }
 
-// Only the server's own numbers have rules; all other output goes to consoles and the activity log.
+// The receivers of a message. Only the server's own numbers have rules; all other output goes to consoles and the
+// activity log.
 static ReceiverSet receiversOf(const ServerMessage& message)
 {
     static constexpr unsigned numbersWithRules = 10'000;
@@ -279,8 +281,8 @@ void outDiagf(SourceLine place, const char* format, ...)
     va_end(arguments);
 }
 
-// Waits until the line is written, since it can be the last one before the process ends. When the terminal is stuck,
-// only the first line waits.
+// Writes a line to the console. Waits until the line is written, since it can be the last one before the process ends.
+// When the terminal is stuck, only the first line waits.
 void outConsolef(const char* format, ...)
 {
     static std::atomic<bool> isStuck;

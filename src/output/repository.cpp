@@ -129,7 +129,7 @@ static void appendInsert(std::string& to, const Insert& insert)
     }
 }
 
-// A source place counts as two inserts: the file and the line.
+// Adds the insert at this position to the text. A source place counts as two inserts: the file and the line.
 static void appendInsert(std::string& to, std::span<const Insert> inserts, std::size_t position)
 {
     for (const Insert& insert : inserts) {

@@ -188,7 +188,7 @@ void outStreamDesc::keep(std::string_view record)
     add(record);
 }
 
-// Text whose last line may be continued by the next piece.
+// Writes text whose last line may be continued by the next piece.
 void outStreamDesc::putPiece(std::string_view text)
 {
     const Locked lock(mutex);
@@ -202,7 +202,7 @@ void outStreamDesc::putPiece(std::string_view text)
     unfinishedLine = rest;
 }
 
-// Takes available bytes at once, even if more are wanted, so that waiting writers can go on.
+// Fills the buffer. Takes available bytes at once, even if more are wanted, so that waiting writers can go on.
 int outStreamDesc::read(std::span<std::byte> buffer)
 {
     const Locked lock(mutex);
@@ -329,8 +329,8 @@ void outWriteQuestion(outStreamDesc& stream, std::string_view text)
     stream.put(textRecords(RecordKind::question, wholeLines(text)));
 }
 
-// Only the format can end a line: line ends in inserts become blanks, so that a name cannot forge a line. The text is
-// formatted twice, with different line ends, to find those of the format.
+// Formats a text. Only the format can end a line: line ends in inserts become blanks, so that a name cannot forge a
+// line. The text is formatted twice, with different line ends, to find those of the format.
 static std::string formatLines(const char* format, std::va_list arguments)
 {
     std::va_list again;
@@ -382,7 +382,7 @@ void StreamWriter::append(std::span<const std::byte> bytes)
 
 bool StreamWriter::isCancelled() const { return stream && stream->isCancelled(); }
 
-// The server's own output is for people only, so a table is shown as text.
+// Shows a table record as text, since the server's own output is for people only.
 static void showAtConsole(std::string_view tableRecord)
 {
     std::string_view rest = tableRecord.substr(1);
@@ -405,7 +405,8 @@ void StreamWriter::finish()
         showAtConsole(collected);
 }
 
-// When the memory for the rest of the record is missing, the stream is cancelled, since the reader would wait for it.
+// Ends the record. When the memory for the rest of it is missing, the stream is cancelled, since the reader would wait
+// for it.
 StreamWriter::~StreamWriter()
 {
     try {
@@ -452,7 +453,7 @@ static bool isCaught(const outStreamDesc& stream, const ServerMessage& message, 
     return stream.catches & catchConsole && isFor(stream, receivers);
 }
 
-// The session and process of the record that follows.
+// Makes the record that tells the session and process of the next one.
 static std::string markRecord(ThreadContext context)
 {
     if (!context.session && !context.process) return {};

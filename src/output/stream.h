@@ -50,10 +50,11 @@ outStreamDesc* outReaderAtConsole(outStreamDesc& stream); // the stream that the
 // Fills the whole buffer and waits for that. 0, or 5 when the stream is cancelled.
 [[nodiscard]] int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer);
 
-// Whole lines, separated by '\n'; the last one needs no line end. No stream: the server's own output.
+// Writes whole lines, separated by '\n'; the last one needs no line end. No stream: the server's own output.
 void outWriteText(outStreamDesc* stream, std::string_view text);
 void outWriteBytes(outStreamDesc* stream, std::string_view bytes); // without a line end added
-// "~" in the format ends a line, "\~" is a tilde. A line that has not ended is continued by the next call.
+// Writes a formatted text. "~" in the format ends a line, "\~" is a tilde. A line that has not ended is continued by
+// the next call.
 void outPrintf(outStreamDesc* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
 void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value = 0); // the end record of a command
 
@@ -87,7 +88,8 @@ struct StreamRecord {
     std::uint32_t value = 0;                // end
     std::vector<std::byte> bytes;           // event: the record without its kind
 };
-// The next record; 0, or 5 when the stream is cancelled. After a table record the caller reads the rows: showTable.
+// Reads the next record. 0, or 5 when the stream is cancelled. After a table record the caller reads the rows:
+// showTable.
 [[nodiscard]] int outReadRecord(outStreamDesc& stream, StreamRecord& record);
 
 void outShowStreams(outStreamDesc* out);

@@ -35,7 +35,7 @@ struct RecordReader {
     std::vector<std::byte> takeEvent();
 };
 
-// A head with the offsets and lengths of eleven parts, followed by the parts.
+// Reads an event: a head with the offsets and lengths of eleven parts, followed by the parts.
 std::vector<std::byte> RecordReader::takeEvent()
 {
     static constexpr std::size_t headSize = 73, places = 17, parts = 11;

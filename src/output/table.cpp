@@ -121,8 +121,8 @@ void OutputTable::putRow(std::span<const Cell> cells)
     writer.append(row);
 }
 
-// Without its end record a table's reader would wait for ever, so the stream is cancelled when memory for it is
-// missing.
+// Ends the table. Without its end record the reader would wait for ever, so the stream is cancelled when memory for it
+// is missing.
 OutputTable::~OutputTable()
 {
     try {

@@ -47,7 +47,7 @@ struct Column {
     std::string_view text;
     std::uint16_t width; // in characters; wider values wrap
     Alignment alignment;
-    std::uint16_t tag; // names the column to programs that read the table; peers rely on the given ones
+    std::uint16_t tag; // names the column to programs that read the table; a tag in use never changes
 };
 
 // One value of a row.

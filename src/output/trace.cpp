@@ -47,7 +47,7 @@ static bool isWanted()
     return std::any_of(trace.focuses.begin(), trace.focuses.end(), isMine);
 }
 
-// The local time is computed once per second.
+// The present time as text. The local time is computed once per second.
 std::string Trace::timeText()
 {
     const std::int64_t now = clockMilliseconds();

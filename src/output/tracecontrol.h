@@ -16,7 +16,7 @@ int TrFlush(outStreamDesc* out); // 0: all lines so far are on the disk
 void TrEndTrace(outStreamDesc* out);
 bool TrIsActive();
 
-// A class, a group of classes, or "*" for all. Classes stay enabled after the end of a trace.
+// Enable and disable a class, a group of classes, or "*" for all. Classes stay enabled after the end of a trace.
 void TrEnableClasses(outStreamDesc* out, std::string_view name);
 void TrDisableClasses(outStreamDesc* out, std::string_view name = "*");
 void TrListClasses(outStreamDesc* out);

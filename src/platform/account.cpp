@@ -8,7 +8,8 @@
 #include <cerrno>
 #include <vector>
 
-// The system's lookup only says that the buffer for its texts was too small, so it is repeated with a larger one.
+// Looks up an account or a group. The system only says that the buffer for the texts was too small, so the lookup is
+// repeated with a larger one.
 template <typename Record, typename Find> static bool find(Record& record, std::vector<char>& texts, Find find)
 {
     Record* found = nullptr;

@@ -8,7 +8,7 @@
 
 #include <cerrno>
 
-// The copied process must take no lock: another thread can have held it when the copy was made.
+// Ends the copied process with a dump. It must take no lock: another thread can have held it when the copy was made.
 [[noreturn]] static void endWithCore()
 {
     rlimit limit{};

@@ -62,7 +62,8 @@ bool pbkdf2Sha256(std::span<const std::byte> password, std::span<const std::byte
                              static_cast<int>(result.size()), octets(result.data())) == 1;
 }
 
-// Looked up once: the library takes longer to find a cipher than to encrypt a small verb.
+// The library's cipher for the size of the key. It is looked up once, since the library takes longer to find a cipher
+// than to encrypt a small verb.
 static const EVP_CIPHER* aesFor(const SecretKey& key)
 {
     static const EVP_CIPHER* const aes128 = EVP_CIPHER_fetch(nullptr, "AES-128-CBC", nullptr);

@@ -1,4 +1,4 @@
-// Messages over UDP, IPv4: each call is one datagram, and so is its answer. Results are 0 or the system's error number.
+// Messages over UDP, IPv4: each is one datagram. Results are 0 or the system's error number.
 #pragma once
 
 #include <array>

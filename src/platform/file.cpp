@@ -91,8 +91,8 @@ static int openWhole(const std::string& path, int flags, mode_t permissions)
     return handle;
 }
 
-// Whether the file belongs to the owner of its folder. In a folder that everybody may write to, that is the machine's
-// administrator.
+// Whether the file belongs to the owner of its folder. In a folder that everybody may write to, the owner is the
+// machine's administrator.
 static bool isOfFolder(const struct stat& file, const std::string& path)
 {
     struct stat folder;
@@ -135,7 +135,8 @@ void File::setDirect(bool isDirect)
     (void)fcntl(handle, F_SETFL, isDirect ? flags | O_DIRECT : flags & ~O_DIRECT);
 }
 
-// Some file systems accept direct transfers when the file is opened, and then refuse every read and write.
+// Switches direct transfers off. Some file systems accept them when the file is opened, and then refuse every read and
+// write.
 static bool stopDirect(int handle)
 {
     const int flags = fcntl(handle, F_GETFL);
@@ -284,7 +285,7 @@ void File::punch(std::uint64_t from, std::uint64_t to)
 
 void File::beginSync(std::uint64_t waitsUpTo)
 {
-    // Both calls cover the whole file; their errors are found by sync().
+    // The errors of both calls are found by sync().
     if (waitsUpTo) (void)sync_file_range(handle, 0, static_cast<off_t>(waitsUpTo), SYNC_FILE_RANGE_WAIT_BEFORE);
     (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
@@ -362,8 +363,9 @@ static int keepPermissions(const std::string& from, const std::string& to, bool 
     return error;
 }
 
-// The permissions are set before the content is written, so that a private file is never open to others. The name is
-// created anew: a file or link that another user has put there is never written to.
+// Writes the file that will replace another one. The permissions are set before the content is written, so that a
+// private file is never open to others. The name is created anew: a file or link that another user has put there is
+// never written to.
 static int writeInstead(const std::string& path, const std::string& replaced, std::string_view content, unsigned mode)
 {
     File file;

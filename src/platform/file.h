@@ -82,7 +82,7 @@ private:
 // A file without a name that is gone when it is closed. The folder ends in "/".
 [[nodiscard]] int fileOpenTemporary(const std::string& folder, File& file);
 [[nodiscard]] int fileReadAll(const std::string& path, std::string& content);
-// Reads the first 4 KB of a regular file; the text is empty when there is no such file.
+// Reads the first 4 KB of a regular file or a block device; the text is empty when there is none.
 [[nodiscard]] int fileReadStart(const std::string& path, std::string& start);
 // Replaces the whole content or nothing, also when the power fails. An existing file keeps its owner and permissions;
 // the mode counts for a new one.

@@ -24,7 +24,7 @@ struct FileFault {
     FileOperation operation;
     std::string name;            // in the path of the file
     int error = EIO;             // 0: only a short transfer, which callers must not notice
-    unsigned pass = 1;           // counts these operations from now on
+    unsigned pass = 1;           // which of these operations fails, counted from now on
     bool lasts = false;          // all later operations fail, too
     std::size_t bytesBefore = 0; // so many bytes are transferred before the failure
 };

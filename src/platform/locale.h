@@ -11,6 +11,6 @@ struct SystemLocale {
 };
 const SystemLocale& systemLocale(); // read at the first call
 
-// 0 or the system's error number; the result is then undefined.
+// Converts a text to another code page. 0 or the system's error number; after an error the result is undefined.
 [[nodiscard]] int convertCodePage(std::string_view text, const std::string& from, const std::string& to,
                                   std::string& result);

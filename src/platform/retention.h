@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string>
 
-[[nodiscard]] int psFileGetLAT(const std::string& path, std::int64_t& seconds); // since 1970
+[[nodiscard]] int psFileGetLAT(const std::string& path, std::int64_t& seconds); // the time of last access, since 1970
 [[nodiscard]] int psFileSetLAT(const std::string& path, std::int64_t seconds);
 [[nodiscard]] int psFileSetRO(const std::string& path);
 bool psFileIsRO(const std::string& path); // the file has no write permission, whatever the caller may do

@@ -48,8 +48,9 @@ static int errorOfHost(unsigned status)
     return status < errors.size() ? errors[status] : EIO;
 }
 
-// The drivers of tapes and disks let only privileged programs send any command; the generic driver lets every program
-// that may open the device. The first handle stays open, since it keeps other programs out.
+// Sends a command. The drivers of tapes and disks take some commands only from privileged programs; the generic driver
+// takes all of them from every program that may open the device. The first handle stays open, since it keeps other
+// programs out.
 int SystemLink::send(sg_io_hdr& request)
 {
     int to = generic >= 0 ? generic : handle;
@@ -93,7 +94,8 @@ int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
     return 0;
 }
 
-// After a reset of a drive that is now empty, the tape driver refuses all requests until a rewind.
+// Asks whether the driver takes SCSI commands. After a reset of a drive that is now empty, the tape driver refuses all
+// requests until a rewind.
 static int askDriver(int handle)
 {
     int version = 0;

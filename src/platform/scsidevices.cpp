@@ -20,7 +20,7 @@ static std::string property(const std::string& file) // empty: no such property
     return fileReadAll(file, text) ? "" : scsiText(text);
 }
 
-// The page with the serial number has a head of four bytes; the last two are the length.
+// Reads the serial number. Its page has a head of four bytes; the last two are the length.
 static std::string serialOf(const std::string& folder)
 {
     std::string page;

@@ -28,4 +28,4 @@ struct ScsiDevice {
 std::string scsiText(std::string_view field);
 // The device file of the generic driver, which takes any command, for a device of a special driver; empty: none.
 std::string scsiGenericName(unsigned major, unsigned minor, const std::string& systemFolder = "/sys");
-std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder = "/sys/class"); // by their addresses
+std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder = "/sys/class"); // sorted by address

@@ -16,7 +16,7 @@ public:
 
     // Makes zeroed memory and sends it to the other process. The mark tells the other side what the memory is for.
     [[nodiscard]] int share(const Socket& connection, std::size_t bytes, std::byte mark);
-    // EPROTO: the other side has sent something else.
+    // Receives the memory that the other process shares. EPROTO: the other side has sent something else.
     [[nodiscard]] int accept(const Socket& connection, std::size_t bytes, std::byte mark);
 
     std::byte* data() const { return memory; }

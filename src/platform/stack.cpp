@@ -126,7 +126,7 @@ static std::string describe(void* returnAddress, const ProgramSymbols& program)
     return line + "(" + path.substr(path.rfind('/') + 1) + text;
 }
 
-// Frames between the caller of a std::function and its target are left out.
+// Whether the frame is left out: it lies between the caller of a std::function and its target.
 static bool isFunctionWrapperFrame(const std::string& line)
 {
     return line.starts_with("std::function<") || line.starts_with("std::_Function_handler<") ||

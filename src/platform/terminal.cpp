@@ -147,7 +147,8 @@ static void restoreAtTheEnd()
     for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGQUIT}) sigaction(signal, &action, nullptr);
 }
 
-// Ctrl-C still asks the server to end. Ctrl-Z is disabled, since it would stop the server.
+// Has the terminal pass on each key at once. Ctrl-C still asks the server to end. Ctrl-Z is disabled, since it would
+// stop the server.
 static void beginEditing()
 {
     if (isEditing || tcgetattr(STDIN_FILENO, &settingsFound) != 0) return;
@@ -161,7 +162,8 @@ static void beginEditing()
     tcsetattr(STDIN_FILENO, TCSADRAIN, &settings);
 }
 
-// False: a shell runs the program in the background and uses the terminal itself.
+// Whether this program may use the terminal. False: a shell runs the program in the background and uses the terminal
+// itself.
 static bool isForeground()
 {
     const pid_t group = tcgetpgrp(STDIN_FILENO);

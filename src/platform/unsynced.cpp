@@ -80,7 +80,7 @@ void UnsyncedJournal::keep(int handle, const std::string& file, off_t offset, of
     struct stat status;
     if (fstat(handle, &status) != 0) fail(file);
     if (!S_ISREG(status.st_mode) && !S_ISBLK(status.st_mode)) return; // pipes and terminals keep no content
-    if (status.st_nlink == 0) return;                                 // nor do files without a name
+    if (status.st_nlink == 0) return;                                 // files without a name keep none, either
     const std::uint64_t size = S_ISREG(status.st_mode) ? static_cast<std::uint64_t>(status.st_size) : ofDevice;
     do {
         const off_t piece = std::min(bytes, most);
@@ -136,7 +136,7 @@ struct Undo {
 };
 using UndoList = std::vector<Undo>;
 
-// An incomplete last record is ignored, since its write did not begin.
+// The changes to be undone, by file. An incomplete last record is ignored, since its write did not begin.
 static std::map<std::string, UndoList> readJournal(std::string_view journal)
 {
     std::map<std::string, UndoList> files;

@@ -116,7 +116,7 @@ int PolicyAudit::run()
 
 // ---- Ids of classes ------------------------------------------------------------------------------------------------
 
-// An id that is given twice would mix up the rules of two classes.
+// Corrects the next id for a new class. An id that is given twice would mix up the rules of two classes.
 void PolicyAudit::checkIds()
 {
     PolicyAttributes attributes;
@@ -138,7 +138,7 @@ void PolicyAudit::checkIds()
     }
 }
 
-// The id that the class has in its row is best: files are bound to the class by it.
+// Registers an id for a class without one. The id in the class's row is best: files are bound to the class by it.
 std::uint32_t PolicyAudit::registerId(const std::string& className, std::uint32_t wanted)
 {
     if (const auto known = ids.find(className); known != ids.end()) return known->second;

@@ -17,9 +17,10 @@ void pmHalt();
 
 // ---- The domains of nodes ------------------------------------------------------------------------------------------
 
-// Called in the transaction that registers, changes or removes a node, with the node locked; the caller then reports
-// that the node has changed. The new domain counts from the commit on, but open sessions keep their policy.
-// admNoDomain; admNoPolicySet: the domain was never activated; admLockConflict, ...
+// Put a node into a domain or another domain, or take it out. Called in the transaction that registers, changes or
+// removes the node, with the node locked; the caller then reports that the node has changed. The new domain counts from
+// the commit on, but open sessions keep their policy. admNoDomain; admNoPolicySet: the domain was never activated;
+// admLockConflict, ...
 [[nodiscard]] AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
 [[nodiscard]] AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
 [[nodiscard]] AdmAnswer pmRemoveNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId); // admNoNode: the node is in no domain

@@ -13,7 +13,7 @@ struct PoolPath {              // what the client learns of a storage pool
 };
 using PoolPaths = std::function<PoolPath(const std::string& pool)>;
 
-// The pieces of the answer, in their order; each fits into a reply verb behind its header. A class is never divided.
-// Old clients take only the first piece.
+// Gives the pieces of the answer to the client, in their order; each fits into a reply verb behind its header. A class
+// is never divided. Old clients take only the first piece.
 inline constexpr std::size_t pmLargestPiece = 32736;
 std::vector<std::string> pmEncodePolicy(const Policy& policy, const PoolPaths& paths);

@@ -8,12 +8,13 @@
 
 // ---- On the configuration manager ----------------------------------------------------------------------------------
 
-// admNoDomain; admInternal: the domain could not be read, or the session is lost.
+// Sends a domain to the managed server. admNoDomain; admInternal: the domain could not be read, or the session is lost.
 [[nodiscard]] AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain);
 
 // ---- On the managed server -----------------------------------------------------------------------------------------
 
-// A local domain stays as long as it has nodes. A managed one can always be replaced: its nodes keep their rules.
+// Deletes the domain of this name unless it has nodes. A managed domain that is to be replaced stays until then, and
+// its nodes keep their rules.
 [[nodiscard]] AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& domain, CcDeletion reason,
                                               CcFate& fate);
 

@@ -1,4 +1,5 @@
-// The lists of active-data pools. Stored is a count, then that many ids, all in four bytes with the highest first.
+// The lists of active-data pools. A stored list has the number of ids and then the ids, each in four bytes, the
+// highest byte first.
 #include "policy/pmpools.h"
 
 #include <algorithm>

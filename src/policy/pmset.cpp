@@ -211,7 +211,7 @@ AdmAnswer pmActivate(tmTxnDesc* txn, PolicyDomain& domain, PolicySet& set, const
     domain.defaultClass = standard.name;
     domain.defaultClassId = standard.id;
     domain.activated = domain.changed = stamp.date;
-    if (domain.changedBy != admConfigManager) domain.changedBy = stamp.by; // else the domain would no longer be managed
+    if (domain.changedBy != admConfigManager) domain.changedBy = stamp.by; // a managed domain stays managed
     domain.pending.reset();
     rc = policyDomains.remove(txn, domain);
     if (!rc) rc = policyDomains.insert(txn, domain);

@@ -59,13 +59,14 @@ extern const Table<ManagementClass> managementClasses;
 enum class CopyType : std::uint16_t { backup = 1, archive = 2 }; // these are fixed: stored and sent
 enum class CopyMode : std::uint16_t { modified = 1, absolute = 2 };
 enum class Serialization : std::uint16_t { fixed = 1, sharedFixed = 2, sharedDynamic = 3, dynamic = 4 };
-inline constexpr std::uint16_t pmNoLimit = 10000, pmKeepForever = 32767; // versions and their days; days of archives
-inline constexpr std::uint16_t pmOnCommand = 10000;                      // as a frequency: only on command
+// pmNoLimit: any number of versions, or of days for them. pmKeepForever: the days of archives that never expire.
+inline constexpr std::uint16_t pmNoLimit = 10000, pmKeepForever = 32767;
+inline constexpr std::uint16_t pmOnCommand = 10000; // as a frequency: only on command
 
 struct CopyGroup {
     std::string domain{}, set{}, className{}; // the key, with the next two
     CopyType type = CopyType::backup;
-    std::string name = "STANDARD"; // name and id of all groups, so that a class has one of each type
+    std::string name = "STANDARD"; // all groups have this name and id, so that a class has one group of each type
     std::uint32_t classId = 0, id = 1;
     std::uint16_t frequencyDays = 0;
     CopyMode mode = CopyMode::modified;

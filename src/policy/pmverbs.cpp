@@ -9,7 +9,8 @@
 
 // ---- Fields --------------------------------------------------------------------------------------------------------
 
-// The older forms have the same fields, each one byte further to the front, and lack the last ones.
+// The place of a field in this verb. The older forms of verbs have the same fields, each one byte further to the front,
+// and lack the last ones.
 template <typename Field> static Field placeIn(VerbCode code, Field field)
 {
     const bool isOlder = code == VB_PolicySetDef || code == VB_MgmtClassDef || code == VB_CopyGroupDef;

@@ -18,7 +18,7 @@
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
 
-// Ids that objects have instead of that of a real class. No class can have these names.
+// Ids that objects can have in place of a real class's id. No class can have these names.
 inline constexpr std::uint32_t pmDefaultClass = 1; // the domain's default class at any time: "DEFAULT"
 inline constexpr std::uint32_t pmGraceClass = 2;   // the class no longer exists: "GRACE_PERIOD"
 
@@ -50,7 +50,8 @@ public:
     PoolIds activePools{};
     PolicyClasses classes{};
 
-    // Null: the active set lacks the class. The default class has an id of its own, besides pmDefaultClass.
+    // Find a class of the active set, or its copy group. Null: there is none. pmDefaultClass finds the default class,
+    // which also has an id of its own.
     const PolicyClass* findClass(std::uint32_t classId) const;
     const PolicyClass* findClass(std::string_view className) const;
     const CopyGroup* group(std::uint32_t classId, CopyType type) const;

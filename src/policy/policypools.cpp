@@ -1,4 +1,4 @@
-// Reads the tables of the storage pools. As long as there are none, no pool exists.
+// Reads the tables of the storage pools. As long as these tables do not exist, there are no pools.
 #include "policy/policypools.h"
 
 #include "db/tb.h"

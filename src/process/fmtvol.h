@@ -77,6 +77,6 @@ private:
     std::vector<std::shared_ptr<psVolumeFormat>> files GUARDED_BY(mutex);
 };
 
-// The prefix, the letter, the last seven digits of the time in reverse order, the suffix. When the name exists, the
-// time of the next second is tried.
+// Makes a name for a new volume: the prefix, the letter, the last seven digits of the time in reverse order, the
+// suffix. When the name exists, the time of the next second is tried.
 std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix);

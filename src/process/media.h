@@ -49,7 +49,7 @@ private:
 };
 
 // The entries of one session or process. A process that a session has begun has a list of its own.
-std::vector<Media> mediaOf(const ThreadContext& user); // by state
+std::vector<Media> mediaOf(const ThreadContext& user); // ordered by state
 std::vector<Media> mediaWaitersFor(const std::string& volume);
 bool mediaIsAwaited(const ThreadContext& user);
 std::uint64_t mediaWaitedMs(const ThreadContext& user); // total time of all waits; simultaneous waits count once

@@ -35,7 +35,7 @@ struct Process {
     const std::string name;
     const std::shared_ptr<procStatus> status;
     outStreamDesc* const foreground;
-    const std::shared_ptr<BegunWork> work = Scheduled::by().work; // for a command that waits for the process; or null
+    const std::shared_ptr<BegunWork> work = Scheduled::by().work; // null: nobody waits for the process
     const Date started = LocalDate();
     ProcessNumber number = 0;             // given when the process enters the table
     std::atomic<ThreadIndex> thread = -1; // the thread that does the work
@@ -73,7 +73,8 @@ void ProcessTable::add(const ProcessPointer& process)
 void ProcessTable::remove(const ProcessPointer& process, bool success)
 {
     const Locked lock(mutex);
-    if (!success && process->work && !process->foreground) process->work->hasFailed = true; // a foreground caller knows
+    if (!success && process->work && !process->foreground)
+        process->work->hasFailed = true; // a foreground caller gets the result
     std::erase(processes, process);
     processEnded.broadcast();
 }

@@ -22,7 +22,7 @@ enum class CsLock : std::uint32_t { settings = 53000, node = 53002, schedule = 5
 // the server halts.
 [[nodiscard]] bool csWaitUntil(Date next, std::uint64_t& lastChange);
 
-// Slows a thread down that looks at all plans, which takes long when there are many: at the end it sleeps ten times as
+// Slows down a thread that looks at all plans, which takes long when there are many: at the end it sleeps ten times as
 // long as the look has taken.
 class CsPace
 {

@@ -70,8 +70,8 @@ static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t 
         outTextf(out, CS_WAITSCHED_PROCESSED, name, awaited.domain, awaited.schedule, result);
 }
 
-// Whether the server still runs and the waiting administrator is connected. Nothing is sent meanwhile that would show
-// this.
+// Whether the server still runs and the waiting administrator is connected. That is checked, since nothing is sent
+// meanwhile that could fail.
 static bool isAwaited()
 {
     const Session sess = smFindSession(pkGetThreadContext().session);

@@ -10,8 +10,8 @@
 [[nodiscard]] AdmAnswer csNextActionName(std::string& name); // a name that was never used before
 Schedule csMakeAction(const std::string& domain);            // with the times that such schedules have
 
-// Waits until each node has used its window or missed it, or until the administrator who waits is gone. Returns the
-// highest return code that a node has reported.
+// csWaitForScheduleEvents waits until each node has used its window or missed it, or until the administrator who waits
+// is gone. It returns the highest return code that a node has reported.
 struct AwaitedEvent {
     std::string domain{}, schedule{};
     Date start{};

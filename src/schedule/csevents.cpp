@@ -139,7 +139,7 @@ bool CsEventWalk::fits(const std::string& domain, const std::string& schedule, s
     return MatchPattern(domain, question.domains) && MatchPattern(schedule, question.schedules);
 }
 
-// A client that begins late in its window, or needs long, is still at work after it.
+// The event's present status. If the window closes before the client has reported the end, the client is still at work.
 static EventStatus statusOf(const ShownEvent& event, Date now, Date deletedBefore)
 {
     if (event.hasRow) {
@@ -184,7 +184,8 @@ void CsEventWalk::plan(const Schedule& schedule, Date after)
         plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), Plan{schedule, window.deadline});
 }
 
-// Windows from before a schedule's last change are not shown: they cannot be computed any more.
+// Plans the first window of each schedule. Windows from before its last change are not shown: they cannot be computed
+// any more.
 int CsEventWalk::readSchedules()
 {
     int rc;

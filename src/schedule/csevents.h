@@ -11,7 +11,7 @@
 #include "kernel/message.h"
 #include "schedule/cstables.h"
 
-inline constexpr std::int32_t csMissed = -99; // as the result of an event
+inline constexpr std::int32_t csMissed = -99; // the result of missed and severed events
 
 struct EventStatusRow {
     EventStatus status;
@@ -26,7 +26,7 @@ Message<> csReason(const ScheduleEvent& event); // the reason for the event's re
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
 struct EventQuestion {
-    std::string domains = "*", schedules = "*"; // patterns, encoded
+    std::string domains = "*", schedules = "*"; // from EncodePattern
     Date begin{}, end{};                        // between which a window must start
     std::set<std::uint32_t> nodes{};            // none: all
     bool ofClients = true, ofServer = true;
@@ -63,7 +63,7 @@ private:
         Date deadline; // the end of the schedule's next window; further windows may begin before that
     };
     std::map<std::tuple<Date, std::string, std::string>, Plan> plans; // by the begin of the schedule's next window
-    std::vector<ShownEvent> ready;                                    // the last one comes first
+    std::vector<ShownEvent> ready;                                    // events to be given next, in reverse order
 };
 
 // ---- Deletion ------------------------------------------------------------------------------------------------------

@@ -147,7 +147,7 @@ static void noteResult(const PendingEntry& entry, int rc)
     if (rc == tbNoDbSpace) return noteFull(CS_NO_DB_RETRY);
     if (rc) outDiagf(HERE, "Schedule %s cannot be planned, result %d.", entry.schedule.c_str(), rc);
     const Locked locked(mutex);
-    isFull = isFull && clockMonotonicNs() < nextTryNs; // other entries may still fail, without a new message
+    isFull = isFull && clockMonotonicNs() < nextTryNs; // until then other entries can still fail alike
 }
 
 static bool awaitRetry() // false: the server halts
@@ -182,7 +182,7 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     event.deadline = entry.deadline;
     int rc = scheduleEvents.insert(txn, event);
     if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
-    hasRun = event.status != EventStatus::started; // the clock has gone back since
+    hasRun = event.status != EventStatus::started; // the command has run in this window before the clock was set back
     if (hasRun) return rollForward(txn, entry);
     event.status = EventStatus::restarted; // the command was interrupted by a kill, and begins once more
     event.begun = LocalDate();
@@ -202,8 +202,8 @@ static bool backsUpDatabase(const PendingEntry& entry)
            });
 }
 
-// Notes that the command begins, so that no window can start two. False: it must not begin, or the schedule has changed
-// meanwhile.
+// Notes that the command begins, so that it begins only once in a window. False: it must not begin, or the schedule has
+// changed meanwhile.
 static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
     std::optional<DbVitalWork> vital;
@@ -327,7 +327,7 @@ static void CsReportNoResult(const PendingEntry& entry, const ScheduleEvent& eve
         outMsgf(CS_SCHED_NOREPORT, nodeName(entry.node), entry.domain, entry.schedule, before, status, now);
 }
 
-// Logs that the work of the window before has begun and its end was not reported, though the next window opens. Each
+// Logs that the work of the previous window has begun and its end was not reported, though the next window opens. Each
 // case is logged once.
 static int CsCheckEventIssue(tmTxnDesc* txn, PendingEntry& entry)
 {
@@ -353,7 +353,7 @@ static Date nextStep(const PendingEntry& entry)
 // again.
 static bool treat(PendingEntry entry, Date now)
 {
-    if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // goes on at the command's end
+    if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // continues when it ends
     if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;

@@ -4,7 +4,7 @@
 
 #include "schedule/cstables.h"
 
-int csStartManager(); // start step; 0, or not after a message
+int csStartManager(); // start step; 0, or -1 after a message
 void csHalt();        // waits for the commands that still run; their sessions are ended after a while
 bool csIsManagerActive();
 

@@ -21,7 +21,7 @@ AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::s
 AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node,
                        bool waits)
 {
-    const LockMode mode = node == csServerNode ? LockMode::exclusive : LockMode::shared; // the server is the only node
+    const LockMode mode = node == csServerNode ? LockMode::exclusive : LockMode::shared; // the schedule's only node
     if (const AdmAnswer answer = csLock(txn, CsLock::schedule, domain + "." + schedule, mode, waits)) return answer;
     return node == csServerNode ? admOk : csLock(txn, CsLock::node, std::to_string(node), LockMode::exclusive, waits);
 }
@@ -36,7 +36,7 @@ static bool isUsed(const ScheduleEvent& event)
     return !csIsInterrupted(event) || event.status != EventStatus::started;
 }
 
-// Finds the window before, if its work has begun and its end was not reported.
+// Finds the previous window, if its work has begun and its end was not reported.
 static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
 {
     ScheduleEvent event = before;

@@ -7,15 +7,15 @@
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-// Lock until the transaction ends, as CsLock says: the first for a change of the schedule or of which nodes have it,
-// the second for work with one node's window. admLockConflict.
+// Until the transaction ends, csLockSchedule locks a schedule for changes of the schedule or of its nodes, csLockWindow
+// for work with one node's window; see CsLock. admLockConflict.
 [[nodiscard]] AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::string& schedule);
 [[nodiscard]] AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                      std::uint32_t node, bool waits = true);
 
 // Results are TbRc.
 
-// Plans the next window that the node has not used yet, if there is one. `last`: the start of the one that has passed.
+// Plans the next window that the node has not used yet, if there is one. `last`: the start of the previous window.
 [[nodiscard]] int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last = {});
 [[nodiscard]] int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                        std::uint32_t node);
@@ -26,13 +26,14 @@
                                     const std::string& by, std::vector<std::uint32_t>& added);
 [[nodiscard]] int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule,
                                        const std::vector<std::uint32_t>& nodes, std::vector<std::uint32_t>& removed);
-bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // of a command of the server
+bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // whether the server command is active
 
-[[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with all rows of the schedule
+[[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with its plan; its events stay
 
-// The names of the active server commands that run with this administrator's rights, or run a script line that the
-// administrator has changed since; and of the schedules of a domain that a node has. Both TbRc.
+// Finds the names of the active server commands that run with this administrator's rights, or run a script line that
+// the administrator has changed since. TbRc.
 [[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);
+// Finds the names of the domain's schedules that the node has. TbRc.
 [[nodiscard]] int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found);
 // Server commands that run with the administrator's rights keep them under the new name.
 [[nodiscard]] AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName);
@@ -40,6 +41,6 @@ bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // of a command of
 // For a node that has left its last domain: deletes its events, and the address at which it wants to be called.
 [[nodiscard]] int csForgetNode(tmTxnDesc* txn, std::uint32_t node); // TbRc
 
-// For policy, which has locked the domain.
+// Delete the node's associations in the domain, or all schedules of the domain. Policy has locked the domain.
 [[nodiscard]] AdmAnswer csDeleteNodeAssocs(tmTxnDesc* txn, std::uint32_t node, const std::string& domain);
 [[nodiscard]] AdmAnswer csDeleteDomainSchedules(tmTxnDesc* txn, const std::string& domain);

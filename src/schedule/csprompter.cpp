@@ -149,7 +149,7 @@ static bool isLocked(const Node& node) // reported once
 
 static Date callDueNodes() // returns the time of the next look
 {
-    static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 60; // a node can get another address
+    static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 60; // idle: a node can get another address
     const Date now = LocalDate();
     Date next = AddSeconds(now, idleSeconds);
     std::vector<DueNode> due;

@@ -5,7 +5,7 @@
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-int csStartPrompter(); // by the manager; 0, or not when no thread can be had
+int csStartPrompter(); // called by the manager; 0, or -1: there is no thread
 
 // Stores the address at which a client wants to be called; without an address, the client is not called any more.
 [[nodiscard]] AdmAnswer csRegisterNodeAddress(const PromptAddress& address);

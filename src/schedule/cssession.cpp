@@ -1,5 +1,5 @@
-// The client's side of a window. The manager may plan the next window while a client still works for this one, so each
-// report names the window by its start.
+// Tells clients their next window, and takes their reports. The manager may plan the next window while a client still
+// works for an earlier one, so each report names its window by the start.
 #include "schedule/cssession.h"
 
 #include <atomic>

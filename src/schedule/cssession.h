@@ -11,9 +11,9 @@ struct PendingSchedule {
 };
 inline constexpr std::uint32_t csWithoutEnd = 0xFFFFFFFF;
 
-// Results are TbRc. tbNotFound: there is no such window, or no such node.
+// Gives the next window of the node. Results here are TbRc; tbNotFound: there is no such window, or no such node.
 [[nodiscard]] int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
-// tbExists, after a message: the client has already reported the end of this run.
+// Notes that the client begins a run. tbExists, after a message: the client has already reported the end of this run.
 [[nodiscard]] int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);
 struct ScheduleResult {
     std::uint32_t node = 0;
@@ -24,7 +24,7 @@ struct ScheduleResult {
 };
 [[nodiscard]] int csReportResults(const ScheduleResult& result);
 
-// See ScheduledSessions.
+// Count the sessions that work for client schedules; see ScheduledSessions.
 int csStartSession();
 void csEndSession();
 int csFreeSessions(); // number of sessions that may still begin to work for schedules
@@ -32,5 +32,6 @@ int csFreeSessions(); // number of sessions that may still begin to work for sch
 // Whether a session of the node works for this window now.
 bool smIsSchedOpRunning(const ScheduleEvent& event);
 
-// Minutes until a client begins. They are random, so that many clients are spread over this part of the window.
+// The minutes until a client begins. They are random, so that many clients are spread over this percentage of the
+// window.
 std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent);

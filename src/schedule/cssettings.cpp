@@ -37,7 +37,7 @@ AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings)
 
 static std::vector<void (*)()>& changeRoutines()
 {
-    static std::vector<void (*)()> routines; // filled before the main begins
+    static std::vector<void (*)()> routines; // filled before main() begins
     return routines;
 }
 void csAtChange(void (*routine)()) { changeRoutines().push_back(routine); }

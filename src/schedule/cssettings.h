@@ -4,8 +4,8 @@
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-// Start step of a server, after policy: reads the settings, and makes them in a new database. 0, or not after a
-// message.
+// Start step of a server, after policy: reads the settings, and makes them in a new database. 0, or an error after
+// a message.
 int csInit();
 
 SchedulerSettings csGetSettings(); // a copy

@@ -1,6 +1,6 @@
-// The rows of the scheduler. A schedule stands in a policy domain and says what the domain's nodes do and when; a
-// command of the server's own stands in a domain that no policy can have. Its start, period and day give it windows:
-// work begins only within one.
+// The rows of the scheduler. A schedule stands in a policy domain and says what the domain's nodes do and when. The
+// schedules of the server's own commands stand in a domain that no policy can have. Start, period and day give each
+// schedule windows: work begins only within one.
 #pragma once
 
 #include <cstdint>
@@ -46,7 +46,7 @@ using DaySet = std::string;
 inline constexpr unsigned csAny = 0;                       // stands for "any" in all of these sets
 inline constexpr unsigned csLastDay = 31;                  // of the month; the numbers below it are the days before
 inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5; // of the month
-inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3; // and the days that follow
+inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3; // Monday is 4, and so on
 inline bool csHas(const DaySet& set, unsigned bit) { return bit / 8 < set.size() && set[bit / 8] & (0x80 >> bit % 8); }
 void csAdd(DaySet& set, unsigned bit); // the set must have room for the bit
 bool csAllowsAny(const DaySet& set);   // true also for an empty set
@@ -64,8 +64,8 @@ struct Schedule {
     std::uint32_t period = 1; // from window to window
     TimeUnit periodUnits = TimeUnit::days;
     ScheduleAction action = ScheduleAction::incremental;
-    // `objects` has a server schedule's command. When that has come from a configuration manager, `options` tells
-    // whether it is active at the manager.
+    // `objects` has a server schedule's command. If the schedule has come from a configuration manager, `options`
+    // tells whether it is active at the manager.
     std::string options{}, objects{};
     Date changed{};
     std::string changedBy{}; // the administrator with whose rights a server command runs
@@ -78,9 +78,9 @@ struct Schedule {
 };
 extern const Table<Schedule> schedules;
 
-struct Association { // a node that runs a schedule. For a command of the server: the command is active
+struct Association { // a node that runs a schedule; csServerNode: the server's command is active
     std::string domain{}, schedule{};
-    std::uint32_t node = 0; // the key, with the two before
+    std::uint32_t node = 0; // domain, schedule and node are the key
     Date since{};
     std::string changedBy{};
 };
@@ -137,7 +137,7 @@ enum class SchedulingMode : std::uint32_t {
     any = 0,
     polling = 1,
     prompted = 2,
-    promptedElsewhere = 3, // only sent: this client cannot be called
+    promptedElsewhere = 3, // only sent, to a client that the server cannot call
 };
 struct SchedulerSettings { // one row
     std::string key = "CSGAKEY";
@@ -148,7 +148,7 @@ struct SchedulerSettings { // one row
     SchedulingMode mode = SchedulingMode::any;
     Date eventsDeletedBefore{};
     std::uint32_t nextActionNumber = 1; // numbers from here on are unused
-    std::uint16_t clientActionDays = 5; // 0: without end
+    std::uint16_t clientActionDays = 5; // the duration of the windows of DEFINE CLIENTACTION; 0: without end
 };
 extern const Table<SchedulerSettings> schedulerSettings;
 

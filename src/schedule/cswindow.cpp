@@ -1,4 +1,4 @@
-// Windows follow from the schedule alone. A start that lies far back costs no time, except where months are counted.
+// Computes windows from the schedule alone. A start that lies far back costs no time, except where months are counted.
 #include "schedule/cswindow.h"
 
 #include "kernel/check.h"
@@ -68,7 +68,8 @@ static Date onClocks(Date date)
 }
 
 // The window that begins at `planned`. It ends at least a minute before the next window can begin, at `following`; if
-// both begin within a minute, it ends at `following`. None: local clocks skip the start up to the next window.
+// both begin within a minute, it ends at `following`. None: local clocks skip its start, and the next window has begun
+// by then.
 static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date following)
 {
     const Date start = onClocks(planned);
@@ -99,11 +100,11 @@ static Date aligned(Date date, std::uint32_t dayOfWeek)
 }
 
 // The number of later windows of this day that have closed already and can be skipped: a period of seconds gives
-// thousands. The day of the week moves all windows of a day by the same time, but the last one can be longer, so it is
-// not counted.
+// thousands. If the schedule has a day of the week, all windows of a day are moved to it together. The last one can be
+// longer, so it is not counted.
 static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_t stepSeconds)
 {
-    static constexpr std::int64_t hourSeconds = 3600; // longer ones are few
+    static constexpr std::int64_t hourSeconds = 3600; // longer periods give few windows
     if (!stepSeconds || stepSeconds >= hourSeconds) return 0;
     const std::int64_t leftOfDay = daySeconds - (base.hour * 3600 + base.minute * 60 + base.second);
     const std::int64_t passed = SecondsBetween(now, deadline) / stepSeconds, left = leftOfDay / stepSeconds - 1;
@@ -120,10 +121,10 @@ static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
     const std::int64_t stepSeconds = secondsOf(schedule.periodUnits) * period;
     const Date begin = passElapsed(schedule, schedule.start, stepSeconds, now);
     Date last{};
-    for (std::uint32_t i = 0;; i++) { // from the begin, else the last days of long months would be lost in short ones
+    for (std::uint32_t i = 0;; i++) { // added to `begin` each time: month by month, the 31st would become the 28th
         const Date base = csAddTime(begin, i * period, schedule.periodUnits), start = aligned(base, schedule.dayOfWeek);
         const ScheduleWindow window = windowUntil(schedule, start, aligned(next(start), schedule.dayOfWeek));
-        if (window.deadline > now || base == last) return window; // the calendar ends there
+        if (window.deadline > now || base == last) return window; // same base: the calendar has ended
         last = base;
         i += passedOnDay(base, window.deadline, now, stepSeconds);
     }
@@ -131,7 +132,7 @@ static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
 
 // ---- The enhanced style: sets of days ------------------------------------------------------------------------------
 
-// Whether the date is the first such day of its month, or with the step 1 the last one.
+// Whether the date is the first day of its month that is `wanted`. With the step 1: the last one.
 static bool isOutermost(Date date, std::uint32_t wanted, int step)
 {
     if (!isOn(date, wanted)) return false;

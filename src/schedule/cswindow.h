@@ -7,9 +7,10 @@ Date csAddTime(Date date, std::uint32_t count, TimeUnit unit);
 std::uint32_t csDayOfWeek(Date date); // 0: Sunday
 
 bool csRunsSeveralTimesADay(const Schedule& schedule);
-bool csFitsPeriod(const Schedule& schedule); // of the classic style: a window must be over before the next one
-// Three faults of schedules in the enhanced style: their sets count days both in the month and in its weeks; name the
-// weekdays or the weekend without saying at which end of the month; name only days that never come.
+bool csFitsPeriod(const Schedule& schedule); // in the classic style: each window ends before the next begins
+// Faults of schedules in the enhanced style. csCountsTwice: days are given both by their number in the month and by
+// week or weekday. csLacksEndOfMonth: weekdays or weekends are given, but not whether in the first or the last week.
+// csNeverComes: no day fits.
 bool csCountsTwice(const Schedule& schedule);
 bool csLacksEndOfMonth(const Schedule& schedule);
 bool csNeverComes(const Schedule& schedule);

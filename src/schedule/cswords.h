@@ -1,4 +1,4 @@
-// The words that stand for what a schedule's row holds in codes and sets.
+// Words for the codes and sets in a schedule's row.
 #pragma once
 
 #include "schedule/cstables.h"
@@ -8,7 +8,7 @@ const char* csDayOfWeekText(std::uint32_t day);
 const char* csTimeUnitText(TimeUnit unit);
 
 enum class SetWords { forPeople, asKeywords };
-// The members of a set, divided by commas. What has no room ends in a plus sign.
+// The members of a set, divided by commas. If there is no room for all, the text ends in a plus sign.
 std::string csFormatMonths(const DaySet& set, SetWords words);
 std::string csFormatDaysOfMonth(const DaySet& set);
 std::string csFormatWeeksOfMonth(const DaySet& set, SetWords words);

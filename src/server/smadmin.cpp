@@ -268,7 +268,7 @@ bool AdminSession::runCommand()
     return thread.hasEnded;
 }
 
-// An administrator's own sessions encipher their commands, which can hold passwords.
+// Takes the command from the verb. Sessions of administrators encipher it, since it can hold passwords.
 bool AdminSession::takeCommand(const Verb& verb)
 {
     const std::string_view sent = verb[vb::AdmCmd::command];

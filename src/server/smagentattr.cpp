@@ -1,6 +1,6 @@
-// Questions of storage agents that no table answers. Each kind has its row; an agent that asks for another one is too
-// new. Nodes and administrators who sign on at an agent count as in use here, too, so that they are not removed
-// meanwhile: until the agent reports their end, or is gone itself.
+// Answers questions of storage agents that no table answers. Each kind of question has a row; an agent that asks
+// another kind is too new. Nodes and administrators who sign on at an agent count as in use here, too, and are not
+// removed until the agent reports the end of their session, or has no session itself.
 #include <set>
 
 #include "command/admadmin.h"
@@ -137,7 +137,7 @@ static std::uint32_t openAdmin(SESSDESC& sess, Question question, Record& record
     AdminOpen admin;
     if (const AdmAnswer answer = admOpenAdmin(name, admin)) return answer;
     beginUse({sess.id, UseKind::admin, name});
-    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password); // the proof comes here, through the agent
+    if (admAuthSystem(name) != admNotAuthorized) smForget(admin.password); // not sent: this server checks it itself
     record.resize(fixedSize);
     putByte(record, passwordExpired, admin.passwordExpired);
     agentPutText(record, password, fixedSize, admin.password);
@@ -152,8 +152,8 @@ static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
     return admOk;
 }
 
-// The key of the session in which an administrator has signed on here through the agent, which needs it for the
-// commands at the agent. The session's owner text names the agent, so no other one gets the key.
+// Tells the agent the key of the session in which an administrator has signed on here through the agent, which needs it
+// for the administrator's commands. The session's owner text names the agent, so that no other agent gets the key.
 static void tellSessionKey(const SESSDESC& agent, Question question, Record& record)
 {
     const std::string_view mark = question[owner];
@@ -165,8 +165,8 @@ static void tellSessionKey(const SESSDESC& agent, Question question, Record& rec
     }
 }
 
-// Notes a sign-on at the agent. Wrong passwords of administrators with system authority have been counted already:
-// their proof comes to this server.
+// Notes a sign-on at the agent. Wrong passwords of administrators with system authority have been counted already,
+// since this server checks them itself.
 static std::uint32_t noteAdminSignOn(SESSDESC& sess, Question question, Record& record)
 {
     const std::string_view name = question[reqName];

@@ -39,7 +39,7 @@ void SmAgentSession(SESSDESC& sess, SignOn& signOn)
     DoSignOnByAgent(sess, verb, signOn);
 }
 
-// A storage agent has paths, which tell the drives and folders that it reaches by itself.
+// Whether the server is a storage agent: it has paths, which tell the drives and folders that it reaches by itself.
 bool smHasAgentPath(const std::string& server)
 {
     std::vector<PathPointer> paths;

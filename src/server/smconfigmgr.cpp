@@ -36,7 +36,7 @@ static bool reaches(const SESSDESC& sess, const DevClass& devClass)
     return pvrTestLanFreePath(agentOf(sess), devClass);
 }
 
-// The agent sees every library as shared with it: by the library's manager, or else by this server.
+// Describes a library to the agent as shared: by the library's manager, or else by this server.
 static bool sendLibrary(SESSDESC& sess, const std::string& name)
 {
     const LibraryPointer known = MmsFindLibDesc(name);
@@ -123,7 +123,7 @@ static bool DoSendDevClassInfo(SESSDESC& sess)
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-// Peers of 5.2 count the places of texts from another byte.
+// The byte from which the places of texts are counted. Agents of release 5.2 use another one.
 static std::size_t textsFrom(const SESSDESC& sess)
 {
     constexpr std::size_t fixedSize = 123;

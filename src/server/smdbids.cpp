@@ -1,4 +1,4 @@
-// Ids for storage agents, as many as they keep at most.
+// Gives storage agents the ids that they ask for, up to 32 at a time.
 #include "server/smdbserver_private.h"
 #include "session/assignid.h"
 

@@ -29,7 +29,7 @@ static bool DoTime(SESSDESC& sess, const Verb&) { return smSendTime(sess) == 0; 
 
 // ---- The agent's next start ----------------------------------------------------------------------------------------
 
-// A session of the agent itself, or one that it runs for a client.
+// Whether the session is the agent's own, or one that it runs for a client.
 static bool isOf(SESSDESC& sess, const std::string& agent)
 {
     const Locked locked(sess.mutex);

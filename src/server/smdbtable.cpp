@@ -54,7 +54,8 @@ static OpenTables& openTables() // changes only while components start
 
 void smOpenToAgents(const std::string& table) { openTables()[table].isWhole = true; }
 
-// `name` must be that of the open table: the agent's verb can have another one.
+// Whether agents may run the operation on the table. `name` must be that of the open table: the agent's verb can have
+// another one.
 static bool mayChange(TableOp operation, const std::string& name, std::size_t column)
 {
     const OpenTable& open = openTables()[name];
@@ -302,7 +303,7 @@ static TbRc runQueued(const StaTxn& txn, const Verb& verb)
     return result;
 }
 
-// False: the batch is damaged. The operations before the damaged one have been run.
+// Runs the operations of a batch. False: the batch is damaged; the operations before the damaged one have been run.
 static bool runBatch(SESSDESC& sess, const Verb& batch, VerbBuilder& answer)
 {
     std::span<std::byte> rest = batch[vb::TbBatchOp::verbs];

@@ -1,5 +1,5 @@
-// Events of other servers, for which this one is the event server. The rules for the sender say which receivers here
-// get them; each event has the names of all servers that have passed it on.
+// Takes the events of other servers that have this server as their event server. The rules for the sender say which
+// receivers of this server get them. Each event has the names of all servers that have passed it on.
 #include "admin/events/eventrules.h" // who gets which events
 #include "command/admtables.h"
 #include "kernel/convert.h"
@@ -29,7 +29,7 @@ static bool isLogged(const Event& event)
     for (const LogEntry& entry : activityLog.scanBackwards(txn, rc)) {
         if (entry.date < oldest) break;
         if (entry.node == event.node && entry.origin == LogOrigin::server)
-            return entry.number == event.number && event.text.ends_with(entry.text); // a long text has several
+            return entry.number == event.number && event.text.ends_with(entry.text); // a long text has several entries
     }
     return false;
 }
@@ -70,7 +70,7 @@ static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFi
     if (!isFirst || !isLogged(event)) admPutEvent(*receivers, event);
 }
 
-// Invalid events are left out, and the session goes on.
+// Takes the events of another server. Invalid events are left out, and the session goes on.
 void SmEventLogSession(SESSDESC& sess, SignOn&)
 {
     for (bool isFirst = true;; isFirst = false) {

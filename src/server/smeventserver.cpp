@@ -1,6 +1,6 @@
-// One session carries all events to the event server. It is opened with the first one, and again whenever it has
+// One session carries all events to the event server. It is opened for the first event, and again whenever it has
 // broken. The event server never answers, so a new session begins with the last event of the broken one; an event
-// server that has it already ignores it. Events that came from there never go back.
+// server that has it already ignores it. Events that came from the event server are not sent back.
 #include "server/smeventserver.h"
 
 #include <atomic>
@@ -136,7 +136,7 @@ std::string EventServer::giveUp(const std::string& why)
     return reason;
 }
 
-// An event server that is being restarted refuses sessions for a while, so every failure is tried again.
+// Sends an event, with several tries: an event server that is being restarted refuses sessions for a while.
 std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
 {
     constexpr unsigned mostTries = 6;
@@ -154,7 +154,7 @@ std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
     return {};
 }
 
-// The end of event logging concerns only the server on which it has ended.
+// Whether the event server gets the event. The end of event logging concerns only the server on which it has ended.
 static bool isOfInterest(const Event& event)
 {
     if (event.number == EVENTLOG_ENDED.number)

@@ -1,7 +1,7 @@
-// Events of this server for another one, its event server: the receiver EVENTSERVER.
+// The event receiver EVENTSERVER: sends this server's events to another server, its event server.
 #pragma once
 
-// Start step, when other servers can be reached. Events since the beginning of the start are sent now, or dropped if no
-// event server is defined.
+// Start step, when other servers can be reached: lets the receiver send events. Those since the beginning of the start
+// are sent now, or dropped if no event server is defined.
 void smStartEventReceiver();
-void smHaltEventReceiver(); // sends what is left, as long as sessions still work
+void smHaltEventReceiver(); // sends the remaining events; sessions still work

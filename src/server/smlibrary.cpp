@@ -47,7 +47,7 @@ bool LibrarySession::end(LibraryReason reason) const
 
 static bool isServedStandalone(VerbCode code) { return code == VB_GetIdleVolumeVerb || code == VB_Ping; }
 
-// False: the session is over.
+// Answers a request. False: the session is over.
 static bool serve(LibrarySession& session, const Verb& verb)
 {
     if (smRefusesSessions() && !isServedStandalone(verb.code())) {
@@ -88,7 +88,7 @@ static bool isStorageAgentOfThisServer(const std::string& name)
     });
 }
 
-// Another server is asked whether the agent works for it, and again after some minutes.
+// Asks another server whether the agent works for it. If so, that is remembered for some minutes.
 static bool isStorageAgentOf(const std::string& server, const std::string& agent, const std::string& library)
 {
     static constexpr std::uint64_t rememberedNs = 300'000'000'000;

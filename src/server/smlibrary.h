@@ -1,11 +1,11 @@
 // Sessions for library sharing. A library client asks for volumes and drives of a library that this server controls; a
-// library manager asks this server or storage agent for those that it has. Each request is a row, entered by the file
+// library manager asks this server or storage agent for those that it uses. Each request is a row, entered by the file
 // that has its handler:
 //
 //     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
 //     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
 //
-// The peer has proved who it is. Names in its requests are checked against that.
+// The peer has proved its identity. If a request names another server, the handler checks that the peer works for it.
 #pragma once
 
 #include <initializer_list>
@@ -40,7 +40,7 @@ struct LibrarySession {
 // none of these.
 std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named);
 
-bool libraryIsManager(std::string_view server); // of a library that it shares with this server
+bool libraryIsManager(std::string_view server); // whether it manages a library that it shares with this server
 
 using LibraryHandler = bool (*)(LibrarySession& session, const Verb& verb); // false: the session is over
 struct LibraryVerb {

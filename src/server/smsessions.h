@@ -3,10 +3,10 @@
 
 #include "session/signon/smkind.h"
 
-void SmAdminSession(SESSDESC& sess, SignOn&); // sends commands as text, and gets their output back
+void SmAdminSession(SESSDESC& sess, SignOn&); // runs an administrator's commands, and sends their output
 void SmLibraryServerSession(SESSDESC& sess, SignOn&);
 void SmEventLogSession(SESSDESC& sess, SignOn&);
-void SmDatabaseServerSession(SESSDESC& sess, SignOn&); // of an agent, for its tables
-void SmAgentSession(SESSDESC& sess, SignOn& signOn);   // of an agent, for one of its clients
+void SmDatabaseServerSession(SESSDESC& sess, SignOn&); // a storage agent works with this server's tables
+void SmAgentSession(SESSDESC& sess, SignOn& signOn);   // a storage agent passes on the session of a client
 
-bool smHasAgentPath(const std::string& server); // see smIsAgent
+bool smHasAgentPath(const std::string& server); // whether the server is a storage agent

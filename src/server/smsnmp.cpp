@@ -76,7 +76,7 @@ static SnmpMessage messageOf(SnmpType type, std::uint32_t index = 0)
     return message;
 }
 
-// A length that counts the zero byte at the end, and the text.
+// Writes a text after its length, which counts the zero byte at the end.
 static void putText(SnmpMessage& message, std::size_t offset, std::size_t room, std::string_view text)
 {
     text = text.substr(0, room - 1);
@@ -319,7 +319,7 @@ void SnmpInfo::sendEvent(const Event& event)
     constexpr unsigned mostFailures = 10;
     if (!isRegistered || failedTraps >= mostFailures) return;
     Event told = event;
-    told.text = eventText(event); // monitoring programs see nothing else
+    told.text = eventText(event); // monitoring programs see only this text
     if (!trap(eventRecord(told)) && ++failedTraps == mostFailures) outMsgf(SNMP_TRAPS_DISABLED);
 }
 

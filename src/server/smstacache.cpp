@@ -23,7 +23,7 @@ struct StaTxnEntry {
     tmTxnDesc* const txn;
     const std::uint64_t index;
     const Date begun = LocalDate();
-    std::optional<ResourceWait> wait; // for the agent's next verb
+    std::optional<ResourceWait> wait; // for the agent's next verb, while none works in the transaction
 
     int uses = 0;          // guarded by the list's mutex
     bool isEnding = false; // guarded by the list's mutex
@@ -159,7 +159,7 @@ static Entry findAny(const Condition& isMeant) REQUIRES(mutex)
     return nullptr;
 }
 
-// Also waits for transactions that other threads are ending.
+// Undoes the transactions that are meant, and waits for those that other threads are ending.
 static void abortAll(const Condition& isMeant)
 {
     for (;;) {
@@ -183,8 +183,8 @@ void smAbortAllStaTxns()
     abortAll([](const StaTxnEntry&) { return true; });
 }
 
-// Ends the transactions that can only be undone, and in which no verb works. The agent may come back to one late: its
-// next step then finds nothing.
+// Ends the transactions that can only be undone, and in which no verb works. If the agent still wants to continue such
+// a transaction, it finds nothing.
 static void abortCondemned()
 {
     abortAll([](const StaTxnEntry& entry) { return !entry.isEnding && entry.uses == 0 && tmIsCondemned(entry.txn); });

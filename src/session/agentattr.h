@@ -19,7 +19,7 @@ enum class AgentQuestion : std::uint16_t { // fixed: sent
     conversionState = 13,
     sessionCancelled = 29,
 };
-inline constexpr std::uint16_t answerTo(AgentQuestion question) // its number: one higher if the answer has a record
+inline constexpr std::uint16_t answerTo(AgentQuestion question) // the answer's number: one higher if it has a record
 {
     const bool hasRecord = question == AgentQuestion::settings || question == AgentQuestion::openNode ||
                            question == AgentQuestion::openAdmin || question == AgentQuestion::authority ||

@@ -36,7 +36,7 @@ struct AgentVolume {
 void agentPutVolume(VerbBuilder& verb, const AgentVolume& volume);
 [[nodiscard]] bool agentReadVolume(const Verb& verb, AgentVolume& volume); // false: no volume, or an invalid one
 
-struct AgentSegment { // a part of a bitfile, as the rows of its volume have it
+struct AgentSegment { // a part of a bitfile on one volume
     std::uint32_t volume = 0, start = 0, offset = 0;
     std::uint64_t size = 0; // with frame headers, without block headers
     std::string position{}; // of the segment's first block

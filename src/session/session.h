@@ -149,7 +149,7 @@ struct SESSDESC {
     std::atomic<bool> inTxn{false};        // true: a wait for the peer is communication wait; false: idle wait
     std::atomic<bool> isSignedOn{false};   // false: the peer has not proved yet who it is
     std::atomic<bool> preemptInFlight{false};
-    std::atomic<TermReason> reasonToEndNext{TermReason::none}; // a reason that waits for the end of a preemption
+    std::atomic<TermReason> reasonToEndNext{TermReason::none}; // why the session ends once its preemption is over
     std::atomic<bool> waitsForMounts{true}; // false: the client wants to be told when no mount point is free
     std::atomic<bool> isPooled{false};      // stays open for several uses without a thread; only its owner ends it
     std::atomic<CrcMode> crcMode{CrcMode::undecided};

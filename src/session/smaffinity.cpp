@@ -67,7 +67,7 @@ void SmDeleteStaleAffinityClusters(int leastSeconds)
         const Locked locked(table.mutex);
         std::erase_if(table.clusters, [&](const auto& entry) {
             const AffinityCluster& cluster = entry.second;
-            const bool signsOn = !leastSeconds && !cluster.totals.sessions; // this is the cluster's first session
+            const bool signsOn = !leastSeconds && !cluster.totals.sessions; // its first session has not joined yet
             const bool isOver =
                 cluster.members.empty() && !signsOn && AddSeconds(cluster.lastUsed, leastSeconds) <= now;
             if (isOver) summary.insert(summary.end(), cluster.summary.begin(), cluster.summary.end());
@@ -224,7 +224,7 @@ bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals
     cluster->master = sess.sessNum;
     while (cluster->members.size() > 1 && sess.termReason != TermReason::cancelled)
         table.workersDone.wait(table.mutex);                           // a cluster with members is never deleted
-    totals = std::exchange(cluster->totals, {.started = LocalDate()}); // the client may open the next one at once
+    totals = std::exchange(cluster->totals, {.started = LocalDate()}); // the client may open another session at once
     cluster->summary.clear();
     return true;
 }

@@ -20,12 +20,12 @@ int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken; then the se
 // Adds the session to the cluster of its affinity id. The result is none, or the reason for which the session must end.
 [[nodiscard]] TermReason SmAddSessionToAffinityCluster(SESSDESC& sess);
 
-void smShareSchedule(const SESSDESC& sess); // sessions of the cluster that join later get this one's schedule
+void smShareSchedule(const SESSDESC& sess); // sessions that join the cluster later get this session's schedule
 
 // Near its end each session adds its totals to the cluster. One of them, the master, waits until the others have left,
 // or until it is cancelled. It takes the totals, and writes the summary or gives the totals back for a later session.
 // The other sessions just leave.
-int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: it is in no cluster
+int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: the session is in no cluster
 // True: the session is the master, because it asked for that or is the last member, and gets the totals. False: it has
 // left the cluster.
 bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);

@@ -13,7 +13,8 @@ struct TmLockWaiter;
 
 AdmRc smCancelSessionCmd(admCmdDesc& cmd); // CANCEL SESSION number|ALL
 
-// Hooks for the transaction manager, which knows no sessions.
+// Hooks for the transaction manager, which knows no sessions. smWatchLockWait limits the time of a wait for a lock, as
+// long as its result exists.
 std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter);
 bool smIsSessionOver(); // whether the calling thread's session has ended; false without one
 
@@ -30,8 +31,8 @@ void smSetCancelNote(CancelNote note);
 using PoolCancel = bool (*)(const SESSDESC& sess);
 void smSetPoolCancel(PoolCancel cancel);
 
-// Ends the session because other work needs its mount point, or this volume. If the session works through a storage
-// agent, waits until the agent has answered. 0, or 11: the agent did not end it.
+// Ends the session because other work needs its mount point, or `volume`. If the session works through a storage agent,
+// waits until the agent has answered. 0, or 11: the agent did not end it.
 int smPreemptSession(SESSDESC& sess, const std::string& volume = {});
 
 struct RemoteCancel { // a session of another server or storage agent
@@ -41,4 +42,4 @@ struct RemoteCancel { // a session of another server or storage agent
     bool preempts = false;
     std::string volume{}; // the volume that is needed
 };
-int SrvCancelSession(const RemoteCancel& cancel); // 0, 2: the names cannot be right, 8: no answer, or ServRc
+int SrvCancelSession(const RemoteCancel& cancel); // the other server's result, 2: wrong names, 8: no answer, or ServRc

@@ -13,4 +13,4 @@ void SmMountConsoleSession(SESSDESC& sess);
 
 // What a client or another server has reported, as a message that tells where it comes from.
 StreamRecord smEventMessage(const std::vector<std::byte>& event);
-bool smIsOwnEvent(const std::vector<std::byte>& event); // this server's: consoles also get its message
+bool smIsOwnEvent(const std::vector<std::byte>& event); // an event of this server, whose message consoles get anyway

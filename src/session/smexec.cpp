@@ -183,8 +183,9 @@ static bool receiveMore(SESSDESC& sess, SignOn& signOn)
     return smSignOnEnhanced(sess, isNewNode ? &signOn.note : nullptr) == 0;
 }
 
-// The peer needs a password, unless authentication is off or the communication method has proved who it is. That proof
-// does not count for an administrator who signs on in place of a node.
+// Signs the peer on, as its session kind demands. The peer needs a password, unless authentication is off or the
+// communication method has proved who it is. That proof does not count for an administrator who signs on in place of a
+// node.
 static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isAuthorized)
 {
     if (isAuthorized == false) {

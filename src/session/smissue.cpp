@@ -145,7 +145,7 @@ static bool isError(std::string_view text) // the number of an error message end
     return text.starts_with("KVQ") && end != text.npos && (text[end] == 'E' || text[end] == 'S');
 }
 
-// A deletion that finds nothing to delete has not failed.
+// Whether the command deletes something. It has not failed if there is nothing to delete.
 bool Relay::isForRemoval() const
 {
     const std::string words = strUpper(strTrim(command.text));

@@ -137,7 +137,7 @@ int smAcquireSharedLibVol(SmServSess& manager, const std::string& library, const
     return exchange(manager, request);
 }
 
-// The volumes of a storage agent belong to its server.
+// The owner of volumes that requests name: the volumes of a storage agent belong to its server.
 static std::string ownerOfVolumes() { return isStorageAgent() ? options.agentServerName.get() : ""; }
 
 int smReleaseSharedLibVol(SmServSess& manager, const std::string& library, const std::string& volume)

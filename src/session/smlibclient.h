@@ -60,7 +60,7 @@ struct LibShareWanted {
     bool waits = false;
     std::uint32_t priority = 0;
 };
-// When the manager grants no mount points, there are no tokens, and `result` is the manager's reason.
+// Asks the manager for mount points. When it grants none, there are no tokens, and `result` is its reason.
 [[nodiscard]] int smAcquireMountPoint(SmServSess& manager, const LibShareClass& of, const LibShareWanted& wanted,
                                       std::vector<LibShareToken>& tokens, int& result);
 [[nodiscard]] int smReleaseMountPoint(SmServSess& manager, const LibShareClass& of, const LibShareToken& token);

@@ -76,7 +76,7 @@ static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
 static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);
-    const bool isProgram = who.kind == SessionKind::exportImport && !sess.inTxn; // it is between transactions
+    const bool isProgram = who.kind == SessionKind::exportImport && !sess.inTxn; // the program is between transactions
     const bool isServed = (sess.isOutbound && who.kind != SessionKind::configManager) || who.isExport() || isProgram ||
                           who.kind == SessionKind::serverNode || who.kind == SessionKind::libraryClient ||
                           who.kind == SessionKind::upgrade || !who.agentName.empty();

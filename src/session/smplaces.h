@@ -3,6 +3,6 @@
 
 #include <cstdint>
 
-void smShareFiles(std::uint64_t most); // shares out the `most` files that may be open; logs if MAXSESSIONS needs more
+void smShareFiles(std::uint64_t most); // notes how many files may be open; logs if MAXSESSIONS needs more
 int smMostClients();                   // MAXSESSIONS, or fewer when there are few open files
-int smMostStrangers();
+int smMostStrangers();                 // peers that have not signed on yet

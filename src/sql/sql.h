@@ -22,7 +22,7 @@ public:
     [[nodiscard]] bool prepare(std::string_view statement);
     void setDateFormat(SqlDateFormat format) { run.settings.dateFormat = format; }
 
-    // Can be opened again; each time it returns the present rows.
+    // Opens the cursor before its first row. It can be opened again, and then returns the present rows.
     [[nodiscard]] bool open(tmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName);
     [[nodiscard]] bool fetch(); // false: the status has the reason
     void close();

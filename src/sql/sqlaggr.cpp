@@ -42,7 +42,7 @@ public:
 protected:
     virtual void begin() {}
     virtual bool add(const SqlValue& /*value*/) { return true; }
-    std::int32_t count = 0; // number of values without nulls
+    std::int32_t count = 0; // number of values that are not null
 
     bool wantNumberOrInterval()
     {

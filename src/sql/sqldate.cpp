@@ -262,7 +262,7 @@ std::size_t sqlParseDate(std::string_view text, SqlDate& date)
 
 static bool isLetter(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }
 
-// 11 PM, 11:59:58.5 pm
+// Parses a time such as 11 PM or 11:59:58.5 pm.
 static std::size_t parseTwelveHours(Reader reader, SqlTime& time)
 {
     SqlTime parsed;

@@ -41,7 +41,8 @@ public:
     // delivered.
     virtual void setScanLimits(std::span<const SqlLimits>) {}
 
-    // One pointer per column; null for columns that are not needed. sqlOk with a row, sqlEnd, or a code below 0.
+    // Reads the next row into `values`: one pointer per column, null for columns that are not needed. sqlOk, sqlEnd, or
+    // a code below 0.
     virtual int fetch(std::span<SqlValue* const> values) = 0;
 };
 
@@ -77,8 +78,8 @@ inline constexpr std::size_t sqlMaxName = 18; // characters of every name
 class SqlDb final : public SqlEnumNames
 {
 public:
-    // Includes the tables of SYSCAT, which describe all tables. Null: an enumerated type is invalid, after a
-    // diagnostic.
+    // Creates a catalogue with the tables of SYSCAT, which describe all tables. Null after a diagnostic: an enumerated
+    // type is invalid.
     static std::unique_ptr<SqlDb> create(std::string_view name, const SqlMoment& created,
                                          std::vector<SqlEnumDesc> enums);
 

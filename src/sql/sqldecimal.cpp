@@ -140,7 +140,7 @@ static bool takeSign(std::string_view& text)
     return isNegative;
 }
 
-// Further digits than `mostDigits` are dropped after the decimal point, and an error before it.
+// Reads digits with a decimal point. More than `mostDigits` are an error before the point, and are dropped after it.
 static bool scanDigits(std::string_view& text, int mostDigits, ScannedNumber& number)
 {
     bool hasDigit = false, isFraction = false;

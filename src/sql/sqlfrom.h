@@ -32,7 +32,7 @@ public:
     using SqlRows::SqlRows;
 
     [[nodiscard]] bool bindTables(const std::vector<SqlTableReference>& references);
-    // `scope` has the level of these columns.
+    // Binds the conditions of WHERE. The last level of `scope` has the columns of this join.
     [[nodiscard]] bool bindWhere(const SqlTree* where, SqlScope& scope);
 
     bool open() override;

@@ -116,7 +116,7 @@ bool Groups::bindResults(const SqlSelectTree& tree, SqlScope& scope)
     return true;
 }
 
-// Only columns that the query reads are sorted.
+// Makes the sorter, if one is needed. Its rows have only the columns that the query reads.
 bool Groups::prepareSort(int token)
 {
     for (std::size_t column = 0; column < groupColumns.size(); column++) {

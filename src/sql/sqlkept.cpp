@@ -136,7 +136,7 @@ int SqlSorter::order(const SqlValue* a, const SqlValue* b) const
     return 0;
 }
 
-// Null: there is no memory for the row or for its entry.
+// Stores a row in memory. Null: there is no memory for the row or for its entry.
 const SqlValue* SqlSorter::keep(SqlRowView row)
 {
     if (entries.size() == entries.capacity()) {

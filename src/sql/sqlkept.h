@@ -29,8 +29,8 @@ public:
     SqlShare(const SqlShare&) = delete;
     SqlShare& operator=(const SqlShare&) = delete;
 
-    // False: the set has used its part. It may take half of what other sets have left. A quarter of the limit is
-    // reserved for small amounts of later sets.
+    // Takes memory for rows; false: the set has used its part. A set may take half of what other sets have left. A
+    // quarter of the limit is reserved for small amounts of later sets.
     [[nodiscard]] bool take(std::size_t bytes);
     void give(std::size_t bytes);
     void clear() { give(taken); }

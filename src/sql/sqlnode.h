@@ -61,5 +61,5 @@ SqlNodePtr sqlBindColumn(const SqlColumn& column, int token, SqlRun& run, SqlPla
 
 bool sqlHasAggregate(const SqlTree& tree); // ignores subqueries
 
-// False for false and for unknown, which is null.
+// Whether a condition is true. It can also be false or, as null, unknown.
 inline bool sqlIsTrue(const SqlValue& value) { return !value.isNull() && value.boolean(); }

@@ -146,7 +146,8 @@ int Parser::enumValueCount(int index) const
     return token.kind == SqlTokenKind::word && !token.isKeyword && enums.findValue(token.text, type, ordinal);
 }
 
-// A name chosen by a user. Names of enumerated values, such as D or ON, are allowed, too.
+// Whether the token can be a name that a user has chosen. Names of enumerated values, such as D or ON, are allowed,
+// too.
 bool Parser::isPlainName(int index) const
 {
     const SqlToken& token = run.tokens[index];
@@ -220,7 +221,7 @@ SqlTreePtr Parser::binary(SqlTreeKind kind, int token, SqlTreePtr left, SqlTreeP
                                                                                                      : nullptr;
 }
 
-// A AND B AND C is one node with three operands.
+// Reads operands that a keyword joins: A AND B AND C is one node with three operands.
 SqlTreePtr Parser::many(SqlTreeKind kind, SqlTreePtr first, std::string_view keyword, SqlTreePtr (Parser::*read)())
 {
     if (!first || !isAt(keyword)) return first;
@@ -390,7 +391,8 @@ SqlTreePtr Parser::signedValue()
     return add(*tree, wanted(qualified(), false)) ? std::move(tree) : nullptr;
 }
 
-// (A - B) DAYS converts a difference to days; 3 DAYS makes an interval from a number.
+// Reads a value, with an interval qualifier if one follows: (A - B) DAYS converts a difference to days, 3 DAYS makes an
+// interval from a number.
 SqlTreePtr Parser::qualified()
 {
     SqlTreePtr inner = primary();
@@ -525,7 +527,7 @@ bool Parser::valueList(SqlTree& tree)
     return expect(SqlTokenKind::close);
 }
 
-// A function, or a conversion to the enumerated type with that name.
+// Reads the call of a function, or a conversion to the enumerated type with that name.
 SqlTreePtr Parser::call()
 {
     const int enumerated = enumType(next);
@@ -898,7 +900,7 @@ bool Parser::selectItem(SqlSelectItem& item)
     return item.expression && alias(item);
 }
 
-// Most keywords can be names of result columns.
+// Reads the name of a result column, if there is one. Most keywords are allowed, too.
 bool Parser::alias(SqlSelectItem& item)
 {
     const bool mustFollow = take("AS");

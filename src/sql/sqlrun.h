@@ -29,7 +29,7 @@ struct SqlRun {
     std::string sessionName;
 
     std::atomic<bool> cancelled = false; // set by any thread; checked by every loop over rows
-    std::function<bool()> mustEnd;       // called from time to time by these loops: the rows are no longer needed
+    std::function<bool()> mustEnd;       // asked now and then by these loops; true: the rows are no longer needed
     unsigned looks = 0;
 
     bool fail(SqlCode code, int token) { return status.setToken(code, tokens[token]); }

@@ -10,7 +10,7 @@
 
 static constexpr std::size_t maximumInsert = 32; // bytes
 
-// For UTF-8 text.
+// Whether a byte begins a character of UTF-8.
 static bool beginsCharacter(char c) { return (c & 0xC0) != 0x80; }
 
 static std::string cut(std::string_view text)

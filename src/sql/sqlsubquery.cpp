@@ -6,7 +6,7 @@ namespace
 {
 constexpr int costOnce = 50, costEachTime = 1000;
 
-// The common part of the three kinds.
+// Base of EXISTS and of subqueries that return a single value.
 class Subquery : public SqlNode
 {
 public:
@@ -181,7 +181,7 @@ SqlCompare opposite(SqlCompare compare)
     return compare;
 }
 
-// ALL is evaluated as: no value matches the opposite comparison.
+// A comparison with ANY or ALL. ALL is evaluated as: no value matches the opposite comparison.
 class Quantified final : public SqlNode
 {
 public:

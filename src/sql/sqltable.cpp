@@ -136,7 +136,8 @@ bool SqlTableScan::findBlanks(bool& found)
 
 // ---- The scan ------------------------------------------------------------------------------------------------------
 
-// A VARCHAR that is longer than its column's declaration is shown completely.
+// Whether a cursor's values must be adjusted to the type of their column. A VARCHAR is not: it is shown completely,
+// even if it is longer than declared.
 static bool mayNotFit(const SqlType& type)
 {
     return type.code == SqlTypeCode::character || type.code == SqlTypeCode::decimal ||

@@ -140,7 +140,7 @@ public:
     SqlContent content() const { return held; }
     bool isNull() const { return held == SqlContent::null; }
 
-    // Each of these is only valid for values with such content.
+    // Each of the getters below is only valid for values with content of its kind.
     bool boolean() const { return low != 0; }
     SqlDecimal number() const { return static_cast<SqlDecimal>(high) << 64 | low; } // for any integer content
     std::int64_t integer() const { return static_cast<std::int64_t>(low); }         // the same, when it is known to fit
@@ -309,7 +309,7 @@ inline void sqlFit(SqlValue& value, const SqlType& type, const SqlSettings& sett
     if (!isShort && !isExact && !value.isNull()) sqlFitSlowly(value, type, settings);
 }
 
-// Finds a type that can hold both. False: there is none.
+// Finds a type for the values of both types. False: there is none.
 [[nodiscard]] bool sqlCommonType(const SqlType& a, const SqlType& b, SqlType& common);
 
 enum class SqlArithmetic : std::uint8_t { add, subtract, multiply, divide, remainder };

@@ -129,7 +129,8 @@ bool Conversion::toInterval() const
     return true;
 }
 
-// From another enumerated type: the value with the same ordinal.
+// Converts an ordinal to a value of an enumerated type. A value of another enumerated type becomes the one with the
+// same ordinal.
 bool Conversion::toEnumerated() const
 {
     std::int64_t ordinal;
@@ -178,7 +179,8 @@ SqlResult sqlConvert(const SqlValue& source, const SqlType& from, SqlValue& targ
 
 // ---- Columns -------------------------------------------------------------------------------------------------------
 
-// A number with more digits than its column's declaration is shown completely.
+// Converts a number to the scale of its column. It keeps all digits before the point, even more than the column is
+// declared with.
 static void fitNumber(SqlValue& value, const SqlType& type, const SqlSettings& settings)
 {
     if (type.isReal()) return value.setReal(sqlToReal(value));

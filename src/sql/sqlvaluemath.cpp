@@ -49,7 +49,7 @@ static SqlResult calculateIntegers(SqlArithmetic operation, const SqlValue& a, c
     return SqlResult::ok;
 }
 
-// Computes one digit more than the result has, for rounding.
+// Divides, and computes one digit more than the result has, for rounding.
 static bool divideDecimals(SqlDecimal& number, int& scale, const SqlValue& divisor, const SqlType& type)
 {
     const int digits = type.scale + 1 - scale + divisor.scale();

@@ -24,7 +24,8 @@ static std::string_view cut(std::string_view text, std::size_t bytes)
     return text.substr(0, bytes);
 }
 
-// A single loop that only returns to the last %: earlier ones need not take more characters.
+// Compares in a single loop, which after a mismatch only returns to the last %: earlier ones need not take more
+// characters.
 bool sqlLike(std::string_view text, std::string_view pattern, char escape)
 {
     const std::size_t none = pattern.size() + 1;
@@ -61,7 +62,7 @@ bool sqlLike(std::string_view text, std::string_view pattern, char escape)
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// `text` must not be the target's own text.
+// Sets the target to the text, cut to the type's length. `text` must not be the target's own text.
 static SqlResult putText(std::string_view text, SqlValue& target, const SqlType& to)
 {
     std::string converted;
@@ -163,7 +164,7 @@ SqlResult sqlParseHex(std::string_view digits, SqlValue& target, const SqlType& 
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// +1.23450000000000E+003: 15 digits, further ones are dropped.
+// Writes a number in the form +1.23450000000000E+003, with 15 digits; further ones are dropped.
 static void appendReal(std::string& out, double number)
 {
     char text[32];

@@ -129,7 +129,7 @@ static std::string inBrackets(int number, int second)
     return '(' + std::to_string(number) + ',' + std::to_string(second) + ')';
 }
 
-// Only an interval of seconds alone has both numbers after its field.
+// The name of an interval's type. In brackets are the digits of the first field and those after the decimal point.
 static std::string intervalText(const SqlType& type)
 {
     const SqlField first = type.leadingField(), last = type.trailingField();

@@ -4,5 +4,5 @@
 #include <string>
 #include <vector>
 
-// Removes passwords in the arguments from the list of processes, which all users of the machine can read.
+// Returns the arguments, and removes passwords from the system's list of processes, which all users can read.
 std::vector<std::string> takeArguments(int count, char** words);

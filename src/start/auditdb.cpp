@@ -1,5 +1,5 @@
 // The start mode AUDITDB: the components examine their tables one after the other, while nobody else works with the
-// database. A component that fails does not keep the others from their part.
+// database. If one component fails, the others still examine theirs.
 #include "start/auditdb.h"
 
 #include "bitfile/bfauditdb.h"
@@ -40,7 +40,7 @@ static constexpr ComponentAudit audits[] = {
     {"STORAGE FILES", "stored files", auditFiles},
     {"INVENTORY", "the inventory", auditInventory}, // after storage, which shows the objects that have lost their data
     {"ADMIN", "policy", pmAudit},
-    {"ADMIN", "schedules", csAudit}, // of the domains that are left
+    {"ADMIN", "schedules", csAudit}, // after policy, whose domains they belong to
     {"ADMIN", "configuration profiles", ccAudit},
     {"ADMIN", "disaster recovery", drmAudit},
     {"ALL", "paths and data movers", naAudit}};

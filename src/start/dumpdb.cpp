@@ -345,7 +345,7 @@ static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
     const bool isNewLoad = dbDumpBegun() == 0;
     if (!dbBeginLoad(load, dbGetInstallId()) || startUnfinishedDatabase()) return false;
     if (isNewLoad) dump.logMode = icGetLogMode();
-    if (icSetLogMode(LogMode::normal)) return false; // only backups would make room in the log
+    if (icSetLogMode(LogMode::normal)) return false; // else only backups would make room in the log
     const TbRc rc = tbDeleteAllRows(wanted.table);
     if (rc && rc != tbNoTable) outMsgf(DIAG_TB_DELETE, HERE, rc, wanted.table);
     return !rc || rc == tbNoTable;

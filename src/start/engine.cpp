@@ -190,7 +190,7 @@ static bool readNumber(const std::string& text, std::uint32_t& number)
     return error == std::errc() && end == text.data() + text.size();
 }
 
-// A name, or name=megabytes for a file that is to be made; false after a message.
+// Reads a name, or name=megabytes for a file that is to be made; false after a message.
 static bool readVolume(const std::string& word, Volume& volume)
 {
     const std::size_t equals = word.rfind('=');
@@ -202,7 +202,7 @@ static bool readVolume(const std::string& word, Volume& volume)
     return false;
 }
 
-// A line of a list: a name, in quotes if it has blanks, and the size.
+// Reads a line of a list: a name, in quotes if it has blanks, and the size.
 static bool readLine(std::string_view line, std::vector<Volume>& volumes)
 {
     const std::string text(strTrim(line));
@@ -235,7 +235,7 @@ static bool readList(const std::string& path, std::vector<Volume>& volumes)
     return true;
 }
 
-// A count, then so many names or one list of them; false after a message.
+// Reads a count, then so many names or one list of them; false after a message.
 static bool readVolumes(const std::vector<std::string>& words, std::size_t& next, std::vector<Volume>& volumes)
 {
     std::uint32_t count = 0;
@@ -366,7 +366,7 @@ static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabyt
     return volume.megabytes > 0 && std::uint64_t{free} + added < megabytes;
 }
 
-// Gives the log or the database a volume that it does not have yet; 0, or not after a message.
+// Gives the log or the database a volume that it does not have yet; 0, or an error after a message.
 static int addVolume(LvId logical, const Volume& volume, std::uint32_t megabytes)
 {
     if (lvmGetVolumeLV(volume.path) == logical) return 0;

@@ -5,7 +5,7 @@
 
 #include "start/steps.h"
 
-// Steps, in this order. Each tells its cause when it fails.
+// Start steps, in this order, and their halts. A step that fails reports the cause.
 int startVolumes(const StartRequest&);
 int startLog(const StartRequest&);
 int startTransactions(const StartRequest&);
@@ -18,25 +18,25 @@ void haltVolumes();
 // Opens the volumes for reading only, however damaged they are.
 [[nodiscard]] int startVolumesToRead();
 
-// Opens the volumes for a restore, which writes all of the database anew, and the log unless it is kept. The second
-// routine then starts the database; `restore` brings the pages to one state.
+// Opens the volumes for a restore, which writes all of the database anew, and the log unless it is kept. After
+// that, startRestoredDatabase starts the database; `restore` brings the pages to one state.
 [[nodiscard]] int startVolumesToRestore(bool keepsLog);
 [[nodiscard]] int startRestoredDatabase(const std::function<bool()>& restore);
-// Starts log, transactions and database, into which a dump is being loaded. No other start accepts such a database.
+// Starts log, transactions, and a database into which a dump is being loaded. No other start accepts such a database.
 [[nodiscard]] int startUnfinishedDatabase();
 
 // All of these steps, for start modes, tests and benchmarks that need only the engine. What was started before a
 // failure is halted again.
 [[nodiscard]] int startEngine();
 void haltEngine();
-// For start modes that work while no server does: reads the options, runs the work, and puts away the volumes that it
-// has mounted. 1: the work could not begin; else its result.
+// For start modes that work while the server does not run: reads the options, runs the work, and dismounts the volumes
+// that the work has mounted. 1: the work could not begin; else its result.
 int workInInstance(const StartRequest& request, const std::function<int()>& work);
-// As workInInstance, with the database.
+// As workInInstance, with the database started.
 int workInDatabase(const StartRequest& request, const std::function<int()>& work);
 // For start modes that only look at the volumes, however damaged these are: nothing is written to them.
 [[nodiscard]] int lookAtVolumes(const StartRequest& request, const std::function<int()>& work);
-// A new log and database on existing files; the engine is halted afterwards.
+// Makes a new log and database on existing files, and halts the engine again.
 [[nodiscard]] int formatEngine(const std::vector<std::string>& logs, const std::vector<std::string>& databases);
 
 int runFormat(StartRequest& request);

@@ -118,7 +118,7 @@ static int makePasswordKey(const std::string& folder)
     return randomBytes(key) ? fileReplace(folder + passwordKeyFile, hexDump(key, dumpHex)) : EIO;
 }
 
-// The folder and what must lie in it; 0 or an exit code after a message.
+// Makes the folder and what must lie in it; 0 or an exit code after a message.
 static int makeFolder(const StartRequest& request, const std::string& folder)
 {
     if (const int error = folderMake(folder)) {
@@ -149,7 +149,7 @@ static int enterInRegistry(const StartRequest& request, Registry& registry, cons
     return 0;
 }
 
-// The value of PATH=, if it is there; false after a message.
+// Reads the value of PATH=, if it is given; false after a message.
 static bool readPath(const StartRequest& request, std::string& folder)
 {
     for (std::size_t i = 1; i < request.words.size(); i++) {

@@ -7,7 +7,8 @@ struct StartRequest;
 bool takeInstance(const StartRequest& request);
 void leaveInstance();
 
-// Once the volumes are known: what an older server has left open to other users of the machine.
+// Closes the instance's files to other users of the machine, in case an older server has left them open. The volumes
+// must be known.
 void closeFiles();
 
 // The start mode INSTALL: makes the folder, its options file and the entry in the registry. Changes nothing of an

@@ -91,7 +91,7 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
         if (isFile(entry)) continue;
         entry.time = std::min(entry.time, now); // an entry with a later date could not be deleted until then
         if (entry.type == VolHistType::remote)
-            entry.location = " "; // free, until the server that uses the volume asks for it
+            entry.location = " "; // no known owner, until the server that uses the volume asks for it
         else if (entry.type != VolHistType::exported)
             entry.type = VolHistType::dbDump; // no restore relies on a dump
         if (!rc) rc = icInsertVolHist(txn, entry);

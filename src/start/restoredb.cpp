@@ -178,7 +178,7 @@ static void tell(const Plan& plan)
 // ---- Reading backups -----------------------------------------------------------------------------------------------
 
 // Whether both are the same backup. The history has dates in the local time of the machine that wrote it, which may not
-// be this one's. The log has none.
+// be this one's. The log has no dates.
 static bool isSame(const IcBackupId& told, const IcBackupId& own)
 {
     if (told.number != own.number || told.type != own.type) return false;
@@ -292,7 +292,7 @@ struct Range { // of pages
     PageAddr first = 0, last = dbNullPage;
 };
 
-// When one volume is restored, there must be a good copy of each other one: they are not written anew.
+// When one volume is restored, there must be a good copy of each other volume: these are not written anew.
 static bool haveOthersGoodCopies(const std::string& path)
 {
     for (const LvmVolumeInfo& volume : lvmQueryVolumes(lvDb)) {
@@ -396,7 +396,7 @@ static bool makeLog(const IcContent& content, logLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Scratch volumes of a shared library count as never mounted after RESTORE DB, so that each is looked at before it is
+// Notes for all scratch volumes in libraries that they were never mounted, so that each is looked at before it is
 // written: a library client may have stored files there since the backup.
 static int forgetMounts(tmTxnDesc* txn)
 {
@@ -515,8 +515,8 @@ static void tellEnd(const Wanted& wanted, const Date& state)
         outMsgf(IC_RESTORE_DATE_MISMATCH, FmtDateStr(state), FmtTimeStr(state));
 }
 
-// Finds the backups in the list that the log has of its newest series. The history file may be older, or that of
-// another server. The volumes of the log are only read, since a missing one may be back later.
+// Takes the newest series of backups from the log, which lists them. The history file may be older, or that of another
+// server. The volumes of the log are only read, since a missing one may be back later.
 static bool readLog(Plan& plan)
 {
     std::vector<IcLoggedBackup> backups;

@@ -1,6 +1,6 @@
 // The start mode RUNFILE: starts the server for the commands of a file and stops it when they are done, so that servers
-// can be set up without a person at the console. Each command is given when the one before has ended, with all that it
-// has begun. One that fails does not keep the others from being given.
+// can be set up without a person at the console. Each command begins when the previous command and all its processes
+// have ended, even if the previous command has failed.
 #include "admin/database/backuptrigger.h"
 #include "command/command.h"
 #include "command/halt.h"

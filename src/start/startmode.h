@@ -1,4 +1,4 @@
-// The start modes: what the program can be started for. Each is a row; its component adds it.
+// The start modes: what the program can be started for. Each is a row in commandline.cpp.
 #pragma once
 
 #include "command/command.h"
@@ -16,13 +16,13 @@ int runWithConsole(StartRequest& request);
 int runAsService(StartRequest& request);
 int runCommandFile(StartRequest& request);
 
-// Takes the flags and the words from the command line, the program's name first; false after a message when it makes no
-// sense.
+// Takes the flags and the words from the command line, which begins with the program's name. False after a message: a
+// flag is unknown, or has no value.
 bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& request);
 int runStartMode(StartRequest& request);
 
-// For modes whose operands are written like those of a command: the tokens of the command line. The caller has named
-// the command.
+// Makes a command of the command line, for modes whose operands are written like those of a command. The caller has set
+// cmd.name.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd);
 // As above, for modes whose name has a second word, which can be shortened, too.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd, unsigned leastObject);

@@ -171,9 +171,9 @@ static int startPrivacy(const StartRequest&)
     return 0;
 }
 
-// Processes and sessions can wait for each other, so all sessions are aborted when the processes do not end at once.
-// While a process still runs, the database cannot be closed. The program then ends without closing it, and the next
-// start undoes the open transactions.
+// Ends all processes. They and sessions can wait for each other, so all sessions are aborted when the processes do not
+// end at once. While a process still runs, the database cannot be closed. The program then ends without closing it, and
+// the next start undoes the open transactions.
 static void haltProcesses()
 {
     static constexpr std::uint32_t momentMs = 1000, patienceMs = 5 * 60 * 1000;
@@ -246,9 +246,9 @@ static constexpr StartStep allSteps[] = {
     {"session manager", inBoth, [](const StartRequest&) { return smInit(); }, smHalt},
     {"session monitor", inBoth, startBy<smMonitorStart>, smMonitorStop},
     {"session with the event server", inBoth, nullptr, smHaltEventReceiver}, // events are sent until this halt
-    {"schedules", inServer, startBy<csInit>, csHalt}, // after the processes: its commands can wait for them
+    {"schedules", inServer, startBy<csInit>, csHalt}, // halted after the processes, for which commands can wait
     {"processes", inBoth, nullptr, haltProcesses},
-    {"migration", inServer, startBy<bfStartMigration>, bfHaltMigration}, // begins processes
+    {"migration", inServer, startBy<bfStartMigration>, bfHaltMigration}, // halted before the processes that it begins
     {"shredding", inServer, startBy<bfStartShredding>, bfHaltShredding},
     {"tables of contents", inServer, startBy<tocStart>, tocHalt},
     {"exports", inServer, startBy<xiInit>, nullptr},
@@ -264,11 +264,11 @@ static constexpr StartStep allSteps[] = {
     {"deletions of filespaces", inServer, startBy<imResumeFsDeletions>, nullptr},
     {"copies of volumes", inServer, [](const StartRequest&) { return lvmStartStaleSync(), 0; }, nullptr},
     {"sessions", inBoth, openSessions, closeSessions},
-    {"shared libraries", inBoth, startBy<MmsStartPolling>, nullptr}, // until nothing is mounted any more
+    {"shared libraries", inBoth, startBy<MmsStartPolling>, nullptr}, // halted with the mounted volumes
     {"scheduler", inServer, startBy<csStartManager>, nullptr},
     {"configuration refresh", inServer, startBy<ccStartRefresh>, nullptr},
     {"cluster", inServer, startCluster, nullptr},
-    {"holds of the database", inServer, nullptr, admEndHolds}, // first: other steps may change the database
+    {"holds of the database", inServer, nullptr, admEndHolds}, // halted first: other steps may change the database
     {"server's answers", inAgent, nullptr, smLimitTbSessWaits},
 };
 

@@ -10,7 +10,7 @@
 class VolumeInput : public IcInput
 {
 public:
-    VolumeInput(const std::string& deviceClass, std::vector<std::string> volumes) // the class has been found
+    VolumeInput(const std::string& deviceClass, std::vector<std::string> volumes) // after findDevClass
         : stream(pvrFindDevClass(deviceClass), std::move(volumes), true)
     {
     }

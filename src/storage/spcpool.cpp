@@ -54,7 +54,8 @@ static SpcPoolTrigger inForce(const std::string& pool) REQUIRES(spcStgP.mutex)
 
 // ---- Events --------------------------------------------------------------------------------------------------------
 
-// A changed trigger may correct the cause of earlier failures, so pools are measured and may grow again.
+// Has pools measured after a change of their trigger. It may correct the cause of earlier failures, so they may grow
+// again.
 static void lookAgain(const std::string& pool) REQUIRES(spcStgP.mutex)
 {
     for (auto& [name, watch] : spcStgP.watches)
@@ -324,7 +325,7 @@ static void postponeMeasurement(const std::string& pool)
     spcStgP.watches[pool].left = terabyte;
 }
 
-// False: the server is halting.
+// Waits until pools are to be measured: those in `due`, or all. False: the server is halting.
 static bool waitForWork(std::set<std::string>& due, bool& all)
 {
     const Locked lock(spcStgP.mutex);

@@ -150,7 +150,7 @@ struct PoolRequest {
 [[nodiscard]] SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name);
 [[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool); // by its name
 [[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
-// Also finds a renamed pool by its former name, which sessions may still use.
+// Finds a pool by its name, or a renamed pool by its former name, which sessions may still use.
 [[nodiscard]] SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool);
 std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" if no pool has the id 12
 // Whether the pool is on content-addressed storage: its data never migrates, and none migrates to it.
@@ -185,7 +185,7 @@ struct VolumeRequest {
 };
 [[nodiscard]] SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& volume);
 [[nodiscard]] SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name);
-// The disk volume takes no more data and is deleted as soon as its deleted data has been shredded.
+// Closes a disk volume for new data, and has it deleted as soon as its deleted data has been shredded.
 [[nodiscard]] SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume);
 struct VolumeChange {
     VolumeChange(VolumeAccess access, std::optional<std::string> location = {})
@@ -235,7 +235,7 @@ std::vector<std::uint32_t> ssListLeases();
 enum class VolumeState { online, offline, empty, filling, full, pending };
 struct SequentialStatus { // only for sequential volumes
     double reclaimablePct = 0;
-    double freedPct = 0; // the same, but not counting deleted files in aggregates
+    double freedPct = 0; // as reclaimablePct, but not counting deleted files in aggregates
     bool isScratch = false, hasErrors = false;
     std::uint32_t timesMounted = 0, timesBegun = 0, writeErrors = 0, readErrors = 0;
     Date lastWrite{}, lastRead{}, pendingSince{}; // each may be missing

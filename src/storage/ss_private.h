@@ -15,7 +15,7 @@
 #include "storage/ss.h"
 #include "storage/sstransfer.h"
 
-// ---- The part of a transaction -------------------------------------------------------------------------------------
+// ---- The storage in a transaction ----------------------------------------------------------------------------------
 
 struct SsStrategyTxn { // a strategy's part of a transaction
     virtual ~SsStrategyTxn() = default;
@@ -101,7 +101,7 @@ struct ClassDefinition;
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
-// Ids are never reused, even if the caller's transaction aborts.
+// Assign the id of something new. Ids are never reused, even if the caller's transaction aborts.
 [[nodiscard]] SsRc ssAssignClassId(std::uint32_t& id);
 [[nodiscard]] SsRc ssAssignPoolId(PoolType type, std::int32_t& id);
 [[nodiscard]] SsRc ssAssignVolId(std::uint32_t& id);
@@ -191,5 +191,5 @@ extern SsFreeCachedSpace ssFreeCachedSpace; // null: there are no cached copies
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
 [[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume); // inserts the volume's rows in the catalogue
-// Limited to 100, since the figures may be outdated.
+// The part of the whole in percent; at most 100, since the figures may be outdated.
 inline double ssPercent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }

@@ -41,6 +41,6 @@ struct SsFrame {
 void ssPutFrame(std::byte* at, const SsFrame& frame);
 void ssMarkShredded(std::byte* at); // so that later readers know that the data was shredded
 [[nodiscard]] bool ssIdentifyFrame(const std::byte* at, SsFrame& frame); // of any group; false: no frame header
-// False, after a message: not the header of the group's next frame.
+// Reads the header of a frame. False, after a message: it is not the group's frame with this sequence number.
 [[nodiscard]] bool ssReadFrame(const std::byte* at, const SsGroup& group, std::uint32_t sequence,
                                std::uint32_t frameSize, SsFrame& frame);

@@ -66,7 +66,8 @@ bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name)
     return !name.empty() && !ssFindTarget(txn, pool) && keepsParts(pool.classId);
 }
 
-// Content-addressed storage keeps data until it is deleted, and makes its own copies.
+// Refuses what a pool on content-addressed storage cannot have: it keeps data until it is deleted, and makes its own
+// copies.
 static SsRc checkParts(PoolRequest& request, std::uint32_t classId)
 {
     if (!keepsParts(classId)) return ssOk;
@@ -137,7 +138,7 @@ static SsRc findListed(tmTxnDesc* txn, PoolRequest& request, K keyword, const st
     return ssOk;
 }
 
-// A given list replaces the old list of the same type.
+// Finds the copy and active-data pools that the request lists. A given list replaces the old list of the same type.
 static SsRc findListedPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
 {
     static constexpr std::size_t most = 3;

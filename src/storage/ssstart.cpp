@@ -25,7 +25,7 @@ static SsRc installPools(tmTxnDesc* txn, const Date& today)
     return ssInsert(txn, deviceClasses, disk);
 }
 
-// Creates the row of ids first, since the pools need some.
+// Creates the defaults of a new server: first the row of ids, since the pools need some.
 static SsRc install()
 {
     StorageGlobals globals;

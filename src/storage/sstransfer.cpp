@@ -25,14 +25,14 @@ static std::uint32_t checksumOf(std::uint32_t before, std::span<const std::byte>
 SsStore::SsStore() = default;
 SsStore::~SsStore() = default;
 
-// Disks are written in whole pages.
+// Rounds up to whole pages, in which disks are written.
 static std::size_t wholePages(std::size_t size)
 {
     constexpr std::size_t page = 4096;
     return (size + page - 1) / page * page;
 }
 
-// Including frame headers.
+// The bytes that an object of this size takes in a pool, with the headers of its frames.
 std::uint64_t ssStoredSize(std::uint64_t size) { return size + (size / ssDataOfFrame(frameSize) + 2) * ssFrameHeader; }
 
 SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool)
@@ -133,7 +133,8 @@ SsRc SsStore::take(std::size_t count)
     return ssOk;
 }
 
-// The end mark follows the last byte. If it does not fit into the last frame, it continues in the next block.
+// Writes the mark of the object's end behind the last byte. If it does not fit into the last frame, it continues in the
+// next block.
 SsRc SsStore::writeEnd()
 {
     if (bytes == 0) return ssNoData;
@@ -245,7 +246,7 @@ void SsStore::noteCopy(std::size_t which, SsRc rc)
     copyOutputs[which].output.reset();
 }
 
-// Each output adds its own block header.
+// Writes the frame to the copy pools, too. Each output adds its own block header.
 void SsStore::writeCopies(std::size_t size)
 {
     for (std::size_t i = 0; i < copied.size(); i++) {

@@ -63,8 +63,9 @@ public:
     SsStore(const SsStore&) = delete;
     SsStore& operator=(const SsStore&) = delete;
 
-    // A refusal leaves the transaction unchanged. `size`: as announced by the client; 0: unknown. ssNoSpace.
-    // ssVolInUse: other transactions must end first. ssWriteFailed: the transaction will not commit.
+    // Begins to store an object in the pool. A refusal leaves the transaction unchanged. `size`: as announced by the
+    // client; 0: unknown. ssNoSpace. ssVolInUse: other transactions must end first. ssWriteFailed: the transaction will
+    // not commit.
     [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size,
                             const SsWish& wish = {});
     // Writes to the caller's output, whose volumes are managed elsewhere.
@@ -120,7 +121,7 @@ using SsSink = std::function<int(std::span<const std::byte>)>;
 class SsReader // reads parts of a stored object; adjacent parts need no second read
 {
 public:
-    // The volume stays online until the reader is destroyed.
+    // Reads from the volumes of the object's pool.
     SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored);
     // Reads from volumes that the caller manages.
     using MakeInput = std::function<std::unique_ptr<class SsInput>()>;

@@ -43,7 +43,7 @@ struct HtContext {
 [[nodiscard]] bool HtUrlToContext(std::string_view url, HtContext& context); // false: no page has this URL
 std::string HtContextToUrl(const HtContext& context);
 
-// The names of the objects above the last class, the oldest first.
+// The names of the objects above the last class, the outermost first.
 std::vector<std::string> HtContext2ParentList(const HtContext& context);
 // The last object of this class on the path, if there is one.
 std::string HtFindObject(const HtContext& context, std::string_view ofClass);

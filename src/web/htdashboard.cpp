@@ -29,7 +29,7 @@ struct Question {
 };
 } // namespace
 
-// Rows have a name, its state and details; further values only serve to sort them.
+// Each SELECT gives a name, its state and details; further columns only serve to sort the rows.
 static const Question questions[] = {
     {ID_WAITING,
      {{"VOLUME", false,
@@ -51,7 +51,7 @@ static const Question questions[] = {
        "SELECT COALESCE(ENTITY,CASE WHEN ACTIVITY LIKE '%DBBACKUP' THEN 'Database' ELSE ACTIVITY END),'Failed',"
        "ACTIVITY,START_TIME FROM SUMMARY WHERE "
        "END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND SUCCESSFUL=NO AND SCHEDULE_NAME IS NULL ORDER BY 4 DESC"},
-      {"ACTIVITYLOG", false, // files that a restore of the database needs
+      {"ACTIVITYLOG", false, // failures to write files that a restore of the database needs
        "SELECT DISTINCT SUBSTR(MESSAGE,1,8),'Failed',SUBSTR(MESSAGE,10) FROM ACTLOG WHERE "
        "DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1435,4519)"}}},
     {ID_NOT_BACKED_UP,
@@ -86,7 +86,7 @@ static const Question questions[] = {
 namespace
 {
 struct Answer {
-    std::vector<IdRow> rows{}; // the first ones
+    std::vector<IdRow> rows{}; // the first rows
     int count = 0;
     bool hasFailed = false; // the log has the cause
     void add(const IdRow& row)
@@ -143,8 +143,8 @@ static int lookAt(const std::string& directory)
     return 0;
 }
 
-// Each directory is examined by a thread of its own, which a network share can block for ever. The page waits half a
-// second.
+// Finds directories that are nearly full or do not answer. Each is examined by a thread of its own, which a network
+// share can block for ever. The page waits half a second.
 static Answer askDirectories()
 {
     constexpr std::uint64_t nearlyFull = 80, momentNs = 500'000'000;
@@ -205,8 +205,8 @@ static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& adm
     return days;
 }
 
-// The answers are the same for all administrators. They are kept for up to ten seconds, the longer the longer they took
-// to find, so that the server spends little of its time on them.
+// Answers all questions of the page, the same for all administrators. The answers are kept for up to ten seconds, the
+// longer the longer they took to find, so that the server spends little of its time on them.
 static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::string& administrator)
 {
     constexpr std::uint64_t timesAsLong = 20, longestNs = 10'000'000'000;

@@ -69,8 +69,8 @@ void FormWriter::text(const IdField& field)
     html << ">";
 }
 
-// A keyword has an empty choice, which removes a value that is set. A required word has one when there are several
-// objects and none is selected, so that nothing happens to the first one by mistake.
+// Writes a field as a list of choices. A keyword's list also has an empty choice, which removes the present value. So
+// has that of a required word with several choices and no present value: browsers would select the first one.
 void FormWriter::list(const IdField& field)
 {
     constexpr std::size_t fewestRows = 2, mostRows = 6;
@@ -222,7 +222,7 @@ private:
 };
 } // namespace
 
-// Several choices of one list arrive as fields of the same name.
+// Adds a field. Several choices of one list arrive as fields of the same name, and become one.
 static void add(std::vector<HtField>& fields, const HtField& field)
 {
     for (HtField& other : fields)
@@ -264,7 +264,7 @@ void CommandBuilder::take(const HtField& field)
         add(keywords, field);
 }
 
-// A single word is a whole command, typed by a user.
+// Ends a command. If it has only a single word, this is a whole command, typed by a user.
 void CommandBuilder::end()
 {
     while (!words.empty() && isEmpty(words.back())) words.pop_back();

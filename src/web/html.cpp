@@ -59,7 +59,8 @@ static int hexValue(char digit)
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
-// Invalid codes stay as they are, and so does a zero byte, which would end the text for code that reads it later.
+// Decodes a part of a URL. Invalid codes stay as they are, and so does that of a zero byte, which could end the text
+// for later readers.
 std::string HtRemoveURLFormat(std::string_view text)
 {
     std::string plain;

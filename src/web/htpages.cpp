@@ -109,7 +109,7 @@ static void HtGroupPage(HtPage& page, tmTxnDesc* txn)
 
 // ---- Classes -------------------------------------------------------------------------------------------------------
 
-// The path to an object leads through its parents. Those that are not in the path of the list come from the row.
+// The path of an object in the list. It leads through the object's parents: those in the list's path, or in the row.
 static HtContext contextOf(const HtPage& page, const IdObjects& objects, const IdObject& object)
 {
     const std::string& ofClass = page.at.last()->name;
@@ -127,8 +127,8 @@ static constexpr std::string_view classOfServers = "SERVERS";
 // Clients and servers report these addresses themselves, so they can be any text.
 static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
 
-// Over enciphered connections the link to another server saves the sign-on there. It goes through this server, which
-// makes the token only then, so that the page contains no secret.
+// Writes the link to a client or a server. Over enciphered connections, links to servers save the sign-on there: they
+// go through this server, which makes the token only then, so that the page contains no secret.
 static void writeAddress(HtPage& page, const std::string& ofClass, const std::string& name, const std::string& address)
 {
     if (ofClass != classOfServers || !address.starts_with("https://") || !page.output.isEnciphered())
@@ -279,7 +279,7 @@ static void openOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofCla
     HtOperationPage(form, txn);
 }
 
-static constexpr std::string_view changing[] = {"SESSION", "PROCESS", "MOUNT", "DRIVE"}; // live pages
+static constexpr std::string_view changing[] = {"SESSION", "PROCESS", "MOUNT", "DRIVE"}; // classes with live pages
 
 static void HtClassPage(HtPage& page, tmTxn& txn)
 {

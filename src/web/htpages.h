@@ -38,7 +38,7 @@ void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path
 // Pages for signing on.
 void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const std::string& returnTo,
                   const std::string& sent = {}); // a form that was sent without a sign-on
-// Shows such a form again after the sign-on, for the user to send it.
+// After the sign-on, shows a form again that was sent without one, for the user to send it.
 void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie = {});
 void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault = {});
 

@@ -148,7 +148,7 @@ template <typename Row, typename... Key>
 
 std::vector<std::string> idList(std::string_view list); // items of a text with commas
 
-bool idIsManagedServer(tmTxnDesc* txn); // gets objects from a configuration manager
+bool idIsManagedServer(tmTxnDesc* txn); // whether it gets objects from a configuration manager
 
 // Whether an element is shown on this server. Names can mark it as only for configuration managers, only for other
 // servers, or hidden.
@@ -156,19 +156,19 @@ bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------
 
-// Results are TbRc; tbNotFound: there is none of this name.
+// Read a definition. TbRc; tbNotFound: there is none of this name.
 [[nodiscard]] int idGetGroup(tmTxnDesc* txn, std::string_view name, IdGroup& group);
 [[nodiscard]] int idClassQuery(tmTxnDesc* txn, std::string_view name, IdClass& found);
 [[nodiscard]] int idTaskQuery(tmTxnDesc* txn, std::string_view name, IdTask& task);
 [[nodiscard]] int idGetOp(tmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation);
 
-struct IdEntry { // of a group, a class or a task, as a page lists it
+struct IdEntry { // a group, a class or a task, as a page lists it
     IdMember type{};
     std::string name{};
     std::uint32_t title = idNoTitle;
     std::string icon{};
 };
-// Only elements that exist and are shown on this server.
+// Find the members of a group, and the classes in a class, as far as they exist and are shown on this server.
 [[nodiscard]] int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);
 [[nodiscard]] int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes);
 
@@ -187,8 +187,8 @@ using IdNames = std::vector<std::string>;
 std::string idJoinName(const IdNames& keys);
 IdNames idSplitName(std::string_view name);
 
-// Runs a SELECT with the rights of this administrator; null: an empty value. The routine answers false to end it.
-// False: it has failed, after a message.
+// IdExecSQL runs a SELECT with the rights of this administrator, and passes each row to `take`, which answers false to
+// end it. In a row, null is an empty value. False: the SELECT has failed, after a message.
 using IdRow = std::vector<std::optional<std::string>>;
 [[nodiscard]] bool IdExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
                              const std::function<bool(const IdRow&)>& take);
@@ -197,7 +197,7 @@ inline constexpr std::size_t idMostObjects = 500; // on one page
 struct IdPlace {                                  // the path to an object, or to a whole class
     std::string administrator;
     std::string object; // empty: the class
-    IdNames parents;    // the objects above it, the oldest first
+    IdNames parents;    // the objects above it, the outermost first
     HtView view{};      // how a list is shown
 };
 // Fills in $OBJECTNAME, $OBJECTNAME2 and $PARENT1. In a SELECT they can only become values. None: the text needs an

@@ -142,7 +142,7 @@ static Class nodeClass()
             {"FILESPACE", "OCCUPANCY"}};
 }
 
-// Clients choose the names of filespaces, also such as "/data*", which would be a pattern in a command.
+// Commands get a filespace's number: clients can choose names such as "/data*", which would be a pattern in a command.
 static Class filespaceClass()
 {
     using enum IdOpKind;
@@ -852,7 +852,7 @@ static Parms parmsOf(const Class& ofClass, const Operation& operation)
     return parms;
 }
 
-static const AdmCommandInfo& infoOf(std::string_view command) // a verb alone stands for its first command
+static const AdmCommandInfo& infoOf(std::string_view command) // a verb alone: the first command with it
 {
     const std::string_view verb = strNextWord(command), object = strNextWord(command);
     const auto isIt = [&](const AdmCommandInfo& info) {
@@ -893,8 +893,7 @@ static std::string choicesOf(const AdmKeywordInfo& keyword) // empty: it can be 
     return *keyword.value == '(' ? keyword.value : "";
 }
 
-// Completes a parameter from the catalogue: the choices of its keyword, and a list as the kind of field if there are
-// any.
+// Completes a parameter from the catalogue of commands. A text field whose keyword has choices becomes a list.
 static void complete(IdOpParm& parm, const AdmCommandInfo& info)
 {
     const auto isIt = [&parm](const AdmKeywordInfo& keyword) { return keyword.name == parm.name; };

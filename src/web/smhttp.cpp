@@ -133,7 +133,7 @@ void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>
     const OutStream stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents, StreamType::console);
     {
         const Locked locked(sess.mutex);
-        sess.kind = SessionKind::remoteConsole; // this kind only sends: the monitor checks whether the peer is there
+        sess.kind = SessionKind::remoteConsole; // only sends, so the monitor checks whether the peer is still there
         sess.adminStream = stream;
     }
     for (StreamRecord record; !smHasEnded(sess) && outReadRecord(*stream, record) == 0;) {
@@ -256,7 +256,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
         const bool isFrame = request.url.ends_with("FRAME");
         const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
         const std::string sent = HtForm(request.body).kept();
-        // An automatic update of the page may have found before that the sign-on has timed out.
+        // If a form was sent, the user had signed on: an automatic update of the page has already noted the time-out.
         return HtSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
                             isFrame  ? "/COMMAND"
                             : isPage ? request.url

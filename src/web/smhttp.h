@@ -19,8 +19,8 @@ struct HttpRequest {
     }
     std::string cookie(const std::string& name) const; // empty: the request has none
 };
-// Reads a request. isKnown is called after the headers, and decides how long the request may be. False: the peer has
-// gone.
+// Reads a request. `isKnown` is called after the headers, and tells whether the browser has signed on: others may only
+// send short requests. False: the peer has gone.
 [[nodiscard]] bool HttpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown);
 
 // From now on browsers get pages. Before, and on a storage agent, they get a message that there are none.

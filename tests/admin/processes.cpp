@@ -100,7 +100,7 @@ TEST_F(ProcessAnswers, ComeAfterTheWorkOfAnotherProcessToWhoWaits)
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
         pointsForget();
         const AdminReply reply = joe->answer();
-        EXPECT_TRUE(reply.rc == RC_OK || reply.rc == RC_NOTFOUND) << command << "\n" << reply.text; // nothing is left
+        EXPECT_TRUE(reply.rc == RC_OK || reply.rc == RC_NOTFOUND) << command << "\n" << reply.text; // nothing to do
     }
 }
 

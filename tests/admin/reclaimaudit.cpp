@@ -132,7 +132,7 @@ TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
     EXPECT_EQ(run("SELECT LL_NAME FROM BACKUPS").rows.size(), 2u);
 }
 
-// Only aggregates that a faulty reclamation has rebuilt can be cut off. No aggregates are rebuilt until the list is
+// Only aggregates that a faulty reclamation has rebuilt can lack their end. No aggregates are rebuilt until the list is
 // cleaned up.
 TEST_F(ReclaimAudits, DoubtsTheEndOfAggregatesThatWereBuiltAnew)
 {

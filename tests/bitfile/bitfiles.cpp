@@ -8,7 +8,7 @@
 
 namespace
 {
-struct Bitfiles : PoolFixture, testing::TestWithParam<const char*> { // the pool
+struct Bitfiles : PoolFixture, testing::TestWithParam<const char*> { // the parameter is the pool
     static BfRc store(BfSession& session, tmTxnDesc* txn, std::uint64_t id, std::uint64_t size, std::uint32_t group = 1)
     {
         return storeBitfile(session, txn, id, size, GetParam(), 7, group);
@@ -149,7 +149,7 @@ TEST_P(Bitfiles, AnAggregateOutlivesItsFirstObject)
         for (const std::uint64_t id : {1, 2}) ASSERT_EQ(store(session, txn, id, 1000), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
-    for (const BfRc expected : {bfOk, bfNotFound}) { // the second attempt is that of a repair
+    for (const BfRc expected : {bfOk, bfNotFound}) { // the second time nothing is left to be deleted
         tmTxn txn(HERE);
         EXPECT_EQ(bfDestroy(txn, 1, true), expected);
         EXPECT_EQ(txn.end(), tmOk);

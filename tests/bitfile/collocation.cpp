@@ -67,7 +67,7 @@ struct CollocatedPools : testing::Test {
         };
         return bfCreate(session, txn, {id, size, node, filespace, pool}, source);
     }
-    // The number of bytes read; -1: one was wrong.
+    // Returns the number of bytes read; -1: one of them was wrong.
     static std::int64_t read(std::uint64_t id)
     {
         BfSession session(BfWork::client);

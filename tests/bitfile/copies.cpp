@@ -12,7 +12,7 @@
 
 namespace
 {
-struct CopyPools : PoolFixture, testing::TestWithParam<const char*> { // the primary pool
+struct CopyPools : PoolFixture, testing::TestWithParam<const char*> { // the parameter is the primary pool
     static constexpr std::uint32_t megabyte = 1 << 20;
 
     CopyPools()
@@ -227,7 +227,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
     }
 }
 
-// A slow copy pool delays the others only when it is some blocks behind, and then gets all blocks.
+// A slow copy pool gets all blocks. It delays the other pools only when it is some blocks behind.
 TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
 {
     constexpr std::uint64_t size = 4 * megabyte;
@@ -319,7 +319,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
     }
     EXPECT_EQ(poolsWith(2, 10), everywhere());
     BfRc rc;
-    fileFail({FileOperation::read, "/ACTIVE/", EIO, 2}); // in the middle
+    fileFail({FileOperation::read, "/ACTIVE/", EIO, 2}); // fails in the middle of the object
     EXPECT_EQ(retrieve(session, 1, {}, rc), size);
     bfEndRtrv(session);
     for (const std::string pool : {"ACTIVE", GetParam(), "COPYB", "COPYA"}) { // from the best copy to the last one

@@ -84,7 +84,7 @@ inline BfRc storeBitfile(BfSession& session, tmTxnDesc* txn, std::uint64_t id, s
     return bfCreate(session, txn, {id, size, node, group, pool, true, activePools}, source);
 }
 
-// The number of bytes read; -1: one was wrong.
+// Reads a bitfile, or a range of it. Returns the number of bytes; -1: one of them was wrong.
 inline std::int64_t retrieve(BfSession& session, std::uint64_t id, BfRange range, BfRc& rc)
 {
     std::uint64_t at = range.offset, announced = 0;

@@ -89,7 +89,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
         EXPECT_EQ(bfDestroy(txn, id, false), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    // False: the data had a wrong byte.
+    // Reads an object; `got` is the number of bytes. False: one of them was wrong.
     static bool read(BfSession& by, std::uint64_t id, std::uint64_t& got, BfRc& rc)
     {
         got = 0;

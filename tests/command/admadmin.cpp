@@ -14,7 +14,7 @@ static AdmAnswer enroll(const AdminRegistration& admin)
 
 static std::uint32_t idOf(const std::string& name) { return adminDirectory.find(name)->id; }
 
-// Puts rows into the tables of the classes, as a grant does.
+// Puts a row into the table of an administrator class, as the command GRANT AUTHORITY does.
 template <typename Row> static void grant(const Table<Row>& table, const Row& right)
 {
     EXPECT_EQ(commit([&](tmTxnDesc* txn) {

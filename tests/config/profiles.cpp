@@ -179,7 +179,7 @@ TEST_F(ManagedServer, KeepsWhatItNeedsAndTheRestIsManaged)
 TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
 {
     subscribe();
-    EXPECT_EQ(here("query subscription").rows.size(), 2u); // and the one to the default profile
+    EXPECT_EQ(here("query subscription").rows.size(), 2u); // also the one to the default profile
     here("delete subscription all");
     here("update script hello \"query node\"");                 // the script stays, as a local definition
     here("update schedule tidy type=administrative active=no"); // otherwise it would not be replaced

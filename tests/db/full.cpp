@@ -50,7 +50,7 @@ struct FullDatabase : testing::Test {
         EXPECT_EQ(rc, tbOk);
         return found;
     }
-    // Inserts small rows until the database is full; the transaction has deleted more than that.
+    // Inserts small rows until the database is full, and returns their number.
     std::uint32_t insertSome(tmTxnDesc* txn)
     {
         std::uint32_t id = 1;

@@ -140,7 +140,7 @@ static void resetMarks(dbTxnDesc& txn)
     icRedoSetIcbRange(record, map.data());
 }
 
-// After the first backup changed pages are marked.
+// Enters a backup that has just ended. After the first one changed pages are marked.
 static void backUp()
 {
     tmTxn txn(HERE);

@@ -45,7 +45,7 @@ static void expectSame(const tbColValue& a, const tbColValue& b)
     EXPECT_EQ(a.real(), b.real());
 }
 
-// Both encodings are stored and sent, and must never change.
+// One encoding is stored, the other one is sent. Neither may ever change.
 TEST(ColumnValues, TheBytesAreFixed)
 {
     const std::string text126(126, 'a'), text127(127, 'a'), text1951(1951, 'a');
@@ -196,7 +196,7 @@ TEST(ColumnValues, MarkersBoundTheOpenColumns)
         EXPECT_EQ(tbCompareKeys(low, high, 3, flags), -1);
     }
     const Bytes longer{high[0], high[1], high[2], std::byte{0x81}, std::byte{'a'}};
-    EXPECT_EQ(tbCompareKeys(high, longer, 3), 0); // whatever follows
+    EXPECT_EQ(tbCompareKeys(high, longer, 3), 0); // what follows a marker does not count
     EXPECT_EQ(tbCompareKeys(high, encode({u32(6)}), 3), -1);
     EXPECT_EQ(tbCheckEncodedRow(high), -1);
 }

@@ -25,7 +25,7 @@ struct TmLock : testing::Test {
     static inline std::unique_ptr<TestEngine> engine;
 };
 
-// Also with the locks of a storage agent, which the server keeps.
+// These tests run with the locks of this process, and with those of a storage agent, which its server keeps.
 struct Locks : StoreTest {
     ~Locks() override { expectSound(); }
 };

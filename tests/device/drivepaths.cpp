@@ -95,7 +95,7 @@ TEST_F(DrivePaths, ComeFromTheMappingsOfAnOlderServer)
         ASSERT_EQ(tbCreate(txn, "MMS.Drives.Mapped", {13, 3, 0}), tbOk);
         ASSERT_EQ(tbOpen(txn, "MMS.Drives.Mapped", old), tbOk);
         const char* const mappings[][2] = {
-            {"AGENT", "D1"}, {"AGENT", "GONE"}, {"GONE", "D1"}, {"SERVER1", "D1"}}; // the last drive has a path already
+            {"AGENT", "D1"}, {"AGENT", "GONE"}, {"GONE", "D1"}, {"SERVER1", "D1"}}; // SERVER1 has a path to D1 already
         for (const auto& [source, drive] : mappings) {
             const tbColValue row[] = {source, "HAND", drive, {}, {}, {}, 0U, {}, "/dev/there"};
             EXPECT_EQ(tbInsert(*old, row), tbOk);

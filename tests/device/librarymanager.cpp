@@ -189,7 +189,7 @@ TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
     EXPECT_EQ(smConfirmMountPoint(*branch, tapes, token, "D0", "VOL000"), libShareOk);
     EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
     EXPECT_EQ(manager.driveOf("VOL000"), drive);
-    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk); // does not know it any more
+    EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk); // as after a restart of the client
     EXPECT_EQ(manager.driveOf("VOL000"), "");
     EXPECT_EQ(manager.owners().substr(0, 14), "VOL000=BRANCH ");
 }

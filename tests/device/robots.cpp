@@ -274,7 +274,7 @@ TEST_F(Robots, ExchangeAVolumeForAnotherWhenTheyAreFull)
     server.forget();
     run(checkin);
     EXPECT_TRUE(server.says(OPER_REMOVE_AND_INSERT_PORT));
-    run("CHECKIN LIBVOLUME ROBOT NEW002L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO"); // waits for the other one
+    run("CHECKIN LIBVOLUME ROBOT NEW002L5 SWAP=YES STATUS=SCRATCH CHECKLABEL=NO"); // waits for the first CHECKIN
     library.carry("VOL000L5", "port0", "");
     library.add("port0", "NEW001L5");
     reply();
@@ -352,7 +352,7 @@ TEST_F(Robots, BlameNoVolumeForItsDrive)
         EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
         EXPECT_EQ(valueOf("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='VOL001L5'"), "READWRITE");
         EXPECT_EQ(valueOf("SELECT ONLINE FROM DRIVES WHERE DRIVE_NAME='D1'"), "YES"); // a single failure proves nothing
-        run("UPDATE DRIVE ROBOT D1 ONLINE=YES");                                      // ends the drive's rest
+        run("UPDATE DRIVE ROBOT D1 ONLINE=YES");                                      // D1 can be used again at once
         run("DISMOUNT VOLUME VOL001L5");
     }
 }
@@ -380,7 +380,7 @@ TEST_F(Robots, CleanTheirDrives)
     runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=3 CHECKLABEL=BARCODE",
              MMS_AUTO_CHECKIN_COMPLETED);
     EXPECT_EQ(volumes(), (Rows{{"CLN001L1", "Cleaner", ""}}));
-    for (unsigned pass = 1; pass <= 9; pass++) pointFail("scsi.clean.rest", 1, pass); // these drives need no time
+    for (unsigned pass = 1; pass <= 9; pass++) pointFail("scsi.clean.rest", 1, pass); // skips the time for cleaning
     runUntil("CLEAN DRIVE ROBOT D1", MMS_CLEANING_COMPLETED);
     EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES").rows, (Rows{{"2"}}));
     EXPECT_EQ(library.barcodeIn("slot0"), "CLN001L1");
@@ -531,7 +531,7 @@ TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
     options.busyOpenTimeoutSeconds = 60;
     options.driveAcquireRetries = 0;
     EXPECT_EQ(others.close(), 0);
-    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // otherwise it would be tried within half a minute
+    run("UPDATE DRIVE ROBOT D0 ONLINE=YES"); // otherwise the drive would be tried again only later
 
     library.add("drive0", "ODD001L5");
     library.spoil("changer A5 4/15/01");
@@ -652,7 +652,7 @@ TEST_F(Robots, FindTheirDrivesUnderEachOthersNames)
         run("UPDATE PATH SERVER1 " + drive + " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT AUTODETECT=YES" + more, rc);
     };
     run("UPDATE PATH SERVER1 D0 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT ONLINE=NO");
-    detect("D1", " DEVICE=" + library.drive(0), RC_SYNTAX); // that is D0
+    detect("D1", " DEVICE=" + library.drive(0), RC_SYNTAX); // this is the device of D0
     std::string text;
     ASSERT_EQ(fileReadAll(file, text), 0);
     text.replace(text.find("VD0"), 3, "VD?");

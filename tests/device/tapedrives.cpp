@@ -283,7 +283,7 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     library.add("slot1", "VOL001L5");
     library.add("slot2", "CLN001L1");
     library.add("drive1", "VOL002L4");
-    std::ofstream(library.folder / "library", std::ios::app) << "product FastStor 2\n"; // has a query for serials alone
+    std::ofstream(library.folder / "library", std::ios::app) << "product FastStor 2\n"; // has a query only for serials
     std::unique_ptr<Changer> changer;
     ASSERT_EQ(Changer::open(library.changer(), changer), 0);
     std::vector<Element> elements, again;
@@ -302,7 +302,7 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     ASSERT_EQ(devices.size(), 3U);
     EXPECT_EQ(devices[2].library, library.changer());
     EXPECT_EQ(devices[2].element, elements[7].address);
-    for (ScsiDevice& one : devices) one.serial = one.library = ""; // an only library has all drives
+    for (ScsiDevice& one : devices) one.serial = one.library = ""; // the only library gets all drives
     scsiFindLibraries(devices);
     EXPECT_EQ(devices[1].library + devices[2].library, library.changer() + library.changer());
     for (ScsiDevice& one : devices) one.library = "";
@@ -310,11 +310,11 @@ TEST_F(TapeDrives, AChangerMovesCartridgesAndTellsWhereTheyAre)
     scsiFindLibraries(devices);
     EXPECT_EQ(devices[1].library + devices[2].library, "");
     ASSERT_EQ(Changer::open(library.changer(), changer), 0);
-    library.spoil("changer 1A 5/24/00"); // does not report how many elements it has
+    library.spoil("changer 1A 5/24/00"); // the changer does not report how many elements it has
     EXPECT_EQ(changer->elements(again), compOk);
     EXPECT_EQ(again.size(), 8U);
 
-    library.spoil("changer B8 5/24/00"); // reports all elements or none
+    library.spoil("changer B8 5/24/00"); // the changer reports all elements or none
     EXPECT_EQ(changer->elements(ElementKind::slot, again), compOk);
     EXPECT_EQ(again.size(), 3U);
 

@@ -553,7 +553,7 @@ public:
         return imOk;
     }
 
-    // The same without force: only a newer file replaces another one.
+    // A merge without force: only a newer file replaces another one.
     ImRc replace(const Name& from, const Name& to)
     {
         const Version* const moved = activeOf(files[from]);

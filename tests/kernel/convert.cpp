@@ -31,7 +31,7 @@ TEST(Convert, TaggedNamesAreLeftAloneUnlessAllIsWanted)
     EXPECT_EQ(name, "A" + tag);
 }
 
-// The tests run where the local code page is UTF-8, be it by the machine's settings or for want of any.
+// The local code page of the tests is UTF-8: that of the machine, or the one that is taken if it has none.
 TEST(Convert, NamesTakeEveryForm)
 {
     const std::tuple<std::string, TextForm, TextForm, std::string> cases[] = {

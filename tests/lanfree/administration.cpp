@@ -110,7 +110,7 @@ TEST_F(AgentAdministration, WaitsForAPath)
                                 .lowAddress = std::to_string(agent.port),
                                 .password = "MINE"});
     definePathFrom("AGENT1");
-    ServerSession first; // opened after that
+    ServerSession first; // opened after AGENT1 was defined anew
     EXPECT_EQ(smServOpenSession({.server = "AGENT1", .mode = OpenMode::librarySharing}, first), servOk);
     EXPECT_TRUE(annGetsIn());
 }

@@ -35,7 +35,7 @@ protected:
         EXPECT_EQ(enter().change(newFs("/home")), nodeOk);
     }
     NodeClient enter() { return NodeClient(agent.connect(), {.name = "ANN"}, "secret"); }
-    // Lets the agent reach the files of the pool's volumes.
+    // From now on clients store in a pool of FILE volumes, whose files the agent can reach, too.
     static void useSharedPool(int volumes = 9)
     {
         command("define devclass files devtype=file maxcapacity=3m");

@@ -184,7 +184,7 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
     }
 }
 
-// Two forces can write the same bytes, which differ only in the stamp.
+// Two forces can write a page with the same records, so that its bytes differ only in the stamp.
 TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
 {
     format(4);

@@ -43,7 +43,7 @@ struct LogRecords : LogTest {
         for (std::size_t i = 0; i < count; i++)
             lsns.push_back(logWriteRecord(i % 2 ? logTm : logDb, body(lsns.size())));
     }
-    void writeSegments(std::uint64_t count) // until the head has moved on so far
+    void writeSegments(std::uint64_t count) // writes until the log's head has moved on by so many segments
     {
         const std::uint64_t until = logSegmentOf(logGetHeadLsn()) + count;
         while (logSegmentOf(logGetHeadLsn()) < until) write(1);

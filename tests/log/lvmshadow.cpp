@@ -76,7 +76,7 @@ struct PageShadow : testing::Test {
             for (std::size_t at = 0; at < lvmTrailerAt; at += 8) putLe64(page.buffer + at, version + at * page.page);
         return lvmBatchWrite(lvDb, batch);
     }
-    // The write ends after so many bytes, as in a power failure.
+    // Writes the pages, but only so many bytes of them, as in a power failure.
     void writePart(std::uint64_t version, std::size_t bytes)
     {
         fileFail({FileOperation::write, folder / "volume", EIO, 1, true, bytes});

@@ -94,7 +94,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         }
         return 0;
     }
-    // Until the commit it is unknown whether the object is deleted.
+    // Deletes an object. Until the commit the model has it as one that may be there or not.
     void destroyOne(std::uint64_t id) const
     {
         const std::uint64_t size = stored.sizes[id].exchange(isGoing);

@@ -152,7 +152,7 @@ struct NodeBackupSets : NodeRequests {
         findSet();
         EXPECT_EQ(set.attribute, 1);
     }
-    // Returns 0 if it was refused.
+    // Loads the set's table of contents and waits for it. Returns its handle; 0: the server refused.
     std::uint32_t load(NodeClient& client, std::uint8_t merges = 0, std::uint64_t otherSet = 0)
     {
         namespace V = vb::LoadToc;
@@ -429,7 +429,7 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     EXPECT_EQ(found("/usr"), "/inUsr");
     EXPECT_EQ(found("/house"), "/inHome");
 
-    tmTxn txn(HERE); // sets of older releases do not have the ids
+    tmTxn txn(HERE); // sets of older releases do not have the filespaces' ids
     for (const char* const name : {"/home", "/usr", "/var"})
         EXPECT_EQ(objectSetFilespaces.update(txn, {set.id, name}, &ObjectSetFilespace::fs), 0);
     EXPECT_EQ(txn.end(), tmOk);
@@ -739,7 +739,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
     EXPECT_NE(contentsOfSet(), damaged);
     EXPECT_NE(load(ann), 0u);
     EXPECT_EQ(smExecuteCommand({serverConsole, "generate backupsettoc ann " + set.high, 200, [](std::string_view) {}}),
-              RC_SYNTAX); // the set already has a table
+              RC_SYNTAX); // the set already has a table of contents
 
     command("delete backupset ann *");
     tmTxn txn(HERE);
@@ -749,7 +749,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
 
 TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
 {
-    keepContents(); // images need a table
+    keepContents(); // images need a table of contents
     const Date now = LocalDate(), then = AddDays(now, -5);
     const BackupObject any{idOf("ANN"), 1, ImState::active, ImObject::file, "/dir", ""};
     const auto add = [&any](ImObject type, const char* name, Date inserted, std::uint32_t groupMap = 0) {

@@ -17,7 +17,7 @@
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-static tmTxnDesc* txnOfAnySession() // the server itself has some, too
+static tmTxnDesc* txnOfAnySession() // the server itself has transactions, too
 {
     const Locked lock(tmMutex);
     for (const auto& [tsn, txn] : TMV->txns)
@@ -28,7 +28,7 @@ static tmTxnDesc* txnOfAnySession() // the server itself has some, too
 TEST_F(NodeRequests, ClientsLearnThatTheFullLogHasEndedTheirTransaction)
 {
     NodeClient ann = enter({.name = "ANN"});
-    smMonitorStop();                              // it would also end the session
+    smMonitorStop();                              // the monitor would also end the session
     EXPECT_EQ(ann.change(newFs("/usr")), nodeOk); // also waits for the end of the sign-on
     ASSERT_TRUE(ann.send(VB_BeginTxn) && untilTrue([] { return txnOfAnySession() != nullptr; }));
     EXPECT_TRUE(tmEvict(*txnOfAnySession()));
@@ -207,7 +207,6 @@ TEST_F(BackupChanges, AreMadeWhenTheTransactionCommits)
     EXPECT_EQ(ann.change(both), nodeInvalidVerb);
 }
 
-// An older client would mistake a delta for the whole file.
 TEST_F(BackupChanges, OneUserStoresNothingInTheNameOfOthers)
 {
     backup("/joes");
@@ -239,6 +238,7 @@ TEST_F(BackupChanges, OneUserStoresNothingInTheNameOfOthers)
     EXPECT_EQ(jane.change(archive("jane")), nodeOk);
 }
 
+// An older client would mistake a delta for the whole file.
 TEST_F(BackupChanges, WithDeltasAreForNewerClientsOnly)
 {
     enum : std::uint8_t { delta = 9, base = 10 };
@@ -529,7 +529,8 @@ TEST_F(NodeRequests, WhoMayOnlySeeAndRestoreChangesNothing)
     }
 }
 
-// The session keeps the classes that its client was told.
+// Files can still be bound to a deleted management class of which the client was told. But the number of versions is
+// that of the present policy.
 TEST_F(NodeRequests, ASessionKeepsAsManyVersionsAsThePolicyOfTodaySays)
 {
     const auto activate = [](const std::string& change) {

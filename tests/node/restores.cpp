@@ -38,7 +38,8 @@ public:
             EXPECT_EQ(prove("secret"), AuthVerdict::accepted);
     }
 
-    // Returns when so many transactions are complete and the next one is open. Returns the server's result, or -1.
+    // Restores until so many transactions are complete and the server wants to end the next one: -1. At the end of the
+    // restore returns the server's result.
     int restore(VerbBuilder request, unsigned transactions = UINT_MAX)
     {
         return send(std::move(request)) ? goOn(transactions) : -1;

@@ -46,7 +46,7 @@ protected:
         EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
     }
 
-    // activity, node, examined/affected/failed, bytes, sessions, result
+    // Each row as text: activity, node, examined/affected/failed, bytes, sessions, result.
     static std::vector<std::string> rows()
     {
         std::vector<std::string> found;

@@ -482,7 +482,8 @@ static bool hasEnded(const std::string& session)
     return command("select session_id from sessions where client_platform='" + session + "'").rc == RC_NOTFOUND;
 }
 
-// A transaction without an answer can still be running as long as its session exists.
+// Compares what the server has with the model. A transaction without an answer can still be running as long as its
+// session exists.
 void Client::compare()
 {
     for (;; pkDelayThread(20)) {
@@ -538,7 +539,7 @@ void Client::receive(std::uint32_t version, std::uint64_t from, std::uint64_t si
     if (!result) compareContent(data, version, from, size);
 }
 
-// The object is read completely, or not at all if its owner has deleted it.
+// Reads an object of another session of the node: completely, or not at all if its owner has deleted it.
 void Client::peek()
 {
     Seen other;
@@ -746,7 +747,7 @@ void endServer(int signal)
     server = 0;
 }
 
-// The result is -1 if the server does not run, or ends meanwhile.
+// Runs a command as administrator. The result is -1 if the server does not run, or ends meanwhile.
 AdminReply command(const std::string& text)
 {
     const Connection connection = isServing() ? tcpOpen("127.0.0.1", port) : nullptr;
@@ -977,7 +978,7 @@ void mustBeEmpty()
     for (int i = 0; i < volumeCount; i++) mustRun("delete volume " + volumeName(i));
 }
 
-// Messages about internal errors and damaged files.
+// The server's log must have no messages about internal errors and damaged files.
 void mustHaveNoDiagnostics()
 {
     const std::string found = folder + "/found",

@@ -3,9 +3,9 @@
 //     korbkill [rounds] [seed]
 //
 // Eight threads change tables in transactions that commit, abort, roll back to save points and wait for each other's
-// locks. With the last layout the database is full most of the time. Before each commit a thread writes its changes to
-// a journal, and after the answer it notes that, too. After the kill all answered changes must be there; the last one
-// without an answer can be there completely or not at all.
+// locks. This is done with several layouts of volumes; in the last one the database is full most of the time. Before
+// each commit a thread writes its changes to a journal, and after the answer it notes that, too. After the kill all
+// answered changes must be there; the last one without an answer can be there completely or not at all.
 #include <csignal>
 #include <cstdio>
 #include <cstring>

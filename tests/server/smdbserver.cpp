@@ -316,7 +316,7 @@ TEST_F(DatabaseSessions, LeaveNothingBehindWhenTheAgentIsGone)
     EXPECT_EQ(survivor.lock(txn), 0u); // waits until the other lock is released
     EXPECT_FALSE(hasRow(1));
     EXPECT_EQ(survivor.end(txn), 100);
-    EXPECT_TRUE(untilTrue([] { return tmGetOldestTsn() == Tsn{}; })); // the server itself has transactions
+    EXPECT_TRUE(untilTrue([] { return tmGetOldestTsn() == Tsn{}; })); // the server's own transactions end soon
 
     Agent agent(server); // after a sign-off the next session can use its transactions
     const std::uint64_t kept = agent.begin();
@@ -431,7 +431,7 @@ TEST_F(DatabaseSessions, KeepTheTransactionsOfAnAgentThatLives)
         kept = first.begin();
         EXPECT_EQ(first.run(Agent::insertion(kept, first.open(kept), 1)), tbOk);
         EXPECT_EQ(smCancelSessionByNum(smSessions().back()->sessNum), cancelDone);
-        EXPECT_FALSE(first.receive()); // the agent's only session
+        EXPECT_FALSE(first.receive()); // the agent's only session has ended
     }
     EXPECT_TRUE(untilTrue([] { return smSessions().size() == 1; }));
     const std::uint64_t before = clockMonotonicNs();

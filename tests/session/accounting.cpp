@@ -53,7 +53,7 @@ TEST(Mounts, ANodeHasItsLimitOverAllSessions)
     for (SESSDESC* const sess : {&first, &second, &other}) sess->maxMountPoints = 5;
     EXPECT_TRUE(smIncrementMountCount(first, 2) && smIncrementMountCount(second, 2) && smIncrementMountCount(other));
     EXPECT_FALSE(smIncrementMountCount(first, 2));
-    EXPECT_TRUE(smIncrementMountCount(second, -1)); // counts as one
+    EXPECT_TRUE(smIncrementMountCount(second, -1)); // -1 counts as one
     EXPECT_EQ(smGetNodeMountCount("ANN"), 5);
     EXPECT_FALSE(smIncrementMountCount(first));
     first.maxMountPoints = 0xFFFF;
@@ -163,7 +163,7 @@ TEST(Affinity, IdsAreUsedAgainButNeverTwiceAtATime)
     smLeaveAffinityCluster(kept);
     SmDeleteStaleAffinityClusters();
     EXPECT_EQ(SmNewAffinityId(last), 22);
-    clockJump(3601); // then the run is over
+    clockJump(3601); // after an hour the client's run is over
     SmDeleteStaleAffinityClusters();
     EXPECT_EQ(SmNewAffinityId(last), 0);
     clockJump(-3601);

@@ -64,7 +64,7 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
     const TestSignOn ann{.name = "ANN"}, oldAnn{.name = "ANN", .functions = without(canAes)};
     const auto mistakes = [] { return nodeDirectory.find("ANN")->badPasswords; };
     EXPECT_TRUE(tells(oldAnn, "secret", desKeySize, 0)); // an old client must be able to sign on
-    EXPECT_EQ(mistakes(), 1);                            // since it did not finish
+    EXPECT_EQ(mistakes(), 1);                            // since the sign-on was not finished
     EXPECT_TRUE(TestPeer().enter(ann, "secret"));
     EXPECT_EQ(mistakes(), 0);
     const struct {

@@ -13,7 +13,7 @@
 #include "session/signon/smrequest.h"
 #include "support/client.h"
 
-inline std::vector<std::string> served; // written by the session routines: name, and what the server knows about it
+inline std::vector<std::string> served; // a text for each served session: the client's name and its KeyState
 
 class SignOns : public Administration
 {

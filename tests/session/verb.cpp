@@ -315,7 +315,7 @@ protected:
 
 TEST_F(VerbTraceTest, ShowsAllFieldsButNoSecret)
 {
-    // Each text tells whether its field may be shown.
+    // The content of each field tells whether the trace may show it.
     for (const VerbInfo& info : verbCatalogue()) {
         VerbBuilder verb(static_cast<VerbCode>(info.code));
         for (const VerbFieldInfo& field : verbFieldsOf(info)) {

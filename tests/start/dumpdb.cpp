@@ -24,9 +24,9 @@ constexpr std::uint32_t rowCount = 12'000, blocks = 100'000;
 using Rows = std::map<std::string, std::string>; // all columns as text, by the key
 struct Content {
     Rows rows;
-    std::map<std::string, std::uint32_t> pages; // by their rows
+    std::map<std::string, std::uint32_t> pages; // the page of each row, by its key
     std::uint32_t pagesInUse = 0, installId = 0;
-    std::uint32_t bitPage = 0; // the second one of the bit vector
+    std::uint32_t bitPage = 0; // the second page of the bit vector
     std::uint32_t root = 0;    // root page of one table
 };
 
@@ -56,8 +56,7 @@ void read(const char* name, Content& content)
     EXPECT_EQ(rc, tbNotFound);
 }
 
-// Creates a table without and one with shared key columns, with all types of columns and unsorted rows; and a bit
-// vector.
+// Creates a table without partition columns, one with a partition column, and a bit vector.
 void create()
 {
     tmTxn txn(HERE);
@@ -337,7 +336,7 @@ TEST_F(DumpDb, AWorkingServerIsDumped)
     pointHold("dump.pages");
     run("XDUMP DB DEVCLASS=FILES");
     EXPECT_TRUE(pointAwait("dump.pages"));
-    addNode("BOB"); // clients can change the database during the dump, which has none of this
+    addNode("BOB"); // changes during the dump are not in it
     change();
     bufFullFlush();
     pointsForget();

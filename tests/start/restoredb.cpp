@@ -223,7 +223,7 @@ TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
     EXPECT_TRUE(
         untilTrue([&] { return !procNextInfo(1, process) && folderList(volumes, names) == 0 && names.empty(); }));
     backUp("FULL", IC_FULL_BACKUP_COMPLETE);
-    EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); })); // the message comes a little before that
+    EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); })); // the message comes before the process ends
 
     pointHold("ic.backup.pages"); // a halt waits longer for a backup
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL");

@@ -118,7 +118,7 @@ TEST_F(Server, FindsTheKeyOfItsPasswordsOrSaysWhatIsMissing)
     shell("cp " + key + " " + folder + "key; echo >> " + folder + "key");
     for (const char* const loss : {"echo 0123456789ABCDEF > ", "rm ", "truncate -s 0 "}) {
         shell(loss + key + "; cp " + copy + " " + folder + "copy");
-        const Outcome outcome = run("update admin joe newsecret"); // the older copy can also read the new password
+        const Outcome outcome = run("update admin joe newsecret"); // the server takes the key from its copy
         EXPECT_TRUE(contains(outcome.output, "KVQ8053W")) << outcome.output;
         EXPECT_EQ(outcome.exitCode + shell("grep -qf " + folder + "key " + key).exitCode, 0) << outcome.output;
         shell("cp " + folder + "copy " + copy);
@@ -186,7 +186,7 @@ TEST_F(Server, EveryFailureOfTheStartNamesItsCause)
         {":", "EXTEND DB db 400", "KVQ2436E"},
         {":", "EXTEND DB missing 4", "KVQ8042E"},
         {":", "EXTEND DB small=8 8", "KVQ2436E"},
-        {":", "EXTEND DB small 4", "KVQ8042E"}, // the attempt before has not made it
+        {":", "EXTEND DB small 4", "KVQ8042E"}, // the attempt before has not made the file
         {":", "RESTORE", "KVQ2022E", 2},
         {":", "SETSTORAGESERVER myname=a", "KVQ8044E", 2},
         {"rm " + home + "zoruzev.dsk*", "", "KVQ8040E"},

@@ -94,7 +94,7 @@ TEST_F(PoolGrowth, EndsAsItBeganWhenItsTriggerChanges)
     spcStgRegisterTrigger(pool.name, trigger("new"));
     store(3);
     pointRelease(begins);
-    ASSERT_TRUE(pointAwait(ended, 2)); // one after the other
+    ASSERT_TRUE(pointAwait(ended, 2)); // two growths, one after the other
     EXPECT_EQ(volumes(), "new old one ");
 }
 

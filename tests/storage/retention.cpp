@@ -151,7 +151,7 @@ TEST_F(WormPool, FindsWrongDates)
     EXPECT_EQ(audit(false), 0);
     EXPECT_EQ(rowOf(stored).endReclaim, full.endReclaim);
 
-    // The file has lost its date. It gets that of the volume, unless its own one is later.
+    // The file has another date than the volume's row: the later one becomes the date of both.
     Date held;
     for (const int days : {-1, 200}) {
         const timespec times[] = {{DateToTime(AddDays(LocalDate(), days)), 0}, {0, UTIME_OMIT}};

@@ -38,7 +38,7 @@ static std::string readLine(int from) // empty: the other process has ended
 static std::string examine()
 {
     const auto isAgents = [](const Session& sess) { return sess->kind == SessionKind::agentDatabase; };
-    const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; }); // the server also has its own transactions
+    const bool isIdle = untilTrue([] { return tmGetOldestTsn() == Tsn{}; }); // the server's own ones end soon
     int faults = 0; // ignores faults that exist only during a change
     (void)untilTrue([&faults] { return (faults = dbVerify(nullptr)) == 0; });
     const std::vector<Session> sessions = smSessions();

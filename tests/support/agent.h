@@ -33,7 +33,8 @@ public:
     // For main(), since the server is the same program.
     static bool isServer(int count, char** words);
     static int serve(char** words);
-    // Preparations for both sides, also for tests with two processes of their own.
+    // define() prepares the server, connect() makes this process its agent. Also for tests with two processes of their
+    // own.
     static void define(TestServer& server);
     static void connect(const std::string& port, const TestFolder& folder);
 

@@ -60,7 +60,7 @@ inline TestSignOn asServer(SessionKind kind, const std::string& name = "PARTNER"
     return {.kind = kind, .type = ClientType::server, .name = name, .protocolLevel = 110, .functions = otherServer};
 }
 
-// The server must show this certificate, or one that it has signed. Null: it does not.
+// Connects with TLS. The server must show this certificate, or one that it has signed. Null: it does not.
 Connection tlsOpen(const std::string& host, const std::string& port, const std::string& certificateFile);
 
 class TestClient

@@ -10,7 +10,7 @@
 struct EngineVolumes {
     int logs = 1, databases = 1;
     int megabytes = 13;        // of each volume; 12 of them can be used
-    int databaseMegabytes = 0; // 0: the same
+    int databaseMegabytes = 0; // 0: as `megabytes`
 };
 
 class TestEngine
@@ -32,7 +32,7 @@ private:
     bool isRunning = false;
 };
 
-// Runs the work in another process, which ends as by a power failure, at the latest after the work. The first routine
-// leaves the engine halted, the second one starts it.
+// Both run the work in another process, which ends as by a power failure, at the latest after the work. killAfter
+// leaves the engine halted, runAndKill starts it again.
 void killAfter(TestEngine& engine, const std::function<void()>& work);
 void runAndKill(TestEngine& engine, const std::function<void()>& work);

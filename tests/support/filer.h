@@ -42,7 +42,7 @@ public:
     // Returns all files by their paths; the names of folders end in "/".
     std::map<std::string, std::string> content(const std::string& fileSystem) const;
 
-    // Used by the sessions.
+    // Public only for the sessions of this file server.
     const Kind kind;
     const TestFolder disk;
     // Faults. "backup": each backup fails after some data. "tape": the next tape cannot be written or read. "file":

@@ -91,7 +91,7 @@ public:
         wire->changed.broadcast();
     }
 
-    // For tests.
+    // What tests can set and see at this end.
     PeerAddress itsPeer{"127.0.0.1", "1500"};
     std::size_t arrived() // bytes that can be received here
     {

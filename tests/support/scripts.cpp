@@ -340,7 +340,7 @@ void Script::kill()
 // Returns the difference from the expected answer; empty: none.
 static std::string faultOf(const Step& step, const AdminReply& reply)
 {
-    std::string rc = step.text.find('?') < 2 ? "1" : "RC_OK"; // 1: a question
+    std::string rc = step.text.find('?') < 2 ? "1" : "RC_OK"; // 1: RC_CONFIRM
     std::size_t message = 0, row = 0;
     const std::vector<std::string> messages = messagesOf(reply);
     bool isRight = true, restOfRows = false;

@@ -17,8 +17,8 @@
 //     +lock node ann                             "+": its transaction stays open for the session's next command
 //         ADM_NODE_NOW_LOCKED ANN
 //
-// All messages and rows must be listed, in their order; "[...]" stands for any of them. The commands come from the
-// administrator ADMIN, who has system authority. Directives:
+// All messages must be listed, in their order, and all rows, unless there is a line with a heading, or a last row
+// "| ..." for all further ones. The commands come from the administrator ADMIN, who has system authority. Directives:
 //
 //     @as JOE secret          from now on another administrator gives the commands; "@as ADMIN admin" goes back
 //     @client ANN secret      a client signs on and stays until "@leave ANN"

@@ -51,7 +51,7 @@ public:
 
     Connection connect(Way way = Way::tcp) const;
 
-    // Counts messages since the server's start or since forget().
+    // Waits until the message has appeared so many times since the server's start or since forget().
     template <typename... I> bool says(Message<I...> message, unsigned times = 1)
     {
         return awaits(message.number, times);

@@ -1,4 +1,4 @@
-// Replaces a standard file within a scope.
+// Replaces standard input, output or errors by another open file within a scope.
 #pragma once
 
 #include <unistd.h>

@@ -168,7 +168,7 @@ TEST_F(Browser, LeadsToAnotherServerWithoutASecondSignOnWhereNobodyListens)
         EXPECT_EQ(visitor.admitToken(pass), isSecret ? htOk : htSignedOff) << answer;
         EXPECT_EQ(visitor.administrator(), isSecret ? "JOE" : "");
         EXPECT_EQ(between(post("/SERVERLINK", "$KEY=" + key + "&SERVER=FAR"), "Location: ", "\r"),
-                  isSecret ? "https://far.example" : ""); // there it leads to itself
+                  isSecret ? "https://far.example" : ""); // FAR is this server's name now
         joe.run("SET SERVERNAME " + here);
         EXPECT_EQ(between(post("/SERVERLINK", "SERVER=FAR"), "Location: ", "\r"), ""); // without the session's key
     }

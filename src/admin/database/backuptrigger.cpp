@@ -36,7 +36,7 @@ static double logFreedPct()
     return static_cast<double>(pages) * 100 / std::max<std::uint32_t>(lvmGetAllocatedPages(lvLog), 1);
 }
 
-// The log may also be kept for other reasons, which a backup cannot remove.
+// Whether a backup would free enough of the log, which can also be kept for other reasons.
 static bool isWorthwhile()
 {
     static constexpr double worthwhilePct = 5;
@@ -70,7 +70,7 @@ static constexpr std::uint64_t pauseNs = 60'000'000'000;
 
 static std::atomic<logLsn> keptFrom; // begin of the kept log at the start of the backup
 
-// After a failed backup the trigger pauses, or the full log would start the next one at once.
+// Ends a triggered backup. If it has freed no log, the trigger pauses: the full log would start the next one at once.
 static void endBackup()
 {
     if (admIsHalting()) return icExpectBackup(false);

@@ -7,6 +7,6 @@ class SqlDb;
 class tmTxnDesc;
 
 void admStartBackupTrigger(); // called at the start, when tables can be read
-void admDeferBackups(); // the server only runs a command file: no backup is started that can wait until the next start
+void admDeferBackups(); // for a server that only runs a command file: backups that can wait are left to the next start
 Message<> admBackupTriggerState(); // whether the trigger is defined and active
 int sqlDeclareBackupTrigger(SqlDb& db);

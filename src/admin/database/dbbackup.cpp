@@ -215,7 +215,7 @@ AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClas
     return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
 }
 
-// If an incremental backup is impossible, a full one is made: a schedule must not fail every night.
+// Begins the backup. If no incremental backup is possible, a full one is made: a schedule must not fail every night.
 static AdmRc begin(const admCmdDesc& cmd, IcBackupType type, bool waits, std::shared_ptr<BackupStatus>& status)
 {
     status = std::make_shared<BackupStatus>(type);

@@ -1,5 +1,5 @@
-// Commands that dump the database, or suspend its changes while its volumes are copied. A suspension ends with the
-// session that requested it, and at the latest when the server halts.
+// Commands that write all changes of the database to its volumes, or suspend changes while the volumes are copied. A
+// suspension ends with the session that requested it, and at the latest when the server halts.
 #include "admin/database/dbcommands.h"
 
 #include <map>
@@ -33,8 +33,8 @@ static AdmRc flush(admCmdDesc& cmd)
 using Hold = std::unique_ptr<DbHold>;
 
 static pkMutex mutex("holds of the database");
-// Suspensions by session; 0: the server's console. Empty: another session has ended the suspension, but this session
-// has not been told yet.
+// Suspensions by session; 0: the server's console. An empty Hold: another session has ended this session's suspension,
+// and it has not been told yet.
 static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 
 static bool keep(Hold& hold)
@@ -56,7 +56,7 @@ static AdmRc quiesce(admCmdDesc& cmd)
             outPrintf(cmd.out, "All changes of the database are held back until RESTART TXNS, or until you leave.~");
             return RC_OK;
         }
-        hold = nullptr; // changes go on for now: the unfinished transactions may be waiting for one
+        hold = nullptr; // lets changes go on for now: unfinished transactions may need them to end
         outPrintf(cmd.out, "Some transactions have not ended yet (attempt %d of %d).~", i, tries);
     }
     outPrintf(cmd.out, "You hold nothing back.~");

@@ -26,10 +26,10 @@ private:
 
 // Finds a device class that is suitable for database backups. Refusals have been reported.
 [[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
-// DISPLAY DBBACKUPVOLUMES. Start modes give a routine that finds the device class first.
+// DISPLAY DBBACKUPVOLUMES. Start modes pass the routine that defines the named device class.
 AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&) = nullptr);
 std::optional<Message<>> admRunningBackup(); // the type of the running backup; null: none is running
 // Begins a backup in the background, which reports its result. 0: no process could be started.
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());
 void admEndWaitingBackup(); // cancels a backup that waits for its next volume while the log is nearly full
-void admEndHolds();         // ends all suspensions of changes, since the halt may need the database
+void admEndHolds();         // halt step: ends all suspensions of changes, since later steps may change the database

@@ -79,7 +79,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
 {
     outMsgf(DL_QUIESCE_TXN_START, commandName);
     while (!hold.emplace()) {
-        hold.reset(); // changes go on for now: the unfinished transactions may be waiting for one
+        hold.reset(); // lets changes go on for now: unfinished transactions may need them to end
         if (status.isCancelled() || pkDelayThread(1000)) return false;
         outMsgf(DL_QUIESCE_TXN_RETRY, commandName);
     }
@@ -87,7 +87,8 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
     return true;
 }
 
-// Changes are only suspended until the snapshot exists, since the stream may wait long for its next volume.
+// Takes the snapshot for a consistent dump. Changes are only suspended until it exists, since the stream may wait long
+// for its next volume.
 static bool begin(const Request& wanted, const DumpStatus& status, std::optional<DbSnapshot>& moment)
 {
     std::optional<DbHold> hold;

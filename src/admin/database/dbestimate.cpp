@@ -1,5 +1,5 @@
-// ESTIMATE DBREORGSTATS reads all leaf pages of the database in a background process, one at a time. Only a completed
-// estimate is kept, until the next one completes.
+// ESTIMATE DBREORGSTATS reads all leaf pages of the database in a background process. Only one such process runs at a
+// time. Only a completed estimate is kept, until the next one completes.
 #include "admin/database/dbestimate.h"
 
 #include "command/admattributes.h"

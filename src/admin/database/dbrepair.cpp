@@ -164,7 +164,7 @@ struct NewValue {
     Form form = Form::plain;
     std::optional<tbColType> type{}; // null: the type of the field
     std::string text{};              // as entered
-    std::string bytes{};             // for a text
+    std::string bytes{};             // the new value of a text field
 };
 } // namespace
 

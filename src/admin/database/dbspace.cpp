@@ -16,7 +16,7 @@
 
 static AdmRc readSize(admCmdDesc& cmd, std::uint32_t& megabytes, std::initializer_list<AdmKeyword> keywords = {})
 {
-    static constexpr std::uint32_t mostMegabytes = 16'777'216; // the largest page number
+    static constexpr std::uint32_t mostMegabytes = 16'777'216; // more would exceed the largest page number
     return admOperands(cmd, 1, {aNumber(megabytes, 1, mostMegabytes)}, keywords);
 }
 

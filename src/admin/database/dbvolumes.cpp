@@ -114,7 +114,7 @@ static AdmRc refuseNew(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, const 
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// Waits until another change of the volumes has ended, for example an extension that was just started.
+// Adds the volume, after another change of the volumes has ended, for example an extension that was just started.
 static LvmRc addWhenIdle(const Kind& kind, const std::string& name)
 {
     static constexpr int patienceSeconds = 100;
@@ -161,7 +161,7 @@ static AdmRc makeAndAdd(const admCmdDesc& cmd, const Kind& kind, const NewVolume
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
-// The process reports to the server's log, since the session may have ended.
+// Starts a process that makes the volume. It reports to the server's log unless the command waits for it.
 static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     const auto file = std::make_shared<psVolumeFormat>(volume.name, volume.megabytes);
@@ -206,8 +206,8 @@ static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVol
     return RC_OK;
 }
 
-// The file's name may belong to a volume of a storage pool whose file is temporarily missing. A new file would be
-// deleted with that volume.
+// Checks that no volume has the name. It may belong to a storage pool's volume whose file is temporarily missing: a new
+// file would be deleted with that volume.
 static AdmRc checkFree(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     tmTxn txn(HERE);
@@ -271,7 +271,7 @@ template <const Kind& kind> static AdmRc deleteVolume(admCmdDesc& cmd)
 
 // ---- VARY ----------------------------------------------------------------------------------------------------------
 
-// No kind: the volume belongs to a storage pool.
+// Reads the operands of VARY. No kind: the volume belongs to a storage pool.
 static AdmRc readVary(admCmdDesc& cmd, std::string& name, bool& waits, const Kind*& kind)
 {
     if (const AdmRc rc =

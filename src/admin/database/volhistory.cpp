@@ -195,7 +195,8 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     return rc;
 }
 
-// A backup set is deleted by its own command. Only the remains of an incomplete set are deleted with their volume.
+// Deletes the remains of an incomplete backup set with its volume. Complete sets can only be deleted by their own
+// command.
 static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;

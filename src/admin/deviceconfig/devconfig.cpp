@@ -49,7 +49,7 @@ template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc 
 
 // ---- Device classes ------------------------------------------------------------------------------------------------
 
-// Defines the class in memory only, since the catalogue is in the database.
+// Defines the class in memory only, since the table of classes is in the database.
 static AdmRc defineClass(admCmdDesc& cmd)
 {
     ClassOperands operands;
@@ -115,8 +115,8 @@ static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd
     return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
 }
 
-// Errors in lines of other device classes and of paths are ignored. These lines may be too long because of their
-// directories, if they were written by older servers, or describe paths of other servers.
+// Whether a faulty line is ignored: that of a path, or of another device class than the wanted one. Older servers may
+// have written it too long because of its directories.
 static bool isUnneeded(std::string_view text, const std::string& deviceClass)
 {
     const std::string verb = strUpper(strNextWord(text)), object = strUpper(strNextWord(text));

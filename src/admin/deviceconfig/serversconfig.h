@@ -14,10 +14,11 @@ std::string admServerConfigLines();           // lines with the defined servers 
 // Reads a DEFINE SERVER line, for processes without a database.
 AdmRc admDefineServerFromConfig(admCmdDesc& cmd);
 
-// What a storage agent needs before its first start: its own name and its server. Written to both configuration files.
+// What a storage agent needs before its first start: its own name and its server. They are written to its options file
+// and its device configuration files.
 struct StorageServer {
     std::string agent{}, agentPassword{}, agentAddress{};
     ServerDefinition server{};
 };
 [[nodiscard]] int admWriteStorageAgentDef(const StorageServer& definition); // 0, or an error that has been reported
-int admSetStorageServerCmd(admCmdDesc& cmd); // the start mode; 0, or 1 after an error message
+int admSetStorageServerCmd(admCmdDesc& cmd); // the start mode SETSTORAGESERVER: 0, or 1 after an error

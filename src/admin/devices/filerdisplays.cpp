@@ -4,7 +4,7 @@
 #include "nas/ndmp/ndmp.h"
 #include "output/stream.h"
 
-// False, after a message: no session could be opened.
+// Opens a session with the node's file server. False, after a message: that has failed.
 static bool open(const admCmdDesc& cmd, const std::string& name, NdmpSession& session)
 {
     MoverPointer mover;

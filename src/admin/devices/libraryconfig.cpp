@@ -141,7 +141,7 @@ void admTakeLibVolumeLine(std::string_view line)
     LibVolume row{std::string(strNextWord(line)), std::string(strNextWord(line)), LibVolumeStatus::inPrivate};
     const std::string_view home = strNextWord(line);
     if (!strIsNumeric(home) || AToInt64(home) > most) return;
-    (void)strNextWord(line); // skips the code
+    (void)strNextWord(line); // skips the volume's media code
     if (strNextWord(line).starts_with(scratchWord)) row.status = LibVolumeStatus::scratch;
     row.libraryData.assign(8, '\0');
     putLe16(row.libraryData.data(), static_cast<std::uint16_t>(AToInt64(home)));

@@ -135,7 +135,8 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
     return RC_OK;
 }
 
-// After a restore of the database the owner of a volume may be unknown; only the owning server can claim it then.
+// Changes the owner of a volume. After a restore of the database the owner may be unknown: then only the owning server
+// itself can claim the volume.
 static MmsRc changeOwner(tmTxnDesc* txn, const Update& to)
 {
     std::string recorded;

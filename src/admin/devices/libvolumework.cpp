@@ -181,7 +181,7 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
     if (const AdmRc rc = checkOperands(cmd, request, given)) return rc;
     VolumeSelection selection;
     if (const AdmRc rc = given.volumes.read(cmd, request.volume, selection)) return rc;
-    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // also volumes that others inserted
+    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // also volumes of other servers
     if ((isForAll && !request.owner.empty()) || (given.search == Search::no && selection.isGiven()))
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const bool isCleaner = given.status == LibVolumeStatus::cleaner;

@@ -38,7 +38,7 @@ static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const std::string& name)
 
 // ---- DEFINE, UPDATE and DELETE -------------------------------------------------------------------------------------
 
-// The password is separate, since it is stored encrypted.
+// The keywords of DEFINE and UPDATE. The password is read separately, since it is stored encrypted.
 static std::vector<AdmKeyword> commonKeywords(DataMover& mover, AdmSecret& password)
 {
     static constexpr AdmRefusal isTooLong{ADM_ARG_LEN_INV};
@@ -69,7 +69,8 @@ static bool isFormatOf(FilerVendor vendor, MoverFormat format)
     }
 }
 
-// False, after a message: there is no connection. `fits`: the file server supports images of this format.
+// Connects to the data mover. False, after a message: it does not answer. `fits`: the file server supports images of
+// this format.
 static bool testConnection(const admCmdDesc& cmd, const DataMover& mover, bool& fits)
 {
     NdmpSession session;

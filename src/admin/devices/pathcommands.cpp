@@ -184,18 +184,19 @@ static bool isThere(const MmsDevice& device)
     return device.answers || fileExists(device.name) || folderExists(device.name);
 }
 
-// Devices of this server must exist, unless the path is defined as offline.
+// Devices of this server must exist, unless the path is defined as offline. For a library with a manager program the
+// path has the program's address, which is not checked.
 static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 {
     const LibraryPointer library = MmsFindLibDesc(given.to().library);
-    if (!given.isToDrive() && library && MmsTypeOf(library->type).namesVolumes) return RC_OK; // the manager's device
+    if (!given.isToDrive() && library && MmsTypeOf(library->type).namesVolumes) return RC_OK;
     for (const MmsDevice& one : given.devices)
         if (!isThere(one)) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, one.name);
     return RC_OK;
 }
 
-// Identifies the devices of the path before its rows are locked, so that no other command waits for a silent device. A
-// drive that another system uses counts as absent; the type of a library must be known.
+// Identifies the devices of the path before its rows are locked, so that no other command waits for a silent device.
+// While another system uses the device of a library, this waits for it; a drive is identified later.
 static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
     std::string_view list = given.device;
@@ -220,14 +221,14 @@ static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
     return RC_OK;
 }
 
-// The number of directories must match every device class on the library. This server uses the directories of the
-// class.
+// Checks the directories that the command gives for a FILE drive. They must be as many as in each device class on the
+// library, or only one if there is no class. Paths of this server have none: it uses the directories of the class.
 static AdmRc checkDirectories(const admCmdDesc& cmd, const PathOperands& given, const NaPath& path)
 {
     if (given.directories.empty()) return RC_OK;
     if (path.device != fileDevice || given.source == admGetServerName()) return refuse(cmd, {{true, "DIRECTORY"}});
     const std::vector<DevClassPointer> classes = naClassesOf(given.library);
-    if (classes.empty() && given.directories.size() > 1) return refuse(cmd, {{true, "DIRECTORY"}}); // no class has them
+    if (classes.empty() && given.directories.size() > 1) return refuse(cmd, {{true, "DIRECTORY"}});
     for (const DevClassPointer& one : classes) {
         if (one->directories.size() == given.directories.size()) continue;
         outTextf(cmd.out, DIRS_MISMATCH_COUNT, one->name, given.source, static_cast<int>(one->directories.size()),
@@ -257,7 +258,7 @@ static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const PathOperands& given)
     return rc == naNoSource ? isMissing(cmd, given.source) : naReply(cmd, rc);
 }
 
-// Device, external manager and LUN replace each other.
+// Applies the operands to the path. Device, external manager and LUN replace each other.
 static void apply(const PathOperands& given, NaPath& path)
 {
     if (!given.device.empty() || !given.externalManager.empty() || !given.lun.empty()) {

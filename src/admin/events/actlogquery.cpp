@@ -65,7 +65,7 @@ static AdmValue aSearch(Pattern& to)
     };
 }
 
-// By default the query begins an hour ago.
+// Reads the time span of the query. By default it begins an hour ago.
 static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& question)
 {
     constexpr std::size_t withSeconds = 8;
@@ -96,7 +96,7 @@ static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& que
     return RC_OK;
 }
 
-// Some names only apply to events of clients or of servers.
+// Refuses names that the wanted events cannot have: each name is only in events of clients, or of other servers.
 static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
 {
     if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;

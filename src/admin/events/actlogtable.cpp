@@ -23,7 +23,7 @@ static constexpr std::size_t longestText = 1600, longestName = 64, longestShortN
 
 static std::string cut(const std::string& text, std::size_t longest) { return text.substr(0, longest); }
 
-// A text that is too long for one entry continues in the next.
+// Adds entries with the text. If it is too long for one entry, it continues in the next.
 static void addText(const LogEntry& form, std::string_view text, std::vector<LogEntry>& entries)
 {
     while (!text.empty()) {
@@ -161,7 +161,8 @@ int ActivityLogTable::open()
 
 // ---- Adding --------------------------------------------------------------------------------------------------------
 
-// The largest difference in time between consecutive entries: an entry has the time at which its message was begun.
+// An entry that is older than the previous one by up to this gets the same date. Entries have the time at which their
+// message was begun, so their order is not exact.
 static constexpr std::int64_t disorderSeconds = 5;
 
 // Whether enough of the database remains free for other work.
@@ -277,7 +278,7 @@ void ActivityLogTable::tellBegin(const Limits& limits, const ActivityLogSize& be
         outMsgf(ACT_LOG_DELETE_STARTED, FmtDateStr(oldest), FmtTimeStr(oldest));
 }
 
-// A limit by size may be exceeded by a megabyte, so that not every new entry requires a deletion.
+// A limit by size can be exceeded by up to a megabyte, so that not every new entry requires a deletion.
 bool ActivityLogTable::deleteOld()
 {
     static constexpr std::uint64_t restNs = 3600 * std::uint64_t{1'000'000'000};

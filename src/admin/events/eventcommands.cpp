@@ -46,8 +46,8 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
-// "ALL" means all receivers that can be named. This server's own messages are always sent to the activity log, which
-// cannot be named here.
+// The receivers that the command names; invalid ones are reported. "ALL" leaves out the activity log for this server's
+// own messages: it always gets them.
 static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;

@@ -60,7 +60,7 @@ std::string admElClientEventName(std::size_t place)
 enum Severity { info, warning, error, severe, severityCount };
 static constexpr std::string_view severityNames[] = {"INFO", "WARNING", "ERROR", "SEVERE"};
 
-// Events of applications have no severity.
+// The events of a severity. Events of applications have none.
 static EventSet findSeverity(char letter)
 {
     constexpr std::size_t firstMessage = 14'000; // the messages for clients' events
@@ -209,7 +209,7 @@ ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, std::
     return receivers;
 }
 
-// This server's own messages are distributed by bit vectors.
+// Sets the bit vectors by which this server's own messages are distributed.
 static void setOwnVectors()
 {
     for (int receiver = 0; receiver < receiverAny; receiver++) {

@@ -28,21 +28,21 @@ struct EventSet {
 // Reads "ALL", a severity, or an identifier such as KVQ0984, in capitals. False: invalid.
 [[nodiscard]] bool admElParseEvent(std::string_view event, EventSet& events);
 bool admElIsOfApplication(std::string_view event);   // according to its prefix, for example KYT3000
-std::string admElClientEventName(std::size_t place); // its identifier; empty: no event has this place in the vector
+std::string admElClientEventName(std::size_t place); // the event of this bit in ClientEventVector; empty: there is none
 
-// The source of events, and the table with its rules.
+// Where events come from: this server, another server, or a client node.
 enum class EventSource { own, server, node };
 inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // stands for the partner in rules for own events
 
-// The events of this server or node for a receiver. receiverAny: what any of the receivers gets, which clients must
-// report.
+// The events that a receiver gets from the source. `partner`: the other server or the node. receiverAny: the events
+// that at least one receiver gets.
 [[nodiscard]] EventSet admElEventsFor(int receiver, EventSource source, std::string_view partner = {});
 // The receivers of one event, given by its identifier.
 [[nodiscard]] ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, std::string_view event);
 
 std::vector<EventRule> admElRules(EventSource source); // the oldest first
 
-// Stores a rule, and deletes rules that it makes ineffective. Applies after the commit.
+// Stores a rule, and deletes rules that it makes ineffective. The rule applies after the commit.
 [[nodiscard]] AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule);
 
 int admElStartRules(); // start step, after the settings: loads the stored rules; 0 or an AdmAnswer

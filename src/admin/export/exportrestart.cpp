@@ -1,5 +1,5 @@
-// RESTART EXPORT: reads the original command again, with its dates as they were at that time, and continues the export
-// with the nodes and filespaces that it had then.
+// RESTART EXPORT: reads the original command again, with its relative dates as they were when the export began, and
+// continues with the nodes and filespaces of the first run.
 #include "admin/export/exportoperands.h"
 #include "command/admnode.h"
 #include "export/xisessions.h"
@@ -12,7 +12,7 @@
 
 // ---- Dates ---------------------------------------------------------------------------------------------------------
 
-// "TODAY-2" and the like were counted from the day on which the export began.
+// Whether the operand was relative, such as "TODAY-2": it counts from the day on which the export began.
 static bool isRelative(const admCmdDesc& saved, const char* keyword)
 {
     for (const admToken& token : saved.tokens) {

@@ -11,10 +11,11 @@ struct AdmFilerNode {
     NodeOpen open{};
     std::string name{};
 };
-// The node must belong to a file server, and the administrator must have rights over it. Errors are reported.
+// Opens a node that must belong to a file server. The administrator must have rights over it. Errors are reported.
 [[nodiscard]] AdmRc admOpenFilerNode(const admCmdDesc& cmd, const std::string& name, AdmFilerNode& node);
 [[nodiscard]] AdmRc admAskFiler(const admCmdDesc& cmd, const std::string& node, NasFiler& filer);
-[[nodiscard]] AdmAnswer admNoteFiler(tmTxnDesc* txn, const std::string& node, const NasFiler& filer); // in node's row
+// Stores the file server's platform and version in the node's row.
+[[nodiscard]] AdmAnswer admNoteFiler(tmTxnDesc* txn, const std::string& node, const NasFiler& filer);
 
 AdmValue aMirrorType(bool& isSnapMirror);
 

@@ -161,8 +161,8 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
     return admReadFsNames(cmd, given.names);
 }
 
-// A filespace can really be called "/a*". The typed name "/a*" is then ambiguous: it may mean this filespace or a
-// pattern.
+// Finds the filespaces that are to be deleted. If one is really called "/a*", the typed name "/a*" is ambiguous: it may
+// mean this filespace or a pattern.
 static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
     tmTxn txn(HERE);

@@ -168,7 +168,7 @@ static void showGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const BackupObject
                   group.leader == row.id ? "Leader" : "Member", imFormatId(group.leader).c_str());
 }
 
-// Loaded tables of contents lack some of the values.
+// Shows a backup version. Loaded tables of contents lack some of its values.
 static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const BackupObject& row,
                         bool isLoaded = false)
 {

@@ -12,5 +12,5 @@ struct AdmRestore {
     std::int64_t minutes() const;
     std::string state() const;
 };
-// Restores of deleted nodes or filespaces are left out. False: the restores cannot be read.
+// Reads all restores, except those of deleted nodes or filespaces. False: the restores cannot be read.
 [[nodiscard]] bool admReadRestores(std::vector<AdmRestore>& restores);

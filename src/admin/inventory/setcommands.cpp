@@ -79,7 +79,7 @@ static AdmRc querySets(admCmdDesc& cmd)
 
 // ---- DELETE BACKUPSET ----------------------------------------------------------------------------------------------
 
-// Each set is deleted in its own transaction, so a later failure does not undo it.
+// Deletes a set in a transaction of its own, which is not undone if a later set cannot be deleted.
 static AdmRc deleteOne(const admCmdDesc& cmd, const AdmFoundSet& one)
 {
     const std::string name = outDisplayName(one.set.high), type = dataTypeOf(one.set);

@@ -53,7 +53,7 @@ static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Null: the node or the kind of data is not wanted.
+// Adds the part of a node to the set. Null: the node or the kind of data is not wanted.
 static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
 {
     namespace V = vb::ObjectSetInsNorm;
@@ -70,7 +70,7 @@ static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
     return &definition.set.nodes.back();
 }
 
-// Only sets of files can do without a table of contents.
+// Whether the part gets a table of contents. Only files can do without one.
 static bool hasContents(const SetDefinition& definition, const ImSetOfNode& part)
 {
     return definition.toc != AdmToc::no || part.data != static_cast<std::uint8_t>(BackupSetData::files);

@@ -109,8 +109,8 @@ static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, con
     return false;
 }
 
-// A set is no base if it lacks a filespace that has files older than the set: the differential set would lack them,
-// too.
+// Whether a differential set can be based on the set. Not if the set lacks a filespace that has files older than the
+// set: the differential set would lack them, too.
 static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode& one, bool& is)
 {
     std::vector<std::uint32_t> held;

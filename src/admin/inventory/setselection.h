@@ -12,7 +12,7 @@ struct AdmSets {
     std::string description = "*";
     std::optional<std::uint32_t> days{};
     std::string className{};
-    unsigned data = 7; // a bit for each kind
+    unsigned data = 7; // a bit for each kind of data
     std::optional<bool> hasContents{};
 };
 struct AdmFoundSet {
@@ -28,7 +28,8 @@ AdmValue aSetRetention(std::optional<std::uint32_t>& days);
 AdmValue aSetData(unsigned& bits);
 inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
 
-// Reports if no set is found. With `demandsPolicy`, nodes that the administrator has no authority over are left out.
+// Finds the wanted sets, and reports if there are none. With `demandsPolicy`, nodes that the administrator has no
+// authority over are left out.
 [[nodiscard]] AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy,
                                 std::vector<AdmFoundSet>& found);
 // As admFindSets, for one node and without messages.

@@ -74,7 +74,6 @@ bool ZpxConversion::setLocks(bool locks) const
     return txn.end() == tmOk;
 }
 
-// Sessions that have already ended need no cancellation.
 void ZpxConversion::cancelSessions() const
 {
     for (const Session& sess : smSessions()) {

@@ -11,6 +11,6 @@ struct NodeAcceptor {
 };
 extern const Table<NodeAcceptor> nodeAcceptors;
 
-// Replaces the node's previous acceptor.
+// Stores the acceptor in place of the node's previous one.
 [[nodiscard]] AdmAnswer admRegisterCad(tmTxnDesc* txn, const NodeAcceptor& acceptor);
-[[nodiscard]] AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor); // by its node name; admNoRow
+[[nodiscard]] AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor); // by acceptor.node; admNoRow: none

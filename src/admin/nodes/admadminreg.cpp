@@ -120,7 +120,7 @@ AdmRc AdmUpdateAdmin(admCmdDesc& cmd)
 
 // ---- LOCK ADMIN, UNLOCK ADMIN --------------------------------------------------------------------------------------
 
-// Patterns leave out the built-in administrators.
+// Finds the administrators that the command names. Patterns leave out the built-in ones.
 static AdmRc readNames(admCmdDesc& cmd, std::vector<std::string>& names)
 {
     std::string pattern;

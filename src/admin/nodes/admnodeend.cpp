@@ -117,7 +117,7 @@ static int followAll(tmTxnDesc* txn, const Table<Row>& table, const std::string&
     return rc;
 }
 
-// All event rules are locked, since each commit that changes some of them reads them all.
+// Renames or removes the node in event rules. All rules are locked, since each commit that changes some reads them all.
 static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;

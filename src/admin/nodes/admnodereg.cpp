@@ -108,7 +108,7 @@ static AdmRc explain(const admCmdDesc& cmd, AdmAnswer answer, const Node& node)
                     node.name);
 }
 
-// A missing option set only causes a warning: it can be defined later.
+// Warns if the node's option set is missing. That is no error: the set can be defined later.
 static AdmRc lookForOptionSet(const admCmdDesc& cmd, AdmChange& change, const Node& node)
 {
     if (node.optionSet.empty()) return RC_OK;

@@ -28,7 +28,7 @@ static AdmRc findOwners(const admCmdDesc& cmd, Owners& owners)
     return RC_OK;
 }
 
-// Without days the node uses the server's period again.
+// Sets the days until the node's password expires. None: the node uses the server's setting again.
 static AdmAnswer changeNode(AdmChange& change, const std::string& name, std::optional<std::uint32_t> days, int& changed)
 {
     Node node;
@@ -101,7 +101,7 @@ AdmRc AdmResetPassExp(admCmdDesc& cmd)
     const bool everybody = owners.nodes.empty() && owners.admins.empty();
     if (everybody) owners.admins = {"*"};
     if (const AdmRc rc = findOwners(cmd, owners)) return rc;
-    if (everybody) // adds the nodes with days of their own, if any
+    if (everybody) // adds the nodes whose passwords have an expiration of their own
         admForEach(nodeDirectory, admNames("*"), [&owners](const Node& node) {
             if (node.passwordDays) owners.nodes.push_back(node.name);
             return true;

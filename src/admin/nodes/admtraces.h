@@ -8,5 +8,5 @@
 
 class tmTxnDesc;
 
-// Refused while the administrator is signed on, and for the last one with system authority.
+// Deletes an administrator. Refused while the administrator is signed on, and for the last one with system authority.
 [[nodiscard]] AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);

@@ -117,7 +117,7 @@ static AdmRc confirm(const admCmdDesc& cmd, const ServerSettings& wanted)
     return RC_OK;
 }
 
-// Data that is already stored was stored without protection, so the setting can only be changed on an empty server.
+// Refuses a change of archive retention protection, unless the server is still empty.
 static AdmRc checkProtection(const admCmdDesc& cmd, tmTxnDesc* txn, bool before, bool wanted)
 {
     if (before == wanted) return RC_OK;

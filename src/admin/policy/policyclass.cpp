@@ -96,7 +96,7 @@ AdmRc pmCopyMgmtClass(admCmdDesc& cmd)
     });
 }
 
-// A set that loses its default class cannot be activated until it gets another one.
+// Before the class is deleted: if it is its set's default class, the set needs another one before it can be activated.
 static AdmRc forgetDefault(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
 {
     PolicySet set{one.domain, one.set};

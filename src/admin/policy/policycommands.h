@@ -14,8 +14,8 @@ struct PolicyNames {
 [[nodiscard]] AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);
 bool pmHasKeywords(const admCmdDesc& cmd);
 
-// For commands on the contents of a domain: checks the names and the administrator's authority, locks the domain, runs
-// `work`, and records that an activation is due.
+// pmChangePolicy is for commands on the contents of a domain: it checks the names and the administrator's authority,
+// locks the domain, runs `work`, and records that an activation is due.
 using PolicyWork = std::function<AdmRc(AdmChange&)>;
 [[nodiscard]] AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange what,
                                    const PolicyWork& work);

@@ -156,7 +156,8 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& 
     return pmCheckTocDestination(cmd, txn, group);
 }
 
-// RETMIN is only for archives whose retention begins with an event. Their retention cannot be NOLIMIT.
+// Checks and completes the retention of archives. RETMIN has a value only if the retention begins with an event;
+// NOLIMIT is refused then.
 static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup& group)
 {
     if (group.type == CopyType::backup) return RC_OK;

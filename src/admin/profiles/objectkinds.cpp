@@ -286,7 +286,7 @@ static int sendServerSchedule(tmTxnDesc* txn, SESSDESC& sess, const std::string&
     return schedules.fetch(txn, row) ? -1 : sendSchedule(sess, row, csIsActive(txn, name));
 }
 
-// An unchanged schedule keeps its date of change, so that its past events are still shown.
+// Stores a schedule. An unchanged one keeps its date of change, so that its past events are still shown.
 static AdmAnswer putSchedule(tmTxnDesc* txn, Schedule row)
 {
     Schedule old{row.domain, row.name};
@@ -305,7 +305,8 @@ static int changerOfSchedule(tmTxnDesc* txn, const std::string& name, std::strin
     return readChanger(txn, schedules, &Schedule::changedBy, {csServerDomain, name}, changer);
 }
 
-// Each server decides whether a schedule is active. This is only overridden when the configuration manager changes it.
+// Stores a server command's schedule. Each server decides whether it is active, until that changes at the configuration
+// manager.
 static AdmAnswer takeServerSchedule(CcReceived& object, const Verb& verb)
 {
     const ScheduleForm* const form = formOf(verb.code());
@@ -473,7 +474,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));
 }
 
-// An option set that nodes use is not deleted.
+// Deletes the option set, unless nodes use it.
 static AdmAnswer removeOptionSet(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     OptionSet set{name};
@@ -570,7 +571,8 @@ static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
         object.txn, {object.name, textOf(object, verb[vb::SrvGroupDef::description]), now, byManager}));
 }
 
-// The name may belong to a server by now: the configuration manager can have reused it.
+// Deletes the group. If a server from the configuration manager has the name that a new group is to get, the server is
+// deleted: the manager has reused its name.
 static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     bool isFrom = false;

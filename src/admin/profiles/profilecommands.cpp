@@ -272,7 +272,8 @@ static AdmRc defineAssociation(admCmdDesc& cmd)
     });
 }
 
-// If the profile has all objects of the type ("*"), a single object cannot be removed.
+// Removes objects of one type from the profile. If it has all objects of the type ("*"), a single one cannot be
+// removed.
 static AdmRc dissociate(const admCmdDesc& cmd, AdmChange& change, const std::string& profile, const TypeRow& row,
                         const std::vector<std::string>& items)
 {

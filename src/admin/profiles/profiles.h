@@ -9,8 +9,8 @@ inline constexpr std::size_t ccLongestProfile = 30;
 
 extern const CcObjectKind ccKinds[7];
 
-// ccMayChange is called before each command that can change an object in profiles, and ccNoteChange after it; see
-// AdmWatch.
+// ccMayChange refuses commands that must not change an object in profiles. After other changes, ccNoteChange gives the
+// profiles new versions. See AdmWatch.
 [[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin);

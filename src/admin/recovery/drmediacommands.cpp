@@ -334,7 +334,7 @@ static Message<> kindWord(M media)
     return words[static_cast<int>(media.kind)];
 }
 
-// A volume in a library has no location outside, and a volume outside has no library.
+// Whether the volume is in a library. Such a volume has no location outside, and all others have no library.
 static bool isInside(M media) { return media.state == State::mountable && !media.library.empty(); }
 static std::string placeOf(M media) { return isInside(media) ? "" : media.location; }
 static std::string libraryOf(M media) { return isInside(media) ? media.library : ""; }

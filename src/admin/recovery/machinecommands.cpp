@@ -40,7 +40,7 @@ static AdmValue aPlace(std::string& to)
     };
 }
 
-// An empty file name also deletes the stored text.
+// Reads the name of a file with a text. An empty name deletes the stored text.
 static AdmValue aFile(std::string& to, bool& isCleared)
 {
     return [&](std::string_view text) {

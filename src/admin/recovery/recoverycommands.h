@@ -6,14 +6,14 @@
 
 inline constexpr std::size_t drmLongestMachine = 64, drmLongestMedia = 30;
 
-struct DrmLimit { // the longest text, and the message if it is exceeded
+struct DrmLimit { // a text, its greatest length, and the message if the text is longer
     const std::string& text;
     std::size_t most;
     Message<Text, Int> isTooLong;
 };
 [[nodiscard]] AdmRc drmCheckLimits(const admCmdDesc& cmd, std::initializer_list<DrmLimit> limits);
 
-// Reports a missing machine.
+// Read the row of this name after a drmLock, and report if it is missing.
 [[nodiscard]] AdmRc drmLockMachine(const admCmdDesc& cmd, tmTxnDesc* txn, Machine& machine);
 [[nodiscard]] AdmRc drmLockMedia(const admCmdDesc& cmd, tmTxnDesc* txn, RecoveryMedia& media);
 [[nodiscard]] AdmRc drmReply(const admCmdDesc& cmd, int tbRc);

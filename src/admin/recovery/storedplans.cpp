@@ -42,8 +42,8 @@ static constexpr AdmColumn<DrmStoredPlan> columns[] = {
     {{HD_RPF_DEL_DATE, 10, alignLeft, 1232}, inLong, [](P p) { return p.isMarked ? Cell(p.marked) : Cell(); }},
 };
 
-// If a server does not answer, the plans on the other servers are still shown. An error is only returned if no plan is
-// found.
+// Finds the plans on other servers. If one does not answer, the plans on the rest are still shown. An error is only
+// returned if no plan is found.
 static AdmRc findThere(const admCmdDesc& cmd, const std::string& pattern, Plans& plans)
 {
     const AdmNames wanted = admNames(pattern);

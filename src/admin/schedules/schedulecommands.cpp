@@ -142,7 +142,7 @@ AdmRc csUpdateSchedule(admCmdDesc& cmd)
         if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
         std::vector<std::string> managing;
         int rc = tbOk;
-        if (given.isActive && changes == 1) // a managed schedule stays managed
+        if (given.isActive && changes == 1) // a managed schedule only gets another state
             rc = ccManagingProfiles(change, CcType::adminSchedule, schedule.name, managing);
         if (managing.empty()) {
             if (const AdmRc wrong = csApply(cmd, given, schedule, false)) return wrong;
@@ -168,7 +168,7 @@ struct CopyOperands {
 };
 } // namespace
 
-// Client schedules: domain schedule domain [schedule]. Server commands: schedule schedule.
+// The operands for client schedules are "domain schedule domain [schedule]", for server commands "schedule schedule".
 static AdmRc readCopy(admCmdDesc& cmd, CopyOperands& copy)
 {
     std::string words[4];
@@ -189,7 +189,7 @@ static AdmRc readCopy(admCmdDesc& cmd, CopyOperands& copy)
     return csCheckName(cmd, copy.to.name);
 }
 
-// A replaced schedule keeps its nodes, and their next runs are planned anew.
+// Stores the copy. A schedule that it replaces keeps its nodes, and their next runs are planned anew.
 static AdmRc putCopy(const admCmdDesc& cmd, AdmChange& change, const CopyOperands& copy)
 {
     Schedule schedule = copy.from;

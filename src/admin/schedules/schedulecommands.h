@@ -18,12 +18,12 @@ template <typename Parse> AdmValue csMoment(std::optional<Date>& to, Parse parse
 struct ScheduleNames { // as typed, in capitals
     std::string first{}, second{};
 };
-// Gives the schedule's key. A client schedule needs both names, a server command's schedule one.
+// Sets the schedule's key from the names. A client schedule needs both names, a server command's schedule one.
 [[nodiscard]] AdmRc csTakeNames(const admCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule);
 [[nodiscard]] AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name);
 
-// For changes: checks the administrator's authority, locks the domain and the schedule until the end of the
-// transaction.
+// For changes: csDemand checks the administrator's authority, csLockForChange locks the domain and the schedule until
+// the end of the transaction.
 [[nodiscard]] AdmRc csDemand(const admCmdDesc& cmd, const Schedule& schedule);
 [[nodiscard]] AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule);
 [[nodiscard]] AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule); // reports a missing schedule

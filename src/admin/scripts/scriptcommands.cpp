@@ -153,8 +153,8 @@ static AdmRc AdmUpdateScript(admCmdDesc& cmd)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-// Deleted lines do not record who deleted them. If that administrator lacks system authority, all remaining lines are
-// marked as changed, so that schedules refuse to run the script until it is checked.
+// Records that this administrator has deleted lines. Without system authority, all remaining lines are marked as
+// changed, so that schedules refuse to run the script until it is checked.
 static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
 {
     const bool isTrusted = cmd.administrator == serverConsole || !admAuthSystem(cmd.administrator);

@@ -232,7 +232,7 @@ void ScriptRun::obey(const ScriptLine& line, int number)
     }
 }
 
-// A preview only runs the RUN commands of the script, again as previews.
+// Runs a command of the script. In a preview, this is only done for RUN commands, as previews of other scripts.
 void ScriptRun::give(std::string text, int number)
 {
     std::string nested;

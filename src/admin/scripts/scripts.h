@@ -30,8 +30,7 @@ bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::functio
 // Reads the script's commands, without its description and comments.
 [[nodiscard]] AdmRc LoadScriptLines(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view script,
                                     std::vector<ScriptCommand>& commands);
-// Reports errors in the script. Jumps to missing labels are only errors once the script is complete, which is before a
-// run.
+// Reports errors in the script. `isComplete`: jumps to missing labels are errors, too, as before each run.
 [[nodiscard]] AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete);
 bool admCheckScriptLine(std::string_view command); // whether a script may contain the command
 // Gives the name of the script that the command runs. False: it runs none, or one on another server.

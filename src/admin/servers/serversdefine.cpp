@@ -56,7 +56,8 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
          {"VALIDATEPROTOCOL", aWord<std::uint16_t>(server.validateProtocol, {{"NO", 1, 0}, {"ALL", 1, all}})}});
 }
 
-// A server that registers itself has only shown that it knows this server's password. It may only define its own name.
+// Checks the authority to define a server. A server that registers itself has only shown that it knows this server's
+// password, so it may only define its own name.
 static AdmRc demand(const admCmdDesc& cmd, const std::string& name)
 {
     if (!cmd.isRegistration) return admDemand(cmd, admAuthSystem);
@@ -277,7 +278,7 @@ static AdmAnswer findUse(tmTxnDesc* txn, const std::string& name, CcFate& fate)
     return admOk;
 }
 
-// When a definition arrives from the configuration manager: a group with the server's name is replaced by the server.
+// Finds out what a server's definition from the configuration manager replaces. A group with its name is deleted.
 static AdmAnswer findReplaced(tmTxnDesc* txn, const ServerInfo& info, CcDeletion reason, CcFate& fate)
 {
     CcFate ofGroup = ccAbsent;

@@ -194,7 +194,8 @@ static AdmRc removeMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::stri
 
 using MemberWork = std::function<AdmRc(AdmChange&, const std::string& group, const std::string& member)>;
 
-// Locks the names of the group and its members, so that a server which is being deleted is not added to the group.
+// Does the work for each named member. The names of group and members are locked, so that no server is added to a group
+// while it is being deleted.
 static AdmRc forEachMember(admCmdDesc& cmd, const MemberWork& work)
 {
     std::string group;

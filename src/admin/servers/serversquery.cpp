@@ -155,7 +155,7 @@ static constexpr AdmColumn<ServerEntry> longColumns[] = {
 
 // ---- The format MACRO ----------------------------------------------------------------------------------------------
 
-// Passwords are replaced by marks. A command that still contains a mark is refused.
+// The command that defines the server. Passwords are replaced by marks; commands that still contain a mark are refused.
 static std::string definitionOf(const ServerEntry& server)
 {
     std::string text = "DEFINE SERVER " + server.name;

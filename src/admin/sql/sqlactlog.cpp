@@ -5,7 +5,7 @@
 
 namespace
 {
-// Leaves out entries that are written during the query, which may itself cause some.
+// Reads the log, but leaves out entries that are written during the query, which may itself cause some.
 class LogReader final : public SqlReader<LogEntry>
 {
 public:

@@ -214,7 +214,7 @@ static constexpr ClassKeyword removableKeywords[] = {
 
 // ---- SERVER --------------------------------------------------------------------------------------------------------
 
-// Classes of type SERVER have sessions instead of drives.
+// Reads MOUNTLIMIT, which limits sessions here: classes of type SERVER have no drives.
 static AdmRc takeSessionLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return admFits(text, "DRIVES", 6) ? admIsBadForClass(cmd, "MOUNTLIMIT") : admTakeMountLimit(cmd, text, to);

@@ -35,7 +35,8 @@ struct ClassOperands {
 };
 // Reads the name and the typed keywords. Their values can only be checked once the device type is known.
 [[nodiscard]] AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands);
-// These functions may access the file system and therefore take long.
+// Make a new class, or the changes of a class, from the operands. This can take long, since it may access the file
+// system.
 [[nodiscard]] AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to);
 [[nodiscard]] AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one,
                                        ClassChanges& to);

@@ -126,7 +126,7 @@ struct Wanted {
     std::optional<bool> isDamaged{}, isCopied{};
 };
 
-class Filter // tests the owner, which all objects in a bitfile share
+class Filter // tests node, filespace and kind, which all objects in a bitfile share
 {
 public:
     explicit Filter(const Wanted& wanted) : wanted(wanted), nodeNames(admNames(wanted.node)) {}

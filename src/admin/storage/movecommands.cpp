@@ -203,7 +203,7 @@ static bool canMoveTo(const StoragePool& from, const StoragePool& to)
     return from.id == to.id || (poolTypeOf(from.id) == PoolType::primary && poolTypeOf(to.id) == PoolType::primary);
 }
 
-// Files on the volume can continue on other volumes, which must be readable, too.
+// Checks the other volumes on which files of this volume continue: they must be readable, too.
 static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     BfVolumes others;

@@ -161,7 +161,8 @@ static AdmRc refuseList(const admCmdDesc& cmd, SsRc rc, const PoolRequest& reque
     }
 }
 
-// Pools with data of file servers cannot be combined with other pools, and lack some options.
+// Refuses a pool because of its data format. Pools with data of file servers cannot be combined with other pools, and
+// lack some options.
 static AdmRc refuseFormat(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     if (rc != ssBadForFormat) {

@@ -60,7 +60,7 @@ private:
     const bool fixes;
     Date began{}; // when the other server was asked
     std::uint64_t beganSeconds = 0;
-    std::vector<std::string> beingMade{}; // volumes being written at that time
+    std::vector<std::string> beingMade{}; // volumes that were being written when it answered
     unsigned processed = 0, bad = 0, fixed = 0;
 
     pkMutex mutex{"volume being reconciled"};

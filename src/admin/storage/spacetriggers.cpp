@@ -23,7 +23,7 @@ struct TriggerRow {
     std::string name{}; // the key
     std::uint32_t fullPct = 80, expansionPct = 20, maxMegabytes = 0;
     std::string prefix{};
-    std::string copyPrefix{}; // for a storage pool's trigger: the pool
+    std::string copyPrefix{}; // for a storage pool's trigger: the pool's name
     std::string secondCopyPrefix{};
     Date changed{};
     std::string changedBy{};
@@ -143,7 +143,7 @@ static AdmValue aKind(const Kind*& to)
     return aWord<const Kind*>(to, {{"DB", 2, &kinds[0]}, {"LOG", 3, &kinds[1]}, {"STG", 3, &ofPools}});
 }
 
-// The valid keywords depend on whether the trigger is for storage pools.
+// Whether the trigger is for storage pools, which have other keywords.
 static bool isForPools(const admCmdDesc& cmd)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(),

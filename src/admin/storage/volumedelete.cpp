@@ -82,8 +82,8 @@ static Message<Text> messageOf(ImRc rc)
 
 // ---- Deleting the data ---------------------------------------------------------------------------------------------
 
-// Objects in a primary pool are deleted with all their copies. For cached copies and copies in other pools, only the
-// copy is deleted.
+// Takes a bitfile off the volume. In a primary pool, its objects are deleted with all their copies; of cached copies
+// and copies in other pools, only the copy itself.
 ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
 {
     std::vector<std::uint64_t> objects;
@@ -148,7 +148,8 @@ static Message<Text> whyItStays(SsRc rc)
                                 : Message<Text>{0};
 }
 
-// An empty scratch volume is deleted automatically and is in use until then, so this waits for a while.
+// Deletes the empty volume. Scratch volumes are deleted automatically and are in use until then, so this waits for a
+// while.
 bool VolumeDeletion::removeVolume() const
 {
     static constexpr int mostTries = 50;

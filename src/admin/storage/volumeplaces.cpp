@@ -38,7 +38,7 @@ static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
 
 AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path)
 {
-    const std::string& who = cmd.administrator; // empty: a file needed at the start
+    const std::string& who = cmd.administrator; // empty: the server needs the file at its start
     if (who.empty() || who == serverConsole || admAuthSystem(who) == admOk) return RC_OK;
     const std::string full = psInInstance(path), folder = folderOf(full);
     const std::string place = full == folder + "/" ? fileResolve(folder) : folderOf(fileResolve(full));

@@ -270,7 +270,7 @@ static AdmValue aRightList(std::optional<std::uint8_t>& to)
     };
 }
 
-// An operation of a single-operation class must be the only one, and of type CLASSOP.
+// Checks that the class can get the operation. A single-operation class can only have one, of type CLASSOP.
 static AdmRc checkOperation(const admCmdDesc& cmd, tmTxnDesc* txn, const IdClassOp& operation)
 {
     IdClass ofClass;

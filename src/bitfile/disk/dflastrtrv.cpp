@@ -23,7 +23,7 @@ void DfQueueLastRtrv(const BfCopy& copy)
     queue.insert({copy.id, copy.cluster.pool});
 }
 
-// A date less than an hour old is not updated.
+// Sets the date of the last retrieval to now. A date less than an hour old is not updated.
 static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
 {
     DiskBitfile row{one.first, one.second};
@@ -41,7 +41,7 @@ static BfRc DfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
     return isCached ? dfRankCached(txn, row) : bfOk;
 }
 
-// Copies that were moved or are locked keep their old date.
+// Updates the dates of some copies. Copies that were moved or are locked keep their old date.
 static void update(const std::set<Retrieved>& batch)
 {
     tmTxn txn(HERE);

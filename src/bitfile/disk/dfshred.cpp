@@ -344,7 +344,7 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
     figures.skippedBytes += bytes;
 }
 
-// If a step fails as a whole, its entries are processed one by one.
+// Processes all entries of one kind, step by step. If a step fails as a whole, its entries are processed one by one.
 BfRc Pass::run(Kind wanted)
 {
     ShredEntry last;

@@ -48,7 +48,8 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
     if (by.more.bytes) dfTellWatch(pool, by.more.bytes);
 }
 
-// The lock keeps out transactions that change clusters, since they delete and insert the candidates' rows.
+// Reads the candidates for migration. The lock keeps out transactions that change clusters, since they delete and
+// insert the candidates' rows.
 BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
 {
     static constexpr auto lock = static_cast<std::uint32_t>(BfLock::diskPool);
@@ -142,7 +143,7 @@ static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t&
     return removed == bfNotFound ? bfOk : removed;
 }
 
-// Never waits for a lock, since the caller may hold some.
+// Deletes cached copies until enough space is free. Never waits for a lock, since the caller may hold some.
 bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;

@@ -88,8 +88,8 @@ static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 
 // ---- Wrong figures -------------------------------------------------------------------------------------------------
 
-// If more would be subtracted than is recorded, the recorded usage was wrong, and it is counted again from the files'
-// rows, which have been changed already.
+// Counts a cluster's usage again from the files' rows, which have been changed already. Called if more would be
+// subtracted than is recorded, as the recorded usage was wrong then.
 static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
 {
     int rc;
@@ -141,7 +141,8 @@ static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, 
 
 // ---- Clusters ------------------------------------------------------------------------------------------------------
 
-// If the volume has become empty, it will be written from its beginning, so the next backup must examine all of it.
+// Called when a cluster has no data left on a volume. If the volume has become empty, it will be written from its
+// beginning, so the next backup must examine all of it.
 static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume)
 {
     VolumeCluster other;

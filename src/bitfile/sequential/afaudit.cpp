@@ -91,7 +91,7 @@ static bool isSame(const VolumeContent& a, const VolumeContent& b)
     return std::tie(a.pool, a.id, a.number) == std::tie(b.pool, b.id, b.number);
 }
 
-// Files with parts on several volumes have a second row for each place.
+// Checks the second row that each place of a file has if the file has several segments.
 template <> void SequentialFileAudit::checkReferences()
 {
     const auto isInParts = [this](const VolumeContent& place) {

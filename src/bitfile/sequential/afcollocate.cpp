@@ -37,7 +37,7 @@ static std::uint32_t lastVolumeOf(tmTxnDesc* txn, const BfCluster& in)
     return bfFetch(txn, sequentialClusters, row) ? 0 : row.lastVolume;
 }
 
-// With collocation by group, nodes without a group are collocated by node.
+// The number of the collocation unit. With collocation by group, nodes without a group are collocated by node.
 static std::uint64_t numberOf(tmTxnDesc* txn, Collocation how, std::uint32_t node, std::uint32_t filespace)
 {
     static constexpr std::uint64_t isGroup = std::uint64_t{1} << 63;

@@ -3,8 +3,8 @@
 // later, under the request's sequence number: an acknowledgement with the request's id, perhaps parts of the answer,
 // and its end. Only one routine is called at a time.
 //
-// The module that comes with a system is adapted to this by a file with a few lines for each routine. The module for
-// tests, tests/modules/acs.cpp, serves a folder of virtual cartridges.
+// The module that comes with a system needs an adapter, a file with a few lines for each of these routines. The module
+// for tests, tests/modules/acs.cpp, serves a folder of virtual cartridges.
 #pragma once
 
 #include <cstdint>
@@ -57,7 +57,7 @@ struct AcsItem {           // describes a volume, a drive, a port, a lock, an AC
     std::int32_t state;    // an AcsState; of a port: how many cartridges it takes at once
     AcsVolumeId volume;    // the volume itself, or the one in the drive
     AcsPlace kind;         // what `place` stands for
-    std::uint8_t place[5]; // of a volume: ACS, module, panel, row, column of its cell, or its drive
+    std::uint8_t place[5]; // of a volume: its cell's ACS, module, panel, row and column, or its AcsDriveId
     std::uint8_t reserved;
     AcsLockId lock;
     AcsUserId user; // who has locked the volume or drive

@@ -136,7 +136,7 @@ static constexpr Action actions[] = {{"acs_audit_acs", "ACS_AUDIT", 0, 1800, 100
                                      {"acs_query_volume", "ACS_QUERY_VOL", 31, 600, 100},
                                      {"acs_unlock_drive", "ACS_DRVUNLOCK", 37, 600, 100}};
 
-static constexpr AcsSequence ofCancels = 65000;     // the number of all cancels, whose answers are not awaited
+static constexpr AcsSequence ofCancels = 65000;     // all cancels have this number; nobody awaits their answers
 static pkMutex mutex("&ResponseListP->resp_mutex"); // taken after apiMutex
 static pkCondition arrived;
 static std::map<AcsSequence, Pending> all GUARDED_BY(mutex);
@@ -217,7 +217,7 @@ static bool poll(AcsSequence taker, int& error)
     return true;
 }
 
-// False: no answer to this request has come.
+// Takes the next part of the answer to this request. False: none has come, or only the acknowledgement, which is noted.
 bool Exchange::take(Answer& answer, int& status)
 {
     const Locked lock(mutex);

@@ -16,7 +16,7 @@
 
 class outStreamDesc;
 
-[[nodiscard]] bool AcsLoad(); // the client file, if it is not loaded yet; false after a message
+[[nodiscard]] bool AcsLoad(); // loads the client file, unless it is loaded; false after a message
 
 enum class AcsAction {
     audit,
@@ -39,8 +39,8 @@ struct AcsReply {
     int status = acsNoProcess;    // of the whole request; acsBroken: no answer has come
     std::vector<AcsItem> items{}; // of all parts of the answer
 };
-// Waits until the request has ended or its time is over; ACSTIMEOUTX extends that time. False, after a message: the
-// status is not acsSuccess.
+// AcsAsk sends a request by `call`, and waits until the request has ended or its time is over; ACSTIMEOUTX extends that
+// time. False, after a message: the status is not acsSuccess.
 using AcsCall = std::function<int(const AcsApi& api, AcsSequence sequence)>;
 [[nodiscard]] bool AcsAsk(AcsAction action, AcsReply& reply, const AcsCall& call);
 

@@ -7,7 +7,7 @@
 
 enum { centeraStaleReference = -10019, centeraNeededCapabilities = 7, centeraAvoidsCollisions = 1 };
 
-struct CenteraInfo { /* of each call: what it is about, and what came of it */
+struct CenteraInfo { /* the arguments and results of a call */
     char mark[8];    /* CENTERA1 */
     void* session;   /* for the routines of CenteraServices */
     uint32_t deviceClass;
@@ -45,7 +45,7 @@ struct CenteraServices {
 typedef void (*CenteraInit)(const struct CenteraServices* services);
 typedef int (*CenteraCall)(struct CenteraInfo* info);
 
-/* CENTERA_Init                    the first one; the server calls it once
+/* CENTERA_Init                    called once, before all others
  * CENTERA_PoolOpen                addresses -> pool
  * CENTERA_PoolClose               pool
  * CENTERA_PoolGetInfo             pool -> cluster, version, capacity, freeSpace

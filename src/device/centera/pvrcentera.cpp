@@ -5,7 +5,7 @@
 #include "device/centera/spicentera.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t placeSize = 4; // of a stored position: always zeros, since clips have names
+static constexpr std::size_t placeSize = 4; // of a position, which is all zeros: a clip is found by its name
 
 namespace
 {
@@ -97,7 +97,7 @@ static PvrRc makeScratch(const DevClass&, std::uint32_t seed, const char* ending
     return pvrOk;
 }
 
-// No command defines such volumes: the server itself makes them.
+// Refuses to define a volume: the server itself makes all volumes of this type.
 static PvrRc measure(const DevClass&, const std::string&, std::uint64_t&) { return pvrFailed; }
 static void removeVolume(const DevClass&, const std::string&, bool) {}
 static std::string fullName(const DevClass&, const std::string& name) { return name; }

@@ -202,7 +202,7 @@ static SpiRc openPool(const DevClass& devClass, CenteraInfo& info)
     return info.pool ? spiOk : openNew(info);
 }
 
-// No new work can begin after this.
+// Closes all pools. No new work can begin after this.
 void spiHalt()
 {
     std::list<OpenPool> open;

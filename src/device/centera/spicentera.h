@@ -26,10 +26,11 @@ void spiCenteraShow(outStreamDesc* out);
 class CenteraExchange // passes one buffer at a time between the server and the module
 {
 public:
-    // Called by the server. False: the module has ended the transfer.
-    bool give(std::span<std::byte> buffer, std::size_t& moved); // returns when the buffer is empty, or full
+    // Called by the server. `give` passes a buffer to the module; false: the module has ended the transfer.
+    bool give(std::span<std::byte> buffer, std::size_t& moved); // returns when the module has emptied or filled it
     void leave();                                               // the server sends, or wants, nothing more
-    // Called by the module, on another thread.
+    // Called by the module, on another thread: it waits for a buffer, gets it, and gives it back with `count` bytes
+    // moved.
     int await();
     int next(char** buffer, std::uint32_t* length);
     int settle(std::uint32_t count);
@@ -49,7 +50,7 @@ public:
     ~CenteraClip() { closeAll(); }
     [[nodiscard]] SpiRc create(const DevClass& devClass, int keptDays);
     [[nodiscard]] SpiRc write(std::span<std::byte> data);
-    [[nodiscard]] SpiRc finish(std::string& name); // from now on the clip is stored safely
+    [[nodiscard]] SpiRc finish(std::string& name); // stores the clip, and gives its name
 
     [[nodiscard]] SpiRc open(const DevClass& devClass, const std::string& name, std::uint64_t offset);
     [[nodiscard]] SpiRc read(std::span<std::byte> data); // fills all of `data`

@@ -16,7 +16,8 @@ std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-// Libraries of the type RSM need a media manager of other operating systems. Here EXTERNAL replaces them.
+// Refuses libraries of the type RSM, which need a media manager of other operating systems. The type EXTERNAL replaces
+// them.
 static MmsRc refuseRsm(Library& library, const char*&)
 {
     outMsgf(RSM_NOT_SUPPORTED_HERE, library.name);
@@ -202,7 +203,7 @@ static int refreshLibrary(tmTxnDesc* txn, const std::string& name, AdmShow& show
     row->name = name;
     const int rc = libraries.fetch(txn, *row);
     shows = [name, library = rc ? nullptr : LibraryPointer(row)](const AdmOwnView* own) {
-        if (!own) show(name, library); // the transaction's own commands read the table
+        if (!own) show(name, library); // not before the commit: the transaction's own commands read the table
     };
     return rc == tbNotFound ? tbOk : rc;
 }

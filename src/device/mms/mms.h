@@ -3,7 +3,7 @@
 //
 //     MmsDrive drive;
 //     MmsMount mount{.devClass = devClass, .volume = name, .writes = true};
-//     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the one that was chosen
+//     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the volume that was chosen
 //     ... drive.device() ...                                       // the volume leaves the drive when `drive` ends
 //
 // What differs between library types is in a table with a row for each. Memory follows the tables of libraries and
@@ -156,11 +156,12 @@ struct MmsMount {               // a volume that is to be mounted in a drive
     std::string client{}, owner{};
     std::vector<std::string> drives{};   // the client can use any of these; empty: any drive to which it has a path
     std::uint64_t driveUntilNs = 0;      // end of the wait for a drive; 0: as MOUNTWAIT of the class says
-    std::multiset<std::string> failed{}; // failed drives, once per failure; after three the mount takes only others
+    std::multiset<std::string> failed{}; // drives that failed, once per failure; after three a drive is not tried again
 };
-// Drives for rewritable disks also take write-once disks.
+// Whether a drive of the one type takes volumes of the other: drives for rewritable disks also take write-once disks.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
-// Whether the drive reads, or writes, cartridges of this kind, if need be in this format. True if either is unknown.
+// Whether the drive reads, or writes, media of this type; `format`: in this format. True if the type is unknown, or
+// what the drive can do.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
 std::uint32_t MmsFormatFor(const MmsMount& mount); // the format in which the class writes new volumes; 0: any
 
@@ -178,7 +179,7 @@ struct MmsDevice { // the device that a path leads to
     DeviceType type{};                     // the type of the volumes that the device takes
     std::vector<MmsDriveElement> drives{}; // the drives of a drive's library, if the library reports them
 };
-MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // waits: while another system has the device
+MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`: for another system that has the device
 // Asks a drive, and then its library. That can take long, for example while a door is open, so the caller must not keep
 // others waiting.
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
@@ -199,10 +200,10 @@ public:
     // Takes any free drive for work of the library itself, if need be after dismounting an idle volume. mmsNoFreeDrive.
     [[nodiscard]] MmsRc borrow(const std::string& library, std::optional<std::uint32_t> mediaType = {},
                                bool writes = false, DeviceType type = DeviceType::none);
-    // Takes a drive that another server has lent. It is known here only while this object exists.
+    // Takes a drive that another server has lent. The drive is listed only while this object exists.
     void adopt(Drive definition, std::string device);
     void release();                    // dismounts the volume first
-    void giveUp(bool isTaken = false); // the same for a drive that fails, or is taken: mounts try other drives first
+    void giveUp(bool isTaken = false); // the same for a drive that fails or is taken: no mount gets it until it answers
     // Leaves the drive, and the volume in it, to a client of a shared library, which goes on using them while this
     // server is stopped. resumeForClient takes them again after the next start; false: no client has the drive.
     void leaveToClient();
@@ -214,7 +215,7 @@ public:
     const std::string& device() const;                      // the drive's device on this server; "FILE": no device
     const PvrTypeRow* type() const;                         // null: unknown
     bool works() const;                                     // false: the drive has failed here, and is to be released
-    void tell(DriveState state, const std::string& volume); // the drive's present state, and the volume in it
+    void tell(DriveState state, const std::string& volume); // notes the drive's present state, and the volume in it
 
 private:
     friend MmsRc MmsMountVolume(MmsMount& mount, MmsDrive& drive);
@@ -247,7 +248,7 @@ bool MmsIsReplaceable(const MmsDrive& drive); // the drive fails, and the librar
 bool MmsFindDriveAt(const std::string& device, DriveView& view); // finds a drive by this server's device for it
 bool MmsHasOtherDrive(const std::string& device);                // a drive, free or in use, that reads the same volumes
 
-// Note the data that a drive has processed since the last call, and that it asks for cleaning.
+// Note how much data a drive has processed since the last call, and that a drive asks for cleaning.
 void MmsLogBytesProcessed(const std::string& device, std::uint64_t kilobytes);
 void MmsDriveWantsCleaning(const std::string& device);
 struct MmsDriveUse { // the use of a drive, for the server that has lent it
@@ -256,7 +257,7 @@ struct MmsDriveUse { // the use of a drive, for the server that has lent it
     DriveHealth health = DriveHealth::works;
 };
 MmsDriveUse MmsTakeDriveUse(const Drive& drive); // since the last call
-void MmsAskForCleaning(const Drive& drive);      // before the drive's next volume, whatever CLEANFREQUENCY says
+void MmsAskForCleaning(const Drive& drive);      // has the drive cleaned before its next volume
 bool MmsNeedsCleaning(const Drive& drive, bool& isAsked);
 void MmsClearBytesProcessed(const Drive& drive); // called when the drive is clean, or cannot be cleaned
 
@@ -308,10 +309,10 @@ struct MmsTypeRow { // a library type. Null members: there is nothing to do, or 
     void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
     // Makes a volume that is being defined this server's. mmsVolumeInUse: another server has it.
     MmsRc (*acquireVolume)(const std::string& library, const std::string& volume) = nullptr;
-    void (*countMounted)(const std::string& library, int more) = nullptr; // for volumes left in clients' drives
+    void (*countMounted)(const std::string& library, int more) = nullptr; // counts volumes in drives of clients
     void (*deleteVolume)(const std::string& library, const std::string& volume) = nullptr;
     MmsRc (*accessSide)(MmsDrive& drive, const MmsTurn& turn) = nullptr;
-    void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // after a volume was given up
+    void (*relabel)(const std::string& library, const std::string& volume) = nullptr; // labels a scratch volume again
     // Tells the manager that a volume has become a scratch or private one. The caller must not be kept waiting.
     void (*followStatus)(const LibVolume& row) = nullptr;
     bool isRobotic = false;     // people do not take volumes out of its drives
@@ -321,7 +322,7 @@ struct MmsTypeRow { // a library type. Null members: there is nothing to do, or 
     // For types whose manager knows its volumes and takes them out. Errors are reported.
     MmsRc (*beginBatch)(const std::string& library, std::unique_ptr<MmsBatch>& batch) = nullptr;
 
-    // For libraries whose manager also counts mount points. Reserves all that are needed together; each is released
+    // For libraries whose manager also counts mount points: reserves `count` mount points at once. Each is released
     // with its pointer in `reserved`. mmsNoFreeDrive, mmsCancelled; others after a message.
     MmsRc (*reserve)(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                      std::vector<std::shared_ptr<void>>& reserved) = nullptr;
@@ -359,10 +360,12 @@ struct MmsOldPath { // a path, as the databases of older servers have it in othe
 
 // Routines of the component that has the paths. An empty drive stands for the library itself.
 struct MmsPaths {
-    // The path from this server, if it is online: its device, and an object that holds the path while it exists.
+    // Takes the path from this server, if it is online: gives its device, and an object that holds the path while it
+    // exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held); // mmsNoPath
-    // The path from this file server, or from any if the name is empty; this server can use the device, too.
+    // As `take`, for the path from a file server, or from any if the name is empty. This server can use the device,
+    // too.
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
     // As `take`, but does not hold the path: for displays. The device of a path that is offline comes with mmsNoPath.
@@ -402,8 +405,8 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
 [[nodiscard]] MmsRc MmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
                                    bool withPaths = false);
 // For the definition of a path: identifies the drive that it leads to, or with an empty name the library, which can
-// have several devices. The caller has asked the devices before: here others would have to wait for the answers. The
-// known serial number must match, unless the device may have been replaced.
+// have several devices. The caller has asked the devices already, since during this call others would have to wait for
+// their answers. The known serial number must match, unless the device may have been replaced.
 [[nodiscard]] MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
                                 const std::vector<MmsDevice>& devices, bool mayBeReplaced = false);
 // Clears the drive's serial number, and its element if the library can tell that again, so that a replaced drive is

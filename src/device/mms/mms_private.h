@@ -51,6 +51,7 @@ unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
 
-// Called by a transaction that changes or removes the row: the drive gets no new work until the transaction has ended.
+// Reserve a drive or a library for the transaction that changes or removes its row: it gets no new work until the
+// transaction has ended.
 [[nodiscard]] MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
 [[nodiscard]] MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes);

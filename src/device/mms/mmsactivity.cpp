@@ -41,8 +41,8 @@ static bool goTogether(MmsWork wanted, MmsWork other)
     return compatibleWork[static_cast<std::size_t>(wanted)][static_cast<std::size_t>(other)];
 }
 
-// `last`: the end of earlier requests. An audit waits until no volume is mounted, but mounts do not wait for an audit:
-// the user of a mounted volume may need another one.
+// Whether the work can begin now. `last`: the end of earlier requests. An audit waits until no volume is mounted, but
+// mounts do not wait for an audit: the user of a mounted volume may need another one.
 static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
 {
     for (std::size_t i = 0; i < kinds; i++)

@@ -1,4 +1,4 @@
-// Audits libraries, drives and the volumes in libraries in the database.
+// Audits the tables of libraries, of drives, and of the volumes in libraries.
 #pragma once
 
 #include "db/audit.h"

@@ -1,4 +1,5 @@
-// Finds out when drives have to be cleaned: after so many gigabytes, which their rows count, or on request.
+// Finds out when drives have to be cleaned: when they have processed CLEANFREQUENCY gigabytes, which their rows count,
+// or when they, or a command, ask for it.
 #include "device/mms/mms_private.h"
 #include "messages/device.h"
 #include "messages/output.h"

@@ -1,7 +1,7 @@
 // Converts the databases of older servers, which had no paths. The rows of libraries and drives held their devices,
 // and a separate table held the devices by which other servers reach the drives. Each of them becomes a path. What
-// fails is tried again at the next start. The old scratch category was always the one of the oldest type of drive;
-// libraries with newer drives use the category after it.
+// fails is tried again at the next start. Old rows of L8TX libraries have the scratch category for the oldest type of
+// drive; libraries with newer drives use the next category.
 #include "device/mms/mms_private.h"
 #include "messages/admin.h"
 #include "messages/output.h"

@@ -67,7 +67,7 @@ bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted)
     return ofDrive == wanted || (ofDrive == DeviceType::optical && wanted == DeviceType::worm);
 }
 
-// DeviceType::none fits every drive.
+// Whether the drive can be used for volumes of the type. DeviceType::none stands for any type.
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
 {
     const std::uint32_t known = slot.drive->deviceType; // if unknown, the drive may fit
@@ -76,7 +76,8 @@ static bool fits(const MmsDriveSlot& slot, DeviceType type)
     return isOfType && slot.drive->isOnline && slot.health != DriveHealth::broken;
 }
 
-// A suspect drive is the last choice for five minutes. Then it is used again, which shows whether it works.
+// Whether the drive has failed in the last five minutes. After that time it is used again, which shows whether it
+// works.
 static bool isSuspect(const MmsDriveSlot& slot)
 {
     static constexpr std::uint64_t longestNs = 300 * secondNs;
@@ -271,7 +272,7 @@ static MmsRc takeFileServerPath(const std::string& filer, const Drive& drive, st
     return paths && paths->takeFrom ? paths->takeFrom(filer, drive.library, drive.name, device, path) : mmsNoPath;
 }
 
-// Any path will do for work of the library itself.
+// Takes any path to the drive, which will do for work of the library itself.
 static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_ptr<void>& path)
 {
     const MmsRc rc = takePath(drive, device, path);
@@ -315,7 +316,8 @@ bool MmsIsReached(const MmsMount& mount, const Drive& drive)
     return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
 }
 
-// A suspect drive is taken only when no idle volume can make room in another drive.
+// Reserves a free drive, if need be after a wait. A suspect drive is taken only when no idle volume can make room in
+// another drive.
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
@@ -376,7 +378,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
     const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
                         MmsFormatFor(mount)};
-    static constexpr std::size_t mostTries = 3; // after so many failed mounts a drive is to blame
+    static constexpr std::size_t mostTries = 3; // a drive with this number of failed mounts is not tried again
     std::set<std::string> unreachable;
     for (const std::string& name : mount.failed)
         if (mount.failed.count(name) >= mostTries) unreachable.insert(name);
@@ -494,7 +496,7 @@ void MmsDrive::liftReservation() const
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// Each volume of a shared library belongs to one server. A volume without a row is checked after the mount.
+// Checks that the volume belongs to the server that wants the mount. A volume without a row is checked after the mount.
 static MmsRc checkOwner(const MmsMount& mount)
 {
     const std::string& library = mount.devClass->library;
@@ -504,8 +506,9 @@ static MmsRc checkOwner(const MmsMount& mount)
     return rc == mmsOwnerRefused ? mmsTold : mmsFailed;
 }
 
-// A server and its storage agents use the same volumes in turn. An agent that has vanished may still write to its last
-// volume for a while, so another volume is taken for writing.
+// Prepares the mount of a volume that another server or a storage agent may have used last: takes the volume back from
+// it. An agent that has vanished may still write to its last volume for a while, so another volume is taken for
+// writing.
 static MmsRc prepareShared(const MmsMount& mount)
 {
     static constexpr std::uint32_t lookAgainMs = 500;

@@ -68,7 +68,7 @@ MmsRc MmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
     return mmsOk;
 }
 
-// A private volume that comes back gets its former owner.
+// Adds a volume's row. A private volume that comes back gets its former owner.
 MmsRc MmsInsertInvEntry(const LibVolume& row)
 {
     return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {

@@ -18,7 +18,7 @@
 void MmsFollowStatus(const LibVolume& row); // tells the library's manager a status that MmsUpdateInvEntry has not set
 [[nodiscard]] MmsRc MmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
-void MmsAgeSwapPriorities(); // once a day
+void MmsAgeSwapPriorities(); // once a day: lowers them all, so that seldom mounted volumes leave a full library first
 
 enum class MmsVolumeUse { checkin, checkout, update, label, mount, cleaning };
 

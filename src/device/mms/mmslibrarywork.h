@@ -1,5 +1,5 @@
 // Work on the volumes of a library: check-in, check-out, labels and audits. Each is a request that the library's type
-// carries out; commands run it as a process, and other components within their own.
+// carries out; commands run it as a process, and other components as a part of their work.
 //
 //     MmsCheckout request{{.library = "ROBOT", .isUnwanted = ...}, "VOL001"};
 //     if (MmsRc rc = MmsCheckOut(request)) ...                // 0: the volume has left the library
@@ -21,7 +21,7 @@ struct MmsRequest {
     std::string library{};
     std::function<bool()> isUnwanted = [] { return false; }; // the request was cancelled
     DeviceType deviceType = DeviceType::none;                // uses only drives of this type; none: any
-    std::optional<std::uint32_t> typeOfNew() const; // for the rows of new volumes; none: drives of several types
+    std::optional<std::uint32_t> typeOfNew() const; // the device type for rows of new volumes; none: there are several
 };
 
 // ---- Libraries whose manager knows their volumes -------------------------------------------------------------------
@@ -31,7 +31,7 @@ class MmsBatch // a conversation with the manager; errors are reported
 public:
     virtual ~MmsBatch() = default;
     [[nodiscard]] virtual MmsRc query(const std::string& volume, bool& isInLibrary) = 0;
-    [[nodiscard]] virtual MmsRc eject(const std::string& volume, const std::string& location) = 0; // to this location
+    [[nodiscard]] virtual MmsRc eject(const std::string& volume, const std::string& location) = 0;
 };
 
 class MmsBatches // the conversations of one command: each begins when it is needed, and ends with this object
@@ -69,18 +69,19 @@ struct MmsCheckout : MmsRequest {
     bool checksLabel = true;    // reads the label in a drive before the volume leaves
     bool forces = false;        // checks out a volume even if its label cannot be read
     bool removes = true;        // moves the volume to a port, if the library has any
-    bool waitsForPort = true;   // people empty the ports when all are full; else the volume stays in its slot
+    bool waitsForPort = true;   // when all ports are full: has people empty them; false: the volume stays
     bool failsWhenFull = false; // when all ports are full: changes nothing, and returns mmsPortsFull
     std::uint16_t port = 0;     // where the volume lies now
     std::optional<std::uint32_t> waitMinutes{}; // how long people have to empty the ports; null: no limit
-    // For managers of libraries: where people take the volume, and the conversations of the caller's command.
+    // For managers of libraries: the place to which people take the volume, and the conversations of the caller's
+    // command.
     std::string location{};
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
     std::string accessPort{}; // the port to use, such as "0,1,0"; empty: any
     std::shared_ptr<MmsLeaving> leaving = std::make_shared<MmsLeaving>();
 };
-// The caller must not have reserved the volume. Errors are reported, except mmsVolumeIsNotThere, mmsNoLibrary,
-// mmsNotForType, mmsCancelled and mmsPortsFull.
+// Takes a volume out of its library. The caller must not have reserved the volume. Errors are reported, except
+// mmsVolumeIsNotThere, mmsNoLibrary, mmsNotForType, mmsCancelled and mmsPortsFull.
 [[nodiscard]] MmsRc MmsCheckOut(MmsCheckout& request);
 
 // ---- Check-in, labels and audits -----------------------------------------------------------------------------------
@@ -107,7 +108,7 @@ struct MmsLabel : MmsRequest {
     bool overwrites = false, fromPorts = false;
     std::optional<LibVolumeStatus> checksInAs{};
     std::uint32_t waitMinutes = 60;
-    std::uint64_t nameCount = 0; // for the source `list`
+    std::uint64_t nameCount = 0; // of names that nameAt gives, for the source `list`
     std::function<std::string(std::uint64_t index)> nameAt{};
     std::function<bool(const std::string& name)> isWanted{};
     std::atomic<std::uint32_t> labelled{0}, checkedIn{0};
@@ -120,7 +121,7 @@ struct MmsAudit : MmsRequest {
     bool forces = false;       // audits even a library without a device class, which seems to need no volumes
 };
 
-// For a shared library, also corrects which server owns each volume.
+// Audits a library: corrects its rows by what is there, and for a shared library also which server owns each volume.
 [[nodiscard]] MmsRc MmsAuditLibrary(MmsAudit& request);
 
 // ---- Elements of a library -----------------------------------------------------------------------------------------

@@ -17,7 +17,7 @@ struct MmsLoaded {
     // Whether the library knows by more than the label which volume this is. If not, the volume is never labelled.
     std::function<bool()> isSure = [] { return true; };
 };
-// Whether the mount's class takes the medium in the drive, which may be converted for a new volume.
+// Whether the mount's class can use the medium in the drive. A medium for a new volume may be made write-once for that.
 bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
 // Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Errors are reported:
 // mmsTold: this volume cannot be used, but others can; mmsDriveAway: the volume is not to blame; mmsCancelled.

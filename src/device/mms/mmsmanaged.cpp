@@ -77,7 +77,8 @@ static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed || rc == mmsTold;
 
 // ---- Check-in ------------------------------------------------------------------------------------------------------
 
-// mmsTold: the volume has another label, or none. If the drive fails, another drive tries again.
+// Checks the volume's label in a drive. mmsTold: the volume has another label, or none. If the drive fails, another
+// drive tries again.
 static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::string& volume, bool isAgain = false)
 {
     std::string label;
@@ -91,7 +92,7 @@ static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::
     return rc || label != volume ? mmsTold : mmsOk;
 }
 
-// mmsFailed, after a message: the volume is not taken; mmsTold: because of its label.
+// Checks one volume in. mmsFailed, after a message: the volume is not taken; mmsTold: because of its label.
 static MmsRc take(MmsCheckin& request, MmsManager& manager, MmsVisit& visit, const MmsManagedVolume& volume)
 {
     MmsVolReservation reservation;

@@ -30,12 +30,13 @@ public:
     // claim() makes a volume this server's, giveBack() undoes that.
     [[nodiscard]] virtual MmsRc claim(const MmsManagedVolume&, LibVolumeStatus) { return mmsOk; }
     virtual void giveBack(const MmsManagedVolume&) {}
-    // Ejects a volume that has the wrong label, or was only brought to get one, if the library can do that by itself.
+    // Ejects a volume that has the wrong label, or was only brought to be labelled, if the library can do that by
+    // itself.
     [[nodiscard]] virtual MmsRc putOut(const MmsManagedVolume&) { return mmsOk; }
 };
 
 [[nodiscard]] MmsRc MmsCheckinManaged(MmsCheckin& request, MmsManager& manager);
 [[nodiscard]] MmsRc MmsLabelManaged(MmsLabel& request, MmsManager& manager);
 
-// Dismounts idle volumes before and while an audit waits. True: the audit was cancelled.
+// Dismounts the library's idle volumes, for which an audit would have to wait. True: the audit was cancelled.
 bool MmsIsAuditUnwanted(const MmsAudit& request);

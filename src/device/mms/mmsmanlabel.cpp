@@ -16,7 +16,7 @@ struct InDrive {
 };
 } // namespace
 
-// Whether the data on the cartridge may be lost.
+// Whether the data on the cartridge may be overwritten.
 static MmsRc mayOverwrite(const InDrive& drive, const std::string& old)
 {
     const MmsLabel& wanted = drive.wanted;

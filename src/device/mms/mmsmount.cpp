@@ -42,8 +42,8 @@ static void moveBack(Mounting& one)
     one.drive.giveUp(); // the drive's next user puts the cartridge away
 }
 
-// mmsTold: this volume cannot be used; mmsDriveAway: this drive cannot; mmsFailed: no other volume could be used,
-// either.
+// Moves the volume into the drive, and checks it there. mmsTold: the volume cannot be used; mmsDriveAway: the drive
+// cannot; mmsFailed: no other volume could be used, either.
 static MmsRc load(Mounting& one)
 {
     if (const MmsRc rc = one.robot->load(one.drive, one.volume)) return rc;
@@ -209,14 +209,14 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
     }
 }
 
-// If a drive fails before the volume is known to be the right one, tries the volume, or another scratch volume, in the
-// next drive.
+// Mounts the volume in a free drive. If the drive fails before the volume is known to be the right one, tries the
+// volume, or another scratch volume, in the next drive.
 static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
         if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot))
-            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // so that a copy can be read
+            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // then a copy can be read
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)
@@ -274,7 +274,8 @@ MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
     return rc ? rc : MmsTurnVolume(drive);
 }
 
-// If the volume stays in the drive, its row goes on naming the drive, so that the volume is put away later.
+// Moves the volume from the drive to its place. If the volume stays in the drive, its row goes on naming the drive, so
+// that the volume is put away later.
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();
@@ -312,7 +313,7 @@ void MmsMakeScratch(LibVolume& row)
     row.statusBefore.reset();
 }
 
-// The caller is ending a transaction, and must not wait.
+// Makes the volume a scratch one on another thread: the caller is ending a transaction, and must not wait.
 void MmsGiveUpVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {

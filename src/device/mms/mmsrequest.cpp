@@ -20,7 +20,7 @@ static std::list<OpRequest*> requests GUARDED_BY(mutex); // in the order in whic
 
 // ---- Texts of requests ---------------------------------------------------------------------------------------------
 
-// Without a stream the message goes to all operators.
+// Writes the message to the stream, or without a stream to all operators.
 template <typename... I>
 static void say(outStreamDesc* out, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {

@@ -57,7 +57,8 @@ public:
     OpRequest& operator=(const OpRequest&) = delete;
 
     // Waits until the caller should look again whether the request is met: after a reply, and every few seconds.
-    // mmsCancelled; mmsTold: cancelled for good, or out of time. The caller must hold no mutex.
+    // mmsCancelled; mmsTold: the request's time is over, or an operator has cancelled it for good. The caller must hold
+    // no mutex.
     [[nodiscard]] MmsRc await();
     // The reply since the last await(); null: there was none. Empty: without a label.
     const std::string* reply() const { return itsReply ? &*itsReply : nullptr; }
@@ -88,8 +89,7 @@ private:
     bool isWaiting = false; // false while the caller looks whether the request is met
 };
 
-// While it exists, `tell` also gets the requests on which the calling thread waits, each time that operators are told
-// of them.
+// While it exists, `tell` is called each time that operators are told of a request on which the calling thread waits.
 class OpNotice
 {
 public:

@@ -1,7 +1,7 @@
 // The common part of libraries that move their cartridges themselves. Each type has a class for these moves; mounting,
 // reading labels and writing them is the same for all:
 //
-//     MmsActivity activity;                                 // who may work in the library at the same time
+//     MmsActivity activity;                                 // keeps out other work that would disturb this
 //     if (MmsRc rc = activity.begin(library, MmsWork::search)) return rc;
 //     MmsVisit visit(library);                              // a cartridge in a borrowed drive
 //     if (MmsRc rc = visit.begin(volume)) return rc;
@@ -39,8 +39,8 @@ private:
     std::string library{};
     MmsWork work{};
 };
-void MmsCountMounted(const std::string& library, int more); // no audit begins while volumes are mounted
-// Called when the server starts: prepares the library; a failure is tried once more.
+void MmsCountMounted(const std::string& library, int more); // counts mounted volumes, for which audits have to wait
+// Prepares the library when the server starts, and tries once more after a failure. The messages tell the outcome.
 void MmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed);
 
 // ---- Cartridges on their way ---------------------------------------------------------------------------------------
@@ -52,10 +52,10 @@ public:
     // Empties the drive and makes it ready. mmsDriveAway: another drive is to be taken this time; other errors: the
     // drive does not work. Errors are reported.
     [[nodiscard]] virtual MmsRc prepare(MmsDrive& drive) = 0;
-    // Moves the volume into the prepared drive. Errors are reported: mmsTold: this volume cannot be used, but others
+    // Moves the volume into the prepared drive. Errors are reported. mmsTold: this volume cannot be used, but others
     // can; mmsFailed.
     [[nodiscard]] virtual MmsRc load(MmsDrive& drive, const std::string& volume) = 0;
-    // Moves the volume back to its place. Errors are reported: then the volume is still in the drive.
+    // Moves the volume back to its place. Errors are reported; the volume is then still in the drive.
     [[nodiscard]] virtual MmsRc unload(MmsDrive& drive, const std::string& volume) = 0;
 
     // Turns over the disk in the drive, which must not be open. Errors are reported.
@@ -66,8 +66,8 @@ public:
     virtual void noteAtHome(LibVolume&) {}
     // Called when a volume has left the drive, before the next use of the drive.
     virtual void afterUse(MmsDrive&) {}
-    // Without tables: finds the volume's present place. The row comes from the device configuration, and is empty for
-    // an unknown volume. False: the volume is not in the library.
+    // Finds the volume's present place when the server runs without its tables. The row comes from the device
+    // configuration, and is empty for an unknown volume. False: the volume is not in the library.
     virtual bool find(LibVolume&) { return true; }
     // Fetches a volume that may still be in a drive that could not be emptied.
     virtual void fetchBack(const LibVolume&) {}
@@ -84,7 +84,7 @@ void MmsGiveUpVolume(const std::string& library, const std::string& volume); // 
 
 // ---- Drives for work of the library --------------------------------------------------------------------------------
 
-// Prepares a chosen drive. mmsDriveAway: the next one is to be tried; mmsCancelled: the drive is free again.
+// Prepares a drive that was chosen. mmsDriveAway: another drive is to be tried; mmsCancelled: the drive is free again.
 [[nodiscard]] MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot);
 // Takes a drive for work of the library, and prepares it. mmsCancelled; mmsNoFreeDrive after a message.
 [[nodiscard]] MmsRc MmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
@@ -93,13 +93,14 @@ void MmsGiveUpVolume(const std::string& library, const std::string& volume); // 
 PvrRc MmsReadLabel(const MmsDrive& drive, std::string& label);
 PvrRc MmsWriteLabel(const MmsDrive& drive, const std::string& label);              // on both sides of a two-sided disk
 PvrRc MmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the side that is up
-std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive); // the disk's code, as in rows; none: no disk
-void MmsEndDriveUse(const MmsDrive& drive, bool ejects);           // reading a label keeps the drive open until this
+std::optional<std::uint16_t> MmsDiskCodeOf(const MmsDrive& drive); // for LibVolume::mediaCode; none: no disk
+void MmsEndDriveUse(const MmsDrive& drive, bool ejects);           // closes the drive, which reading a label has opened
 [[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive);      // after a message when it fails
-[[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);          // a disk in the drive, which must not be open
-// Identifies the drive that a path leads to by this device. mmsOtherDrive; mmsDriveAway: the drive does not answer now.
+[[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);          // turns over the disk; the drive must not be open
+// Completes the drive's definition by what its device reports: serial number, WWN and formats. mmsOtherDrive: the
+// definition has another serial number; mmsDriveAway: the drive does not answer now.
 [[nodiscard]] MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device);
-std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // null: its drives have several types
+std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // none: its drives have no common type
 
 class MmsVisit // a volume in a borrowed drive, to read or write its label
 {
@@ -127,8 +128,8 @@ private:
     std::string volume{}; // the volume in the drive
 };
 
-// LABEL LIBVOLUME: labels the cartridge in the drive, unless its present label still counts. False after a message,
-// which names the slot if it is known.
+// LABEL LIBVOLUME: labels the cartridge in the drive, unless its present label must not be overwritten. False after a
+// message, which names the slot if it is known.
 [[nodiscard]] bool MmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot = 0);
 
 // Turns the row into that of a scratch volume.

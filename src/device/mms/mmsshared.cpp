@@ -21,7 +21,7 @@
 static std::string nameOf(const std::string& server) { return server.empty() ? admGetServerName() : server; }
 static bool isThisServer(const std::string& server) { return nameOf(server) == admGetServerName(); }
 
-// The server was renamed or removed: others may take its volumes.
+// Whether the server was renamed or removed: then others may take its volumes.
 static bool isUnknownServer(const std::string& server)
 {
     return !isThisServer(server) && !serverDirectory.find(server);
@@ -55,7 +55,8 @@ static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
 
 // ---- Entries of the history ----------------------------------------------------------------------------------------
 
-// The entry of a volume that another server has; the entry's location is that server. An empty volume: there is none.
+// Finds the entry of a volume that another server has; its location is the name of that server. If there is none,
+// `found` has no volume.
 static MmsRc findRemoteVolume(tmTxnDesc* txn, const std::string& volume, VolHistRow& found)
 {
     int rc;
@@ -146,7 +147,8 @@ bool MmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
     return !rc;
 }
 
-// Private volumes without an owner are open to all servers.
+// Reads the volume's row, and checks that the server may use the volume. Private volumes without an owner are open to
+// all servers.
 static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
 {
     if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
@@ -176,7 +178,8 @@ static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
     return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 
-// FILE libraries have no rows for volumes: their volumes are the files in the directories of their classes.
+// Whether it is a FILE library. These have no rows for volumes: their volumes are the files in the directories of their
+// classes.
 static bool isOfFiles(const std::string& library)
 {
     const LibraryPointer found = MmsFindLibDesc(library);
@@ -219,11 +222,11 @@ MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volu
     });
 }
 
-// If the volume has left the library, only the volume history knows it.
+// Gives the volume up for its owner. If the volume has left the library, only the volume history knows it.
 MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
-    std::optional<PvrBegun> ends; // kept until the file is deleted
+    std::optional<PvrBegun> ends; // marks the file until it is deleted
     const auto release = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         VolHistRow entry;

@@ -11,8 +11,8 @@
 struct MmsSharedVolume {
     std::string name{}, owner{}; // owner: a server; a blank: the volume is scratch
 };
-// Lists the volumes of a shared library, or one of them; with history, also volumes that are not in the library now.
-// mmsNoLibrary: the library does not exist, or is not shared.
+// Lists the volumes of a shared library, or one of them; with history, also volumes that are not in the library now. A
+// library that is not shared gives none, after a message. mmsNoLibrary: the library does not exist.
 [[nodiscard]] MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
                                           std::vector<MmsSharedVolume>& volumes);
 

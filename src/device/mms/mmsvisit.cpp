@@ -121,7 +121,7 @@ MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
         drive.release();
         return mmsCancelled;
     }
-    if (rc != mmsDriveAway) drive.giveUp(); // after mmsDriveAway the drive is tried only once
+    if (rc != mmsDriveAway) drive.giveUp(); // mmsDriveAway: the drive itself may work
     return mmsDriveAway;
 }
 

@@ -1,5 +1,5 @@
-// Drives that fail. A broken drive stays offline until an administrator sets it online. One that does not answer, or
-// that another system has, is asked every five seconds; after too long without an answer its path goes offline.
+// Drives that fail. A broken drive stays offline until an administrator sets it online. A drive that does not answer,
+// or that another system has, is asked every five seconds; after too long without an answer its path goes offline.
 #include <algorithm>
 #include <cerrno>
 
@@ -29,7 +29,7 @@ static void takeOffline(const Drive& drive)
         outDiagf(HERE, "Drive %s is broken, but goes on being online.", drive.name.c_str());
 }
 
-// The last drive stays in use, since nothing would work without it.
+// Notes that the drive has failed. The last drive stays in use, since nothing would work without it.
 void MmsDriveHasFailed(const Drive& drive, bool isBroken)
 {
     bool isAdopted = false;
@@ -82,7 +82,7 @@ int mmsAsk(const MmsDrive& drive)
     const int error = scsiTestDrive(drive.device());
     const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
     const bool isRobotic = library && MmsTypeOf(library->type).robot;
-    return isRobotic || error == EBUSY ? error : 0; // people load other drives, and see whether they work
+    return isRobotic || error == EBUSY ? error : 0; // people load all other drives, and see if they work
 }
 
 void mmsNoteAway(const Drive& drive, DriveHealth health)
@@ -117,7 +117,8 @@ static void takePathOffline(const Drive& drive)
     if (paths) paths->takeOffline(drive.library, drive.name);
 }
 
-// Asks a drive that is away, unless it is being used or changed. Without a path it cannot be used, whatever it answers.
+// Asks a drive that is away, unless it is being used or changed. A drive without a path is not asked again: mounts
+// cannot choose it anyway.
 static void look(const MmsDriveSlot& away)
 {
     const Drive& drive = *away.drive;

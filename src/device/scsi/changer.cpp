@@ -36,7 +36,8 @@ public:
     int logPage(unsigned page, std::vector<std::byte>& data) override;
 
 private:
-    // Repeats a command that a reset or an opened door has prevented: none here depends on earlier commands.
+    // Sends a command, and repeats it if a reset or an opened door has prevented it: no command here depends on earlier
+    // ones.
     int send(std::initializer_list<unsigned> cdb, unsigned timeout, std::span<std::byte> in = {});
     int findRanges();
     int countElements();
@@ -92,7 +93,7 @@ static bool findDrive(std::vector<ScsiDevice>& devices, const ScsiDevice& librar
     return false;
 }
 
-// If there is no other library, all drives belong to this one, provided that their number matches.
+// Counts all drives as the library's, if there is no other library and their number matches.
 static bool takeAll(std::vector<ScsiDevice>& devices, const ScsiDevice& library, const std::vector<Element>& drives)
 {
     const auto count = [&devices](int type) {
@@ -113,7 +114,7 @@ void scsiFindLibraries(std::vector<ScsiDevice>& devices)
         if (library.type != scsiChanger || library.name.empty() || Changer::open(library.name, changer, false))
             continue;
         bool areFound = true;
-        if (changer->elements(ElementKind::drive, drives)) // small libraries have the drive's serial number
+        if (changer->elements(ElementKind::drive, drives)) // a small library, which has its drive's serial number
             areFound = findDrive(devices, library, library.serial, 0);
         for (const Element& drive : drives) areFound &= findDrive(devices, library, drive.serial, drive.address);
         if (areFound || takeAll(devices, library, drives)) continue;
@@ -184,7 +185,7 @@ int ScsiChanger::elements(std::vector<Element>& elements)
     return compOk;
 }
 
-// Small changers can only report all elements at once.
+// Reads the elements of one kind. Small changers can only report all elements at once.
 int ScsiChanger::elements(ElementKind kind, std::vector<Element>& elements)
 {
     elements.clear();
@@ -230,7 +231,7 @@ int ScsiChanger::readStatus(std::optional<ElementKind> kind, unsigned first, uns
                     seconds->elementStatus, data);
     };
     const bool areWanted = kind == ElementKind::drive && tellsSerials;
-    const bool areApart = areWanted && isModel({108, 168, 179, 230}); // no serial numbers together with barcodes
+    const bool areApart = areWanted && isModel({108, 168, 179, 230}); // models that never tell both at once
     int code = ask(true, areWanted && !areApart);
     if (code == compIllegalRequest && areWanted && !areApart) {
         tellsSerials = false;
@@ -349,7 +350,7 @@ int ScsiChanger::carry(unsigned from, unsigned to, bool turns, unsigned port)
                 seconds->move);
 }
 
-// Some changers have two addresses for each port, one for each direction.
+// Moves a cartridge. Some changers have two addresses for each port, one for each direction.
 int ScsiChanger::move(std::uint16_t from, std::uint16_t to, bool turns)
 {
     if (const int code = findRanges()) return code;

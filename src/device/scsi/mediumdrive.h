@@ -14,7 +14,7 @@ public:
     virtual const DeviceIdentity& identity() const = 0;
     virtual const DeviceError& error() const = 0; // of the last request that failed
 
-    [[nodiscard]] virtual int testReady() = 0; // compNoMedium
+    [[nodiscard]] virtual int testReady() = 0; // compNoMedium: the drive is empty
     [[nodiscard]] virtual int load() = 0;
     [[nodiscard]] virtual int unload() = 0; // then the changer, or a person, can take the medium out
     [[nodiscard]] virtual int protection(bool& isProtected) = 0;

@@ -1,4 +1,4 @@
-// Optical drives with SCSI commands. Where a write-once disk is blank, drives report in the sense data.
+// Optical drives with SCSI commands. Drives report in their sense data where a write-once disk is blank.
 #include "device/scsi/opticaldrive.h"
 
 #include <algorithm>
@@ -125,7 +125,8 @@ static std::uint32_t formatOf(int model, unsigned density, const OpticalMedium& 
     return 0;
 }
 
-// Write-once disks have formats of their own where the same drives take both kinds.
+// The format of a write-once disk, by the format that a rewritable disk would have. The two differ where the same
+// drives take both kinds.
 static std::uint32_t formatOfWorm(std::uint32_t format)
 {
     return format == 0x800 ? 0x400 : format < 0x100 ? format << 1 : format;
@@ -171,7 +172,7 @@ int ScsiOpticalDrive::transfer(unsigned operation, std::uint32_t sector, std::si
                        quick, in, out);
 }
 
-// If a range is blank from somewhere on, the rest of it is read as zeros.
+// Reads sectors. If a range is blank from somewhere on, the rest of it is read as zeros.
 int ScsiOpticalDrive::read(std::uint32_t sector, std::span<std::byte> data)
 {
     const int code = transfer(0x28, sector, data.size(), data, {});
@@ -189,7 +190,7 @@ int ScsiOpticalDrive::write(std::uint32_t sector, std::span<const std::byte> dat
     return code == compEndOfData ? int{compWormIsWritten} : code;
 }
 
-// Drives without a write cache refuse the command.
+// Has the drive write its cache to the disk. Drives without a write cache refuse the command.
 int ScsiOpticalDrive::force()
 {
     const int code = device.send({0x35, 0, 0, 0, 0, 0, 0, 0, 0, 0}, quick);

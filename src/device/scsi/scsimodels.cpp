@@ -264,7 +264,7 @@ static constexpr Products opticalProducts[] = {{243, {"SMO-F541"}},
                                                {257, {"BW-F101"}},
                                                {255, {"SMO-F551"}}};
 
-// Some models can be told apart only by other data than their names.
+// Finds models that only other data than their names can tell apart.
 static int byDetails(std::string_view product, std::span<const std::byte> inquiry)
 {
     const auto at = [inquiry](std::size_t index) {

@@ -34,7 +34,7 @@ enum class PortDoor : std::uint8_t { // how people get at the ports of a changer
     turned,                          // the server turns the ports to the outside or the inside
     pushed,                          // the ports go out and in when a move from the first port to itself is requested
     exchanged,                       // the port inside and the one outside have an address each
-    magazine,                        // only the magazine goes through it, with all slots
+    magazine,                        // only the magazine with all slots goes through the door
 };
 PortDoor scsiDoorOf(int model);
 

@@ -28,7 +28,7 @@ static std::string textAt(std::span<const std::byte> data, std::size_t offset, s
     return offset < data.size() ? scsiText(std::string_view(text, data.size()).substr(offset, size)) : "";
 }
 
-// The world-wide name is a number of 8 bytes, in one of the identifiers that the device tells.
+// Finds the world-wide name: a number of 8 bytes, in one of the identifiers that the device tells.
 static std::string wwnOf(std::span<const std::byte> page)
 {
     enum : unsigned { binary = 1, eui64 = 2, naa = 3 };
@@ -186,7 +186,7 @@ bool ScsiUnit::isPassing() const
            ((senseByte(2) & 15) == unitAttention || scsiActionFor(itsIdentity.type, itsReply.sense).attempts > 0);
 }
 
-// The tape may have moved, or the medium may have changed, so the command must not be repeated.
+// Whether the tape may have moved, or the medium may have changed: then the command must not be repeated.
 bool ScsiUnit::isMoved() const { return isDrive(itsIdentity.type) && (senseByte(2) & 15) == unitAttention; }
 
 // Takes the steps of an action. True: the device has answered the command as it would have without the trouble.

@@ -171,7 +171,8 @@ static constexpr SenseRow changerRows[] = {
     {.action = &unknown},
 };
 
-// Write-once disks report with the same key that there is nothing to read, and that a sector was written already.
+// Actions for optical drives. Their sense key 8 means endOfData when a disk is read; when a write-once disk is written,
+// the same key means that the sector was written already.
 static constexpr RecoveryAction notStarted{compDriveOrMediumFailure, {start, retry}},
     diskNotReady{compDriveOrMediumFailure, {testReady, retryLoop}, 1, 15}, unreadable{compMediumFailure},
     outOfRange{compOutOfRange}, corrupted{compMediumCorrupted}, noSpareSector{compOpticalFailure};
@@ -232,7 +233,8 @@ const RecoveryAction& scsiActionFor(int deviceType, std::span<const std::byte> s
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-// The descriptors follow a header of 8 bytes. Each has its type, the length of the rest, and the rest.
+// Converts sense data that consist of descriptors. These follow a header of 8 bytes; each has its type, the length of
+// the rest, and the rest.
 std::vector<std::byte> scsiFixedSense(std::vector<std::byte> sense)
 {
     enum : unsigned { information = 0, commandSpecific = 1, keySpecific = 2, fieldUnit = 3, stream = 4 };

@@ -210,7 +210,7 @@ int ScsiTapeDrive::setMode(std::uint32_t wanted, unsigned size)
     return selectModes();
 }
 
-// Sets density, block size and compression. If the drive refuses the page for compression, that stays as it is.
+// Sets density, block size and compression. If the drive refuses the page for compression, compression stays as it is.
 int ScsiTapeDrive::selectModes()
 {
     static constexpr unsigned seconds = 600;

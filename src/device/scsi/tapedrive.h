@@ -37,7 +37,8 @@ public:
     // Reads one block. compTapemark, compEndOfData; compWrongLength: the block is longer than the buffer, which gets
     // its beginning. Afterwards the tape stands behind the block or the tapemark, or at the end of the data.
     [[nodiscard]] virtual int read(std::span<std::byte> block, std::size_t& size) = 0;
-    // compEndOfMedium: nothing of the block was written. isNearEnd: the block was written, but little more will fit.
+    // Writes one block. compEndOfMedium: nothing of the block was written. isNearEnd: the block was written, but little
+    // more will fit.
     [[nodiscard]] virtual int write(std::span<const std::byte> block, bool& isNearEnd) = 0;
     // Writes tapemarks. Returns when all earlier data are on the medium; a count of 0 does only that.
     [[nodiscard]] virtual int writeTapemarks(unsigned count) = 0;
@@ -49,8 +50,8 @@ public:
     // all blocks (0: any size).
     [[nodiscard]] virtual int setMode(std::uint32_t format, unsigned blockSize) = 0;
     [[nodiscard]] virtual int medium(TapeMedium& medium) = 0;
-    [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // 0: the drive's own
-    // Limits a tape at its beginning to so many percent of its capacity, so that data are found sooner. All its data
+    [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // format 0: the drive's own
+    // Limits a tape at its beginning to a share of its capacity, so that data are found sooner. All its data
     // are lost.
     [[nodiscard]] virtual int scale(unsigned percent) = 0;
     // Makes the drive itself refuse to write over data, or allows it again, which works only at the beginning of the

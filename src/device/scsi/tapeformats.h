@@ -10,12 +10,12 @@ struct TapeFormat {
     DeviceFamily family = DeviceFamily::none;
     std::uint32_t plain = 0, compressed = 0; // the two formats: without and with compression by the drive
     std::uint8_t density = 0;                // 0: the drive has only one density
-    int mediumType = -1;                     // if the density determines it
+    int mediumType = -1;                     // the medium type, if the density determines it; else -1
 };
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format); // null: not known
 const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density);
 
-struct TapeModel { // what the drives of a model can do; of optical ones, too
+struct TapeModel { // what the drives of a model can do, tape drives and optical ones
     std::uint32_t deviceType = 13;
     std::uint32_t readFormats = 0, writeFormats = 0;
 };

@@ -39,7 +39,7 @@ bool LoadedTape::canReadFirstBlock()
     return isRead;
 }
 
-// After a failure the position of the tape is unknown.
+// Reports a failure. After it the position of the tape is unknown.
 PvrRc LoadedTape::fail(const char* operation, int code)
 {
     place.reset();
@@ -79,7 +79,7 @@ const TapeType& LoadedTape::type() const
     return found ? *found : *tapeTypeOf(DeviceType::genericTape);
 }
 
-// Whether the tape is still the same: a cartridge that was put in since stands at its beginning.
+// Whether the tape is still the same, by its position: a cartridge that was put in since stands at its beginning.
 bool LoadedTape::isSame()
 {
     std::uint32_t now = 0;
@@ -166,7 +166,7 @@ int LoadedTape::setKey(const SecretKey& wanted)
     return code;
 }
 
-// Over a short distance it is quicker to skip blocks than to locate one. An option sets the limit.
+// Whether the block is so near that it is quicker to skip blocks than to locate it. An option sets the limit.
 bool LoadedTape::isNear(std::uint32_t block) const
 {
     const auto kilobytes = static_cast<std::uint64_t>(options.ltoLocateThresholdKB);
@@ -174,7 +174,8 @@ bool LoadedTape::isNear(std::uint32_t block) const
            std::uint64_t{block - *place} * (pvrBlockSize >> 10) <= kilobytes;
 }
 
-// Forces written data first. Otherwise the drive could report their failure later, to another user.
+// Moves the tape to the block. Forces written data first: otherwise the drive could report their failure later, to
+// another user.
 int LoadedTape::moveTo(std::uint32_t block)
 {
     if (place == block) return compOk;

@@ -34,18 +34,18 @@ public:
     // blame. pvrEndOfVolume, without a message if mayEnd is true: there is no such block.
     [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
         REQUIRES(mutex);
-    // pvrEndOfVolume: nothing of the block is on the tape. `volume`: the id in all blocks of the volume. isNearEnd:
-    // little more fits.
+    // Writes a block. pvrEndOfVolume: nothing of the block is on the tape. `volume`: the id in all blocks of the
+    // volume. isNearEnd: little more fits.
     [[nodiscard]] PvrRc write(std::uint32_t block, std::span<const std::byte> data, std::uint32_t volume,
                               bool& isNearEnd) REQUIRES(mutex);
     [[nodiscard]] PvrRc force() REQUIRES(mutex); // returns when written data are on the tape
-    // Labels a new volume; all data are lost. `scalePercent`: 0: as much of the tape as before.
+    // Labels a new volume; all data are lost. `scalePercent` 0: uses as much of the tape as before.
     [[nodiscard]] PvrRc label(const TapeLabels& labels, std::uint32_t format, unsigned scalePercent = 0)
         REQUIRES(mutex);
     // Makes the tape a write-once one; all data are lost. False: it stays as it was.
     bool makeWorm() REQUIRES(mutex);
     [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);            // where the data end
-    void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // for appended data
+    void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // of appended data
     void guard() REQUIRES(mutex);                // from now on the drive itself refuses to write over data, if it can
     TapeEncryption encryption() REQUIRES(mutex); // the drive's encryption by keys of other systems
     bool endEncryption() REQUIRES(mutex);        // removes other systems' keys; false: none was removed

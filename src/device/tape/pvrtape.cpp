@@ -73,7 +73,8 @@ static bool wasOurs(const std::string& volume)
     return !rc && wasOurs;
 }
 
-// Encrypted data do not tell which server has written them, so the volume history decides.
+// Whether the tape in the drive can be used for a new volume. Encrypted data do not tell which server has written them,
+// so the volume history decides.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
@@ -141,7 +142,8 @@ PvrRc TapeVolume::take()
     return pvrNoVolume;
 }
 
-// For LTO, the class decides whether data are compressed, and the cartridge decides the generation.
+// The format for a new volume. For LTO, the class decides whether data are compressed, and the cartridge decides the
+// generation.
 std::uint32_t TapeVolume::chooseFormat() const
 {
     static constexpr std::uint32_t plainOnes = 0x55555555;
@@ -170,8 +172,8 @@ PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
     return pvrOk;
 }
 
-// A new volume is encrypted as its class says, all others as they were written. Only volumes of pools can be encrypted
-// with a key of this server: other volumes have no place for the key.
+// Finds the key for the volume's data. A new volume is encrypted as its class says, all others as they were written.
+// Only volumes of pools can be encrypted with a key of this server: other volumes have no place for the key.
 PvrRc TapeVolume::findKey()
 {
     if (request.mode != PvrMode::writeEmpty) {
@@ -223,7 +225,7 @@ static std::uint32_t plainFormatOf(const TapeType& type, std::string_view attrib
     return row && row->factor == 1 ? format : 0;
 }
 
-// Writes nothing before the first block, since a volume can be opened without any data for it.
+// Prepares for the first block. Nothing is written before that, since a volume can be opened without any data for it.
 PvrRc TapeVolume::prepare()
 {
     home = next = tape->labels().blocks;
@@ -457,7 +459,8 @@ std::span<const PvrTypeRow> pvrTapeTypes()
 
 // ---- Tapes of file servers -----------------------------------------------------------------------------------------
 
-// A file server's images look like data of other servers, so the volume history decides, too.
+// Whether the tape in the drive can be used for a new volume of a file server. A file server's images look like data of
+// other servers, so the volume history decides, too.
 static bool isForFiler(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
@@ -467,7 +470,7 @@ static bool isForFiler(const std::string& device)
     return holds == PvrHolds::nothing || holds == PvrHolds::ownData || wasOurs(tape->labels().name());
 }
 
-// The result is pvrUnreachable, so that the volume is not taken for damaged.
+// Refuses to open a file server's volume. The result is pvrUnreachable, so that the volume is not taken for damaged.
 static PvrRc refuse(const DevClass&, const PvrRequest& request, std::unique_ptr<PvrVolume>&)
 {
     outDiagf(HERE, "Volume %s can only be read and written by a file server.", request.name.c_str());

@@ -1,8 +1,8 @@
 // The key that encrypts the data of a volume. It is made when the volume is written from its beginning, and kept in the
 // volume's row: without the row the volume cannot be read. Big-endian, behind the attributes of the volume:
 //
-//    0  nothing (2); 2 method 4 (2); 4 kind of key 1 (2); 6 algorithm 1 (2); 8 where the key begins, less 24 (2);
-//   10  the key's length (2); 24 the key, enciphered
+//    0  nothing (2); 2 the method: 4 (2); 4 the kind of key: 1 (2); 6 the algorithm: 1 (2); 8 where the key begins,
+//       less 24 (2); 10 the key's length (2); 24 the key, enciphered
 //
 // Method 2, with zeros behind it: the library or the system has the key.
 #pragma once
@@ -15,7 +15,8 @@
 enum class TapeKeyMethod { none, own, managed }; // managed: the library or the system has the key
 TapeKeyMethod tapeKeyMethodOf(std::string_view record);
 std::string tapeManagedKey();
-// False: the crypto library has failed.
+// Makes a new key, and the record with it. False: the crypto library has failed.
 [[nodiscard]] bool tapeMakeKey(const std::string& volume, SecretKey& key, std::string& record);
-// An empty record, or one of a managed key, gives no key. False: the record is damaged, or is another volume's.
+// Reads the key from the record. An empty record, or one of a managed key, gives no key. False: the record is damaged,
+// or is another volume's.
 [[nodiscard]] bool tapeReadKey(const std::string& volume, std::string_view record, SecretKey& key);

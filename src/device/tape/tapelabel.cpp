@@ -87,8 +87,9 @@ static int read(TapeDrive& drive, std::string& record)
     return rc;
 }
 
-// A group of labels can end behind any of its records. Records that look different belong to another system. A group
-// that ends before the volume's name was interrupted while it was written: the tape is blank.
+// Reads the labels at the beginning of the tape. A group of labels can end behind any of its records. Records that look
+// different belong to another system. A group that ends before the volume's name was interrupted while it was written:
+// the tape is blank.
 int tapeReadLabels(TapeDrive& drive, TapeLabels& labels)
 {
     static constexpr const char* marks[] = {"VOL1", "HDR1", "HDR2", "UHL1"};

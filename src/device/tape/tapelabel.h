@@ -20,9 +20,11 @@ struct TapeLabels {
 // Labels for a new volume. `dataSet` describes its contents.
 TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, std::uint32_t blockSize);
 
-// The routines return completion codes. Then the tape stands behind the labels' last tapemark, at block `blocks`.
+// The following routines return completion codes. After the first two the tape stands behind the labels' last tapemark,
+// at block `blocks`.
 [[nodiscard]] int tapeWriteLabels(TapeDrive& drive, const TapeLabels& labels);
-// compEndOfData: nothing was ever written on the tape. A tape that is no volume is no failure: it only gives no labels.
+// Reads the labels at the beginning of the tape. compEndOfData: nothing was ever written on the tape. A tape that is no
+// volume is no failure: it only gives no labels.
 [[nodiscard]] int tapeReadLabels(TapeDrive& drive, TapeLabels& labels);
 // Writes a trailer behind the data, where the tape stands, at this block. The next data overwrite it.
 [[nodiscard]] int tapeWriteTrailer(TapeDrive& drive, const TapeLabels& labels, std::uint32_t endBlock);

@@ -55,7 +55,7 @@ static void describeNew(std::string_view text, Cartridge::Kind& kind)
 
 using Page = std::array<char, 4096>;
 
-// Returns false if the cartridge has never been in a drive.
+// Reads what describes the cartridge. False: the cartridge has never been in a drive.
 static bool describe(const Page& page, std::size_t bytes, Cartridge::Kind& kind)
 {
     const bool isUsed = std::memcmp(page.data(), magic, sizeof magic - 1) == 0;
@@ -140,8 +140,9 @@ bool Cartridge::load(std::uint64_t offset, CartridgeBlock& block)
     return block.end <= fileSize;
 }
 
-// Finds the end of the data. An interrupted process has left blocks behind the last flush. If the tape was written over
-// before that place since then, all blocks are read from the beginning.
+// Finds the end of the data. The search begins at the block that was the last one at the last flush, since an
+// interrupted process can have left blocks behind it. If that block was overwritten since then, all blocks are read
+// from the beginning.
 void Cartridge::findEnd(std::uint64_t knownOffset)
 {
     CartridgeBlock next;
@@ -159,7 +160,7 @@ bool Cartridge::find(std::uint64_t number, CartridgeBlock& block)
     return true;
 }
 
-// Blocks before a damaged place are still found, as on a real tape.
+// Finds a block by reading all blocks before it. Blocks before a damaged place are found that way, as on a real tape.
 bool Cartridge::findFromBeginning(std::uint64_t number, CartridgeBlock& block)
 {
     block = {.end = firstOffset, .number = atBeginning};

@@ -13,13 +13,13 @@ struct CartridgeBlock {                // the description in front of a block, o
     std::uint64_t offset = 0, end = 0; // in the file
     std::uint64_t number = 0;          // counted from 0, tapemarks too
     std::uint64_t previous = 0;        // where the block before it begins
-    std::uint64_t ancestor = 0;        // where the block begins whose number is this one without its lowest 1 bit: with
+    std::uint64_t ancestor = 0;        // where the block begins whose number is `number` without its lowest 1 bit: with
                                        // `previous`, a few steps lead to any earlier block
     std::uint64_t lastMark = 0;        // where the last tapemark before it begins; 0: there is none
     std::uint32_t marks = 0;           // tapemarks before the block
     std::uint32_t bytes = 0;           // bytes of data
     bool isMark = false, isEncrypted = false;
-    std::uint64_t salt = 0, keyMark = 0; // of an encrypted block: makes equal ones differ, and tells a wrong key
+    std::uint64_t salt = 0, keyMark = 0; // of an encrypted block: makes equal blocks differ, and shows a wrong key
 };
 
 class Cartridge
@@ -39,8 +39,8 @@ public:
         failed
     };
 
-    // A file that no drive has used yet is a new cartridge. Its text can describe the cartridge: "megabytes 20",
-    // "worm".
+    // What a cartridge is. A file that no drive has used yet is a new cartridge, and can describe it by a text:
+    // "megabytes 20", "worm".
     struct Kind {
         std::uint32_t generation = 0;
         std::uint64_t megabytes = 0;
@@ -54,8 +54,8 @@ public:
 
     const Kind& kind() const { return itsKind; }
     bool isReadOnly = false;
-    bool isGuarded = false;         // data cannot be overwritten,
-    std::uint64_t mayCutAt = ~0ULL; // except once, from this block on
+    bool isGuarded = false;         // data cannot be overwritten
+    std::uint64_t mayCutAt = ~0ULL; // data from this block on can be overwritten once, even if isGuarded is set
     SecretKey key{};                // for what is written and read from now on
     bool readsClear = false;        // reads unencrypted blocks even while a key is set
 

@@ -178,7 +178,6 @@ VirtualSense VirtualChanger::openDoor(bool isToBeOpen) const
     return (isToBeOpen ? fileReplace(door(), "") : fileRemove(door())) ? senseHardware : VirtualSense{};
 }
 
-// Only disks have another side.
 VirtualSense VirtualChanger::move(unsigned from, unsigned to, bool turns)
 {
     const VirtualElement* source = folder.find(static_cast<std::uint16_t>(from));

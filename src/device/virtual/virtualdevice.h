@@ -51,7 +51,7 @@ private:
     VirtualSense last{}; // for REQUEST SENSE
 };
 
-// A drive, which loads by itself what is put into it. Other devices see changes of its medium only in the folder.
+// A drive, which loads by itself what is put into it. It notices by the time of its folder that its medium was changed.
 class VirtualLoader : public VirtualDevice
 {
 public:

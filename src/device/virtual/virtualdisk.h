@@ -1,11 +1,11 @@
 // A virtual optical disk: a file with the sectors of its sides. What was written before a flush is there after a power
 // failure.
 //
-//    0  KORBDISK; 8 version 1 (4); 12 1: it can be written only once (4); 16 bytes of a sector (4); 20 sectors of a
-//       side (4); 24 sides (4); big-endian
+//    0  KORBDISK; 8 version 1 (4); 12 whether it can be written only once: 1 (4); 16 bytes of a sector (4);
+//   20  sectors of a side (4); 24 sides (4); big-endian
 //
-// From 4096 on stands a bit for each sector that was written, lowest first, for each side in whole pages, and the
-// sectors behind that. Only disks that can be written once use the bits.
+// From 4096 on, each side has a bit for each of its sectors, lowest first, in whole pages: whether the sector was
+// written. The sectors follow. Only disks that can be written once use the bits.
 #pragma once
 
 #include <cstdint>

@@ -281,7 +281,7 @@ VirtualSense VirtualDrive::modeSense(const ScsiCommand& command)
     return {};
 }
 
-// The mode page that makes a drive refuse to write over data.
+// Tells the mode page that makes a drive refuse to write over data.
 VirtualSense VirtualDrive::guardSense(const ScsiCommand& command)
 {
     static constexpr unsigned page = 0x50, size = 28;
@@ -366,7 +366,7 @@ VirtualSense VirtualDrive::writeAttribute(const ScsiCommand& command)
     return senseOf(tape.isReadOnly ? Cartridge::isProtected : tape.makeWorm());
 }
 
-// The number of the drive in its library's manager.
+// Tells the drive's number at its library's manager.
 VirtualSense VirtualDrive::identity(const ScsiCommand& command)
 {
     static constexpr unsigned reportIdentifyingInformation = 5;

@@ -18,13 +18,13 @@ struct VirtualElement {
     int kind = 2;                      // as changers tell it: robot, slot, port, drive
     std::uint16_t address = 0;         // its element address
     std::string name{};                // of its folder: "slot3"
-    std::string serial{};              // of a drive, as all that follows
+    std::string serial{};              // of a drive, as are the members below
     unsigned generation = 0;           // of tapes; 0: the drive takes disks
     const VirtualDisk* disk = nullptr; // the kind of disks that the drive takes
     std::string wwn{};                 // empty: made from the serial number
 };
 
-struct VirtualNote { // a note on the cartridge in an element, until one is moved there by hand
+struct VirtualNote { // a note on the cartridge in an element; it ends when people move a cartridge there
     std::uint64_t since = 0;
     std::uint16_t source = 0; // the element from which the cartridge came
     bool isEjected = false;   // by its drive
@@ -49,11 +49,11 @@ public:
     static bool isTurned(const std::string& name) { return name.ends_with(".B"); }
     static std::string barcodeOf(const std::string& name) { return name.substr(0, name.size() - 2 * isTurned(name)); }
 
-    // The following is for the holder of the lock, for which others wait.
+    // The holder of the lock, for which others wait, changes the notes and moves cartridges.
     std::unique_ptr<File> lock() const; // null: the folder cannot be locked
     using Notes = std::map<std::string, VirtualNote, std::less<>>;
     Notes notes() const; // by element name; elements may no longer exist
-    VirtualNote noteOn(const VirtualElement& element, const Notes& notes) const; // since 0: the cartridge came by hand
+    VirtualNote noteOn(const VirtualElement& element, const Notes& notes) const; // `since` 0: put there by people
     VirtualNote noteOn(const VirtualElement& element) const { return noteOn(element, notes()); }
     [[nodiscard]] int note(const VirtualElement& element, std::uint16_t source, bool isEjected,
                            const VirtualElement* emptied = nullptr) const; // the element that the cartridge has left

@@ -27,7 +27,7 @@ std::uint64_t idOf(const AggregatedFile& row) { return row.file; }
 std::uint64_t idOf(const DiskBitfile& row) { return row.id; }
 std::uint64_t idOf(const SequentialBitfile& row) { return row.id; }
 
-template <typename Row> class DataIds // of a table sorted by id
+template <typename Row> class DataIds // looks for ids in a table that is sorted by them
 {
 public:
     DataIds(tmTxnDesc* txn, const Table<Row>& table) : rows(table.scan(txn, rc)), at(rows.begin()) {}

@@ -166,7 +166,7 @@ template <typename Entry> void DescriptionAudit<Entry>::correctEntry(const Archi
     else if (isWrong(archive.id))
         tables.replace(table, right);
     if (same != end || !control.fix) return;
-    std::erase_if(entries, [&right](const auto& entry) { // the key was correct
+    std::erase_if(entries, [&right](const auto& entry) { // replaced above, under the same key
         return entry.first == right.id && hasSameKey(entry.second, right);
     });
 }

@@ -79,7 +79,7 @@ bool NameAudit::choose(std::uint64_t id, Place& place) const
 {
     std::map<Place, std::size_t> fits;
     const auto [begin, end] = told.equal_range(id);
-    for (auto at = begin; at != end; ++at) fits[at->second] += 10 + fitOf(at->second); // both rows agree
+    for (auto at = begin; at != end; ++at) fits[at->second] += 10 + fitOf(at->second); // twice if both rows agree
     std::size_t best = 0;
     for (const auto& [candidate, fit] : fits)
         if (fit > best) {
@@ -101,7 +101,7 @@ std::uint64_t NameAudit::findTop(const std::string& text)
     return id;
 }
 
-// The name is lost: a name with the part's number replaces it, so that the files can be found.
+// Replaces a part whose text is lost by one with the part's number, so that the files can be found.
 void NameAudit::restore(std::uint64_t id)
 {
     Filespace row{fs.node, fs.fs};

@@ -26,7 +26,7 @@ private:
 
 std::unique_ptr<AuditOwners> imAuditOwners(AuditTables& tables) { return std::make_unique<InventoryOwners>(tables); }
 
-// For the meaning of `group` see bfGroupOf.
+// Reads the ids of a node's objects that are in the group; see bfGroupOf.
 void InventoryOwners::readCluster(std::uint32_t node, std::uint32_t group)
 {
     lastNode = node;

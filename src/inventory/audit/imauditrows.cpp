@@ -133,7 +133,7 @@ template <typename Row> bool RowAudit::join(std::uint64_t id, std::vector<Row> A
     AuditedData data;
     StoredObject stored = *other.stored;
     const bool isStoredRight = !imFindData(tables, id, data);
-    const bool areTwo = !isStoredRight && imFindData(tables, stored.id, data); // versions of one file
+    const bool areTwo = !isStoredRight && imFindData(tables, stored.id, data); // both have data: versions of one file
     if (areTwo || !isWrong(imNameOf(row), id)) return false;
     if (isStoredRight) {
         Row right = row;

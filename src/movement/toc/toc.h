@@ -145,7 +145,7 @@ struct TocFile {                                           // of an image
     std::uint64_t number = 0, position = tocNoPosition;    // by these the file server finds the file in the image
     std::uint32_t modified = 0, changed = 0, accessed = 0; // seconds since 1970
 };
-// Gives each file to `take`, until that answers false.
+// Reads the table of an image, and gives each file to `take` until that answers false.
 [[nodiscard]] TocRc tocReadToc(std::uint64_t contents, const std::string& nodeName, const std::string& filespace,
                                outStreamDesc* out, const std::function<bool(const TocFile&)>& take);
 

@@ -39,7 +39,7 @@ using TocSessionPointer = std::shared_ptr<TocSession>;
 void tocEnter(const TocSessionPointer& session);
 void tocLeave(const TocSession& session);
 
-// Runs on a thread of its own.
+// Loads the session's tables. Runs on a thread of its own.
 [[nodiscard]] TocRc tocLoad(TocSession& session);
 
 struct TocFailure { // the answer and the message for another component's result

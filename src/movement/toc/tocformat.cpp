@@ -122,7 +122,7 @@ static std::vector<std::byte> filespaceOf(const Verb& entry)
     return record.finish();
 }
 
-// A group has four more bytes here than in the verb.
+// The groups of an object in the stored form: each has four more bytes than in the verb.
 static std::vector<std::byte> groupsOf(const Verb& entry)
 {
     static constexpr std::size_t inVerb = 9;

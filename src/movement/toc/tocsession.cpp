@@ -1,5 +1,5 @@
-// The list of sessions. Users who load the same tables of contents share one session. It is kept for the time of SET
-// TOCLOADRETENTION after its last use.
+// The list of sessions that store or load tables of contents. Users who load the same tables share one session. It is
+// kept for the time of SET TOCLOADRETENTION after its last use.
 #include <algorithm>
 
 #include "command/admsettings.h"

@@ -1,5 +1,5 @@
-// The attributes of a file server, and its file systems that can be backed up now. Each question is a connection
-// of its own.
+// The attributes of a file server, and its file systems that can be backed up now. Each question opens a connection to
+// the file server.
 #pragma once
 
 #include "nas/ndmp/ndmp.h"

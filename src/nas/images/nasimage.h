@@ -75,7 +75,7 @@ struct NasBackup : NasWork {
     TocDestination contents{};
 };
 
-struct NasFile { // or a folder with all that is in it
+struct NasFile { // a file to be restored, or a folder with all that is in it
     std::string name{};
     bool isFolder = false;
     std::uint64_t number = 0, position = tocNoPosition; // see TocFile
@@ -84,7 +84,7 @@ struct NasRestore : NasWork {
     NasPlace source{}; // the place at the time of the backup
     std::uint64_t base = 0, delta = 0;
     std::vector<NasFile> files{};                           // none: everything
-    std::map<std::uint64_t, std::vector<NasFile>> chosen{}; // chosen files by image; replaces the three members above
+    std::map<std::uint64_t, std::vector<NasFile>> chosen{}; // chosen files by image; replaces base, delta and files
 };
 
 // The place of a virtual filespace. imNotFound: `place` is the file system of that name.
@@ -107,5 +107,5 @@ struct NasRunning { // for displays
 };
 NasRunning nasDescribe(const NasProcess& process);
 std::vector<NasRunning> nasListRunning();
-// None: the process still runs, or ended long ago.
+// The result of a process that has ended. None: it still runs, or ended long ago.
 std::optional<BfRc> nasResultOf(ProcessNumber number, const Date& started);

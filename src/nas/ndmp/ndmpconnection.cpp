@@ -1,5 +1,5 @@
 // Connections with file servers. Messages have a header of six numbers: sequence number, time, request or answer,
-// message type, the number of the request that it answers, and an error if that was not understood.
+// message type, the number of the request that it answers, and an error if the request was not understood.
 #include "nas/ndmp/ndmpconnection.h"
 #include "db/tmwaits.h"
 #include "kernel/options.h"
@@ -98,7 +98,7 @@ static std::uint64_t patienceNs(NdmpMessage message)
     const auto group = static_cast<std::uint32_t>(message) >> 8;
     const bool isQuick = group == 1 || group == 2 || group == 9 ||
                          std::find(std::begin(ends), std::end(ends), message) != std::end(ends) || tmIsUnwanted();
-    const bool winds = message == NdmpMessage::tapeOpen || message == NdmpMessage::tapeClose; // at most once
+    const bool winds = message == NdmpMessage::tapeOpen || message == NdmpMessage::tapeClose; // wind the tape once
     const std::int64_t seconds = isQuick ? options.commTimeoutSeconds.load()
                                  : winds ? windSeconds
                                          : 60 * options.ndmpConnectionTimeoutMinutes;

@@ -304,7 +304,8 @@ NdmpRc NdmpData::setWindow(const NdmpRange& window)
     return peer.call(NdmpMessage::moverSetWindow, XdrWriter().number64(window.offset).number64(window.length));
 }
 
-// Some file servers take the window only before this message, others only after it.
+// Opens the tape connection by a message. Some file servers take the window only before this message, others only after
+// it.
 NdmpRc NdmpData::openMover(const NdmpRange& window, NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply)
 {
     static constexpr std::uint32_t recordSize = 65536;

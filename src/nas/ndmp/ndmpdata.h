@@ -46,8 +46,8 @@ public:
     [[nodiscard]] NdmpRc sendTape(const NdmpRange& window, std::span<const std::byte> place);
     [[nodiscard]] NdmpRc pollTape(Pause& pause);                // waits for a short time, and tells why the tape pauses
     [[nodiscard]] NdmpRc continueTape(const NdmpRange& window); // continues on the next volume
-    // Waits until the tape has to be changed or the work has ended (none). `position`: the place in the image where the
-    // file server wants to continue.
+    // Waits until the tape has to be changed, or the work has ended (Pause::none). `position`: the place in the image
+    // where the file server wants to continue.
     [[nodiscard]] NdmpRc awaitTape(Pause& pause, std::uint64_t& position);
     [[nodiscard]] NdmpRc endTape();                          // closes the tape's data connection
     [[nodiscard]] NdmpRc countRecords(std::uint64_t& bytes); // bytes that were transferred to or from tapes so far

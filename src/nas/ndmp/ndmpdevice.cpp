@@ -53,7 +53,7 @@ static int errorOf(NdmpRc rc)
     }
 }
 
-// A drive without a cartridge can only be opened in raw mode, which not all file servers know.
+// Opens a tape drive. Without a cartridge it can only be opened in raw mode, which not all file servers know.
 static NdmpRc openTape(NdmpConnection& peer, const std::string& device)
 {
     enum : std::uint32_t { forReading = 0, forWriting = 1, raw = 2 }; // fixed: sent
@@ -83,9 +83,9 @@ int FilerDevice::open(const DataMover& mover, const std::string& device)
                           : session.connection().call(NdmpMessage::scsiOpen, XdrWriter().text(device)));
 }
 
-// When the caller's work is no longer wanted, the wait for an answer is given up, but never while a cartridge is moved.
-// The file server may keep the device busy until it has answered. So a tape drive gets a minute for its answer: its
-// cartridge has to leave it next.
+// Has the file server send a command to the device. When the caller's work is no longer wanted, the wait for an answer
+// is given up, but never while a cartridge is moved. The file server may keep the device busy until it has answered. So
+// a tape drive gets a minute for its answer: its cartridge has to leave it next.
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent

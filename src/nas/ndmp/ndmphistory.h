@@ -10,7 +10,7 @@ class NdmpHistoryReader
 {
 public:
     void begin(NdmpHistory* to);
-    // False: the backup is to end. Invalid entries are left out.
+    // Takes a message with file history. False: the backup is to end. Invalid entries are left out.
     bool take(NdmpMessage message, XdrReader& body);
     bool finish(); // reports folders that were only named in paths
 

@@ -1,5 +1,6 @@
-// Images come over the network into a storage pool of this server, or go to tapes of the file server, and back. Those
-// that come here are stored as the file server sends them, behind the header that all objects of a node have.
+// Stores and restores images that a file server makes. They come over the network into a storage pool of this server,
+// or go to tapes of the file server. In a pool of this server an image is stored as the file server sends it, behind
+// the header that all objects of a node have.
 #include <algorithm>
 
 #include "kernel/options.h"
@@ -235,8 +236,8 @@ static BfRc restoreFromHere(BfSession& storage, std::uint64_t object, const Ndmp
     return failure ? bfSinkFailed : bfOk;
 }
 
-// The storage tells only at the read where a copy of the image lies: in a pool of this server, or on tapes of the file
-// server. For each further copy the file server begins anew.
+// Restores an image. Only when it is read the storage tells where a copy of it lies: in a pool of this server, or on
+// tapes of the file server. For each further copy the file server begins anew.
 BfRc ndmpRestoreImage(BfSession& storage, const std::string& name, std::uint64_t object, const NdmpRestore& restore)
 {
     NdmpSession session;

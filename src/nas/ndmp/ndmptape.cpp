@@ -192,7 +192,8 @@ BfRc NdmpTapeImage::store(AsAgentStore& store, const BfAgentObject&, std::uint64
     return bytes ? bfOk : bfNoData;
 }
 
-// The stored size includes frame headers, as for data in frames. The size of the last part gets those of all parts.
+// Ends the image. Its stored size includes frame headers, as for data in frames. The headers of all parts are added to
+// the last part.
 BfRc NdmpTapeImage::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
 {
     static const std::uint64_t dataOfFrame = ssDataOfFrame(ssGetFrameSize(SsFormat::blocks256K));
@@ -230,7 +231,7 @@ static std::size_t findPart(const std::vector<Part>& parts, std::uint64_t positi
     return found;
 }
 
-// Reads a part, and sets `next` to the one that is needed then. It is parts.size() when nothing more is needed.
+// Reads a part, and sets `next` to the part that the file server needs then; parts.size(): it needs no more.
 static NdmpRc readPart(const std::vector<Part>& parts, std::size_t& next, FilerTape& tape, NdmpData& data,
                        const std::function<NdmpRc()>& begin)
 {
@@ -310,7 +311,8 @@ private:
 };
 } // namespace
 
-// Does not wait for a mount point, since the copy already has one for the other tape.
+// Mounts the next volume of the source. Does not wait for a mount point, since the copy already has one for the other
+// tape.
 NdmpRc TapeSource::mountNext()
 {
     tape.emplace(session.connection());
@@ -333,7 +335,7 @@ bool TapeSource::work()
     return !mountNext() && !data->continueTape(parts[next].window);
 }
 
-// A data mover that reaches drives for both device classes.
+// Finds a data mover that reaches drives for both device classes.
 static MoverPointer findMover(std::uint32_t fromClass, std::uint32_t toClass)
 {
     const DevClassPointer from = pvrFindDevClass(fromClass), to = pvrFindDevClass(toClass);

@@ -174,7 +174,7 @@ static std::string entryName(std::string_view low, char delimiter)
     return std::string(low);
 }
 
-// False: it is no folder of stored objects.
+// Finds the place of a folder in the inventory. False: it is no folder of stored objects.
 static bool openFolder(tmTxnDesc* txn, std::uint64_t id, Folder& folder)
 {
     KvsStored stored;
@@ -197,7 +197,8 @@ static bool openFolder(tmTxnDesc* txn, std::uint64_t id, Folder& folder)
 
 static constexpr ImObject shownTypes[] = {ImObject::directory, ImObject::file};
 
-// Archives of one name in a folder: the last one has the name, all others their number behind it.
+// Adds an archive to the entries of a folder. Of several archives with one name the last one has the name alone, and
+// all others have their number behind it.
 static void nameApart(std::vector<KvsEntry>& entries, const std::string& name, std::uint64_t id)
 {
     if (!entries.empty() && entries.back().name == name)
@@ -371,7 +372,7 @@ bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
     return true;
 }
 
-// A client that goes on with a list gets the same list again, however old.
+// Lists the entries of a folder. A client that goes on with a list (`goesOn`) gets the same list again, however old.
 static KvsEntries listFolder(tmTxnDesc* txn, std::uint64_t id, bool goesOn)
 {
     constexpr std::uint64_t ownCookie = 1, parentCookie = 2;

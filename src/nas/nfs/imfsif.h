@@ -26,7 +26,7 @@ struct KvsObject {
 };
 std::uint32_t imfsifEncodeIno32(std::uint64_t id); // the number in 32 bits, as NFS clients get it
 
-// False: there is no such folder or file, or it cannot be read.
+// Finds a folder or file by its number. False: there is none, or it cannot be read.
 [[nodiscard]] bool kvs_lookupObject(std::uint64_t id, KvsObject& object);
 [[nodiscard]] bool LookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& child);
 
@@ -36,8 +36,8 @@ struct KvsEntry {
     std::uint64_t cookie = 0; // rises from entry to entry; a scan with it begins behind this entry
 };
 using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
-// A folder's entries. A client that reads them in pieces gets all as they were at the first piece, with cookie 0. Null:
-// the folder cannot be read.
+// All entries of a folder. A client that reads them in pieces gives the cookie of the last entry that it has, and gets
+// the same list again. Cookie 0: begins with a new list. Null: the folder cannot be read.
 [[nodiscard]] KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie);
 
 [[nodiscard]] bool kvs_getFileContents(BfSession& storage, std::uint64_t id, std::uint64_t offset,

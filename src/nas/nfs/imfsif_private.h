@@ -24,7 +24,7 @@ public:
     bool isLink() const { return form() != none && number16(16) == 593; }
     std::uint64_t size() const { return number64(8); }
     std::uint32_t number32(std::size_t place) const; // in the part that depends on the platform
-    std::uint64_t time(std::size_t place) const;     // in that part, too: 100 nanoseconds since 1601
+    std::uint64_t time(std::size_t place) const;     // also in that part; in units of 100 nanoseconds, since 1601
 
 private:
     std::uint64_t number64(std::size_t offset) const;

@@ -8,7 +8,7 @@
 
 class outStreamDesc;
 
-// Start step: begins when the options want it and something is exported. 0 in any case: the server works without.
+// Start step: begins the service if the options want it and something is exported. Always 0: the server works without.
 int nfsStart();
 void nfsServiceHalt();
 
@@ -18,7 +18,7 @@ void nfsServiceHalt();
 struct NfsRights {
     std::string node{}; // the node that the machine belongs to; empty: none
     std::vector<std::string> paths{};
-    bool covers(const std::string& path) const; // "*", or a node's name
+    bool covers(const std::string& path) const; // `path`: "*", or a node's name
     bool coversNode(std::uint32_t node) const;  // 0: all nodes
 };
 [[nodiscard]] bool nfsRightsOf(const std::string& client, NfsRights& rights); // false: the rights cannot be read now

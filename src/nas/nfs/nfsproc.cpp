@@ -25,7 +25,7 @@ enum NfsStatus : std::uint32_t { // fixed: sent
     nfsBadCookie = 10003,
     nfsTryLater = 10008, // clients then try again by themselves
 };
-enum NfsType : std::uint32_t { nfsFile = 1, nfsFolder = 2, nfsLink = 5 }; // fixed, too
+enum NfsType : std::uint32_t { nfsFile = 1, nfsFolder = 2, nfsLink = 5 }; // fixed: sent
 enum NfsAccess : std::uint32_t { accessRead = 1, accessLookUp = 2, accessExecute = 32 };
 
 struct NfsCall {
@@ -161,7 +161,8 @@ static BfSession& storageOf(RpcCall& rpc)
     return *static_cast<BfSession*>(rpc.kept.what.get());
 }
 
-// A client machine's calls are served one after another, so none waits for a drive: the client tries again later.
+// The answer for a failed read. A client machine's calls are served one after another, so none waits for a drive: the
+// client tries again later.
 static NfsStatus failureOf(const PvrNoWait& noWait) { return noWait.hasRefused ? nfsTryLater : nfsIo; }
 
 static void readLink(NfsCall& call)
@@ -216,7 +217,8 @@ static void writeEntry(NfsCall& call, const KvsEntry& entry, bool isPlus)
     if (isFound) call.results.text(nfsHandleOf(entry.id));
 }
 
-// The client says how much room it has for the names with their numbers, and for the whole answer.
+// Answers with the next entries of a folder. The client says how much room it has for the names with their numbers, and
+// for the whole answer.
 template <bool isPlus> static void readFolder(NfsCall& call)
 {
     constexpr std::size_t numbersSize = 20, endSize = 8;

@@ -98,7 +98,7 @@ void ReceiverThread::tellLost()
 
 void ReceiverThread::run()
 {
-    static constexpr std::uint64_t silenceNs = 60'000'000'000; // minimum between reports, which are events, too
+    static constexpr std::uint64_t silenceNs = 60'000'000'000; // minimum between reports of lost events
     for (EventPointer event; queue.dequeue(event) == QUE_OK;) {
         if (std::string error = tryToWrite(*event); !error.empty()) {
             reason = std::move(error);
@@ -190,7 +190,8 @@ bool admElIsRunning(int receiver)
     return receiver >= 0 && receiver < receiverCount && begun.threads[receiver];
 }
 
-// The server's own messages reach consoles and the activity log through outCatchMessage, not as events.
+// Passes an event to its receivers. The server's own messages reach consoles and the activity log through
+// outCatchMessage, not as events.
 void admPutEvent(ReceiverSet receivers, const Event& event)
 {
     static constexpr ReceiverSet byMessage = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;

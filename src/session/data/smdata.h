@@ -40,7 +40,8 @@ struct ObjectSend {
     bool isBegun = false;        // the stored header has been handled already
 };
 
-// Called before the first piece of each object. The storage then tells the object's stored size, header included.
+// Begins to send an object; called before its first piece. Then SmSetRetrieveLength gets the object's stored size,
+// header included.
 void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object);
 [[nodiscard]] int SmSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize); // -1: the session has ended
 
@@ -51,7 +52,7 @@ enum SendDataRc {
     sendDataInvalidHeader = 14,
     sendDataShredded = 24,
 };
-// The sink that the storage writes to, in the order of the object's bytes.
+// Sends the object's next piece: the sink that the storage writes to, in the order of the object's bytes.
 [[nodiscard]] int SmSendData(SESSDESC& sess, std::span<const std::byte> piece);
 
 // Asks the client whether it wants the data that comes next. 0: yes.
@@ -83,7 +84,8 @@ enum class NqrState : std::uint8_t {
     announced = 5, // the client has got and confirmed the description before the data
 };
 
-enum class ConfirmMode : std::uint8_t { everyObject = 0, largeObjects = 1, nextObject = 2 }; // next: then large objects
+// The objects before whose data the client is asked whether it wants them. nextObject: the next one, then large ones.
+enum class ConfirmMode : std::uint8_t { everyObject = 0, largeObjects = 1, nextObject = 2 };
 
 // The settings and the progress of a no-query restore. The restore sets the state for each object.
 struct SmRestore {

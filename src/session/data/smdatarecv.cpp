@@ -92,7 +92,7 @@ int SmRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
             const Next next = nextDataVerb(sess, transport, 1);
             if (next == Next::failed) return -1;
             if (next == Next::end) return Verb(transport.pushed).code() == VB_SignOff ? -1 : 0;
-            if (transport.dataLeft == 0) return smRefuseLength(sess), -1; // an empty data verb may only be dropped
+            if (transport.dataLeft == 0) return smRefuseLength(sess), -1; // only dropped objects may have empty verbs
         }
         const std::span<std::byte> place =
             buffer.subspan(received, std::min(buffer.size() - received, transport.dataLeft));

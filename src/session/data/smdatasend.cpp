@@ -55,7 +55,8 @@ static std::size_t dataSize(VerbCode code, std::size_t left)
     return code == VB_PartialObjData ? partialData : shortDataLimit;
 }
 
-// Clients that take only short verbs get several of them with one call of the system.
+// Sends data to a client that takes only short verbs: several of them with one call of the system. `data` keeps the
+// rest.
 static bool sendShortVerbs(SESSDESC& sess, VerbCode code, std::span<const std::byte>& data)
 {
     constexpr std::size_t most = 8;
@@ -79,7 +80,7 @@ static bool sendShortVerbs(SESSDESC& sess, VerbCode code, std::span<const std::b
     return smSendPieces(sess, pieces);
 }
 
-// In a long restore the client is asked now and then whether it still wants more.
+// Whether it is time to ask the client if it still wants more, which a long restore does now and then.
 static bool isQuestionDue(SmRestore& restore)
 {
     if (!restore.isRunning) return false;
@@ -150,7 +151,7 @@ static bool wantsConfirm(SmRestore& restore, std::uint64_t size)
     return true;
 }
 
-// The four kinds of headers have the object's size in different places.
+// The object's size, which the kinds of headers have in different places.
 static std::uint64_t objectSize(const Verb& header)
 {
     switch (header.code()) {
@@ -181,7 +182,7 @@ static int describeObject(SESSDESC& sess, smTransport& transport, std::span<cons
     return SmSendConfirm(sess) == 0 ? 0 : sendDataFailed;
 }
 
-// An object that was stored without a header is described as the inventory knows it.
+// Describes an object that was stored without a header, as the inventory knows it.
 static int describeFromInventory(SESSDESC& sess, SmRestore& restore)
 {
     const bool isDescribed = restore.state == NqrState::described || restore.state == NqrState::announced;

@@ -36,7 +36,7 @@ static SmAuditRc reportBadHeader(const SmAudit& audit, const StoredHeader& heade
     return auditBadHeader;
 }
 
-// Data that belongs to no object is valid only as the mark of shredded data.
+// Checks data that belongs to no object: it is valid only as the mark of shredded data.
 static SmAuditRc checkResidue(const SmAudit& audit, AuditStatus& status)
 {
     if (!smIsShredded(audit.start)) {

@@ -49,12 +49,13 @@ public:
     virtual std::string peerDigits() const { return {}; } // the peer's address in digits; empty: the method has none
     // Whether the method itself has proved who the peer is; nothing: it cannot tell, and the peer needs a password.
     virtual std::optional<bool> authorize(std::string_view /*id*/, std::string_view /*owner*/) { return {}; }
-    virtual bool isRemote() const { return false; }                 // the peer is on another machine
-    virtual std::optional<bool> onClientPort() const { return {}; } // nothing: the method has no ports
+    virtual bool isRemote() const { return false; } // the peer is on another machine
+    // Whether the peer uses the clients' port, while administrators have one of their own; nothing: they have none.
+    virtual std::optional<bool> onClientPort() const { return {}; }
 };
 using Connection = std::shared_ptr<smConnection>;
 
-// Runs a whole session on the calling thread. 0, or 3 when there is no memory for one.
+// Runs a whole session on the calling thread. 0, or 3: the server halts, and no session began.
 int smExecuteSession(const Connection& connection);
 
 // ---- Outbound connections ------------------------------------------------------------------------------------------

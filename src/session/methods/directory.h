@@ -8,7 +8,7 @@
 #include <string>
 
 int psAdRegister();   // writes this server's entry, and keeps it up to date; 0, or the system's error, after a message
-int psAdUnregister(); // removes this server's entry; 0, or the system's error, after a message
+int psAdUnregister(); // removes this server's entry, unless the options keep it; 0, or the system's error
 
 void psAdFollowNode(const std::string& name, bool exists); // a node was registered, renamed to this name, removed, ...
 void psAdFollowPort(std::int64_t port);                    // notes the new port for clients

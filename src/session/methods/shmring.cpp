@@ -4,7 +4,7 @@
 
 #include "session/methods/shm_private.h"
 
-// A stretch that passes the end of the ring goes on at its begin.
+// Copies a stretch of the ring. One that passes the end of the ring goes on at its begin.
 template <typename Copy> static void copyParts(std::uint64_t position, std::size_t count, Copy copy)
 {
     const std::size_t at = position % ShmRing::size;

@@ -11,7 +11,7 @@
 #include "platform/socket.h"
 #include "session/methods/comm.h"
 
-std::uint32_t commTimeoutMilliseconds(); // for a peer's first answer
+std::uint32_t commTimeoutMilliseconds(); // how long to wait for a peer's first answer
 
 struct SocketBuffer {                          // its content are the bytes from `begin` to `end`
     static constexpr std::size_t size = 16384; // a record of TLS holds as much
@@ -46,7 +46,7 @@ protected:
     };
     SocketConnection(Socket socket, const Diagnosis& diagnosis) : socket(std::move(socket)), diagnosis(diagnosis) {}
 
-    // Only for the session's thread. False or 0: the connection is broken, which has been reported.
+    // Send and receive, on the session's thread. False or 0: the connection is broken, which has been reported.
     virtual bool write(std::span<const std::byte> data, std::span<const std::byte> more);
     virtual std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead); // `ahead`: for further bytes
     virtual std::size_t readNow(std::span<std::byte> data) { return socket.receiveNow(data); } // 0: nothing has come

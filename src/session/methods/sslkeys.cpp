@@ -51,7 +51,8 @@ static void exportCertificate(const std::string& database, const std::string& ce
         outMsgf(SSLTCP_EXPORTCERT_ERR, certificate, fileErrorText(error));
 }
 
-// The options name ciphers by codes of two digits. Codes of weak ciphers are not supported.
+// The crypto library's names of the ciphers that the options name by codes of two digits. Codes of weak ciphers are not
+// supported.
 static std::string ciphersOf(const std::string& codes)
 {
     struct Cipher {
@@ -129,7 +130,7 @@ std::shared_ptr<const TlsContext> sslRenewed(const std::shared_ptr<const TlsCont
     return keys.areRenewed ? keys.context : opened;
 }
 
-static void warnDaily() // again each day, since servers run for months
+static void warnDaily() // of a certificate that ends soon: servers run for months
 {
     static constexpr std::uint64_t day = 86'400'000'000'000;
     static std::uint64_t nextNs = clockMonotonicNs() + day;

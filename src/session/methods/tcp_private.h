@@ -35,7 +35,7 @@ private:
 
 struct TcpPortKind {
     const char* methodName;
-    std::optional<bool> isClientPort;     // nothing: administrators have no port of their own
+    std::optional<bool> isClientPort;     // true: only for clients; nothing: for administrators, too
     int (*runSession)(const Connection&); // on a thread of its own
     Message<Int> ready, readyVersion6;
     Message<Int, Text> unusable;
@@ -46,7 +46,8 @@ struct TcpPortKind {
 class TcpPort
 {
 public:
-    // Null after a message. With isTold there is none for a port that cannot be opened, since that has been reported.
+    // Opens a port. Null after a message. With isTold there is no message about a port that cannot be opened: that was
+    // reported before.
     static std::unique_ptr<TcpPort> open(const TcpPortKind& kind, std::int64_t port, bool isTold = false);
 
     const std::unique_ptr<Acceptor> acceptor;

@@ -91,7 +91,7 @@ static void openPort(int slot, const TcpPortKind& kind, std::int64_t number)
     missing.push_back({slot, kind, number});
 }
 
-static void openMissing() // at each pass of the monitor
+static void openMissing() // tries again at each pass of the monitor
 {
     std::vector<MissingPort> wanted;
     {
@@ -107,7 +107,7 @@ static void openMissing() // at each pass of the monitor
 }
 static const bool isTriedAgain = (smAtMonitorPass(openMissing), true);
 
-// Without a port of their own, administrators use the clients'.
+// Opens the clients' port and the administrators' port. Without a port of their own, administrators use the clients'.
 static void openPorts(PortSlot first, std::int64_t port, std::int64_t adminPort, TcpPortKind& forClients,
                       const TcpPortKind& forAdmins)
 {

@@ -61,8 +61,8 @@ static bool passProof(const Verb& first, SESSDESC& client, SESSDESC& server)
     return answer.code() == VB_SignOnAuth && pass(SmRecvVerb(client), server);
 }
 
-// Administrators who sign on through this agent all have its address at the server, so their guesses of passwords are
-// slowed down here.
+// Has the administrator prove the password to the server. Administrators who sign on through this agent all have its
+// address at the server, so their guesses of passwords are slowed down here.
 static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
 {
     if (!client.funcMap.has(canAes)) return refuse(client, SESS_REFU_DLCLIENT);

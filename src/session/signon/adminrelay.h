@@ -11,4 +11,5 @@
 [[nodiscard]] int smProveAtServer(SESSDESC& client);
 // Signs the administrator on, and answers every command with the reason why the agent cannot work yet.
 void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason);
-std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client); // for an administrator's session here; null: none
+// The session at the server that was opened for an administrator's session with this agent; null: none.
+std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client);

@@ -22,8 +22,8 @@ static bool usesAes(const SESSDESC& sess, ClientType type)
     return IsAesAvailable() && sess.funcMap.has(type == ClientType::server ? canServerAes : canAes);
 }
 
-// A name that has used AES before cannot sign on with DES: that counts as a wrong password, since an exchange with DES
-// is enough to find the password.
+// Whether the name must sign on with AES, since it has used AES before. With DES its sign-on counts as a wrong
+// password, since an exchange with DES is enough to find the password.
 static bool needsAes(AdmParty party, std::string_view name, std::string_view password)
 {
     return IsAesAvailable() && !password.empty() && admHasUsedAes(party, name, password);
@@ -197,12 +197,13 @@ struct Party {
     const bool takesPart;
     int& result;
     Proof proof{};
-    bool isSent = false, isOthers = false; // a password was sent; it is that of the other party
+    bool isSent = false, isOthers = false; // a password was sent; it is the other party's
     std::optional<SmTurn> turn{};
 };
 } // namespace
 
-// A client that has just one password sends that for both. With DES this cannot be told from a guess.
+// Notes whether a password was sent for the party, and whether that is the other party's: a client that has just one
+// password sends it for both. With DES this cannot be told from a guess.
 static void look(Party& party, const Party& other, const Verb& first)
 {
     const std::span<const std::byte> message = first[party.field];
@@ -355,8 +356,8 @@ int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::str
 
 // ---- This server proves who it is ----------------------------------------------------------------------------------
 
-// Receives the other server's next message. If the other server sends its verdict instead, the result says what that
-// is.
+// Receives the other server's next message. If the other server sends its verdict instead, the result says what the
+// verdict is.
 static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
 {
     constexpr std::uint8_t expired = 3;
@@ -368,9 +369,9 @@ static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
     return authFailed;
 }
 
-// Proves the password to the other server. If that one has not shown that it knows the password, the last message is
-// random: a right answer could be used to test passwords. The first message can be used for that even with AES, but the
-// protocol demands it.
+// Proves the password to the other server. If the other server has not shown that it knows the password, the last
+// message is random: a right answer could be used to test passwords. The first message can be used in that way even
+// with AES, but the protocol demands it.
 int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key)
 {
     const bool aes = usesAes(sess, ClientType::server);
@@ -397,7 +398,7 @@ int DualAuthServer(SESSDESC& sess)
         return authWrong;
     }
     std::string password = admGetServerPassword();
-    SecretKey key; // the session has one already
+    SecretKey key; // not used: the session has its key already
     Verb verb;
     int rc = smProveTo(sess, password, key);
     smForget(password);

@@ -32,8 +32,8 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 [[nodiscard]] int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
                                      bool isSecondary = false);
 
-// Runs the one of these exchanges that the client knows. On entry the results tell what the look-up found: expired or
-// locked.
+// Has a client prove who it is when it signs on, by the exchange that it knows: for one password or for two. On entry
+// the results tell what the look-up found: expired or locked.
 [[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 

@@ -15,7 +15,7 @@ static Times debts GUARDED_BY(mutex);   // times until which names are charged f
 
 static constexpr std::string_view thisMachine = "local";
 
-// The address counts by its digits, since a peer chooses its own host name.
+// A try of a password by the session's peer. The address counts by its digits, since a peer chooses its own host name.
 static SmTurn turnOf(const SESSDESC& sess, AdmParty party, std::string_view name, bool isToken = false)
 {
     constexpr std::size_t longest = 80; // no valid name is longer

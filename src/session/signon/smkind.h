@@ -30,17 +30,18 @@ struct SignOn { // what the sign-on has found out, for the session's routine
     ~SignOn() { smForget(password); }
 };
 
-// Whether a client that begins to work for another node is new enough for it; else a code, after a message. From now on
-// the node's clients must be able to read what this one stores. The session already has the node's name.
+// Checks whether a client that begins to work for another node is new enough for it. signOnAccepted, or another code
+// after a message. From now on the node's clients must be able to read what this client stores. The session already has
+// the node's name.
 [[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
 
-// Turns a storage agent's session into that of a client that has signed on at the agent, by the SignOn that the client
-// sent there. Returns when the session is over, or after a message when the client is refused.
-struct RelayedClient {
+struct RelayedClient {           // a client that has signed on at a storage agent
     std::string administrator{}; // who signed on in place of the node; empty: the node itself
     std::uint32_t sessNum = 0;   // the number of the client's session at the agent
     std::size_t keySize = 0;
 };
+// Turns a storage agent's session into that of a client that has signed on at the agent, by the SignOn that the client
+// sent there. Returns when the session is over, or after a message when the client is refused.
 void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn);
 
 using SessionRoutine = void (*)(SESSDESC& sess, SignOn& signOn); // returns when the session is over

@@ -20,7 +20,7 @@ struct SessionKindRow {
 };
 const SessionKindRow* smFindKind(SessionKind kind); // null: no peer can sign on with it
 
-// Calls a routine at the end of a scope, which gives back what a sign-on has opened.
+// Calls a routine at the end of a scope, to give back what a sign-on has opened.
 template <typename Routine> class AtEnd
 {
 public:
@@ -35,7 +35,7 @@ private:
 
 // Runs the routine of the session's kind, after the peer has signed on.
 void smRunSession(SESSDESC& sess, SignOn& signOn);
-void smNoteSignedOn(SESSDESC& sess); // notes that the peer has signed on, for kinds without such a routine
+void smNoteSignedOn(SESSDESC& sess); // notes that the peer has signed on; smRunSession calls it itself
 
 // MAXSESSIONS limits the clients that are signed on. smFindPlace refuses a client at once if no place is free.
 // smTakePlace takes a place for a client that has proved who it is. False, after a message: there is none.
@@ -46,7 +46,7 @@ void smNoteSignedOn(SESSDESC& sess); // notes that the peer has signed on, for k
 // routine is registered for that verb.
 bool smRunConversation(SESSDESC& sess, const Verb& first);
 void smRefuseBrowser(SESSDESC& sess, const Verb& none);
-void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former level
+void SmTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former protocol level
 
 // The sign-on routines of single kinds.
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
@@ -66,5 +66,6 @@ void smServerSetup(SESSDESC& sess, SignOn& signOn);
 void smServerRegistration(SESSDESC& sess, SignOn& signOn);
 void DoDbServer(SESSDESC& sess, SignOn& signOn);
 
-// The other server shows its key before its password. False: the session is over.
+// Receives the verification key that the other server shows before its password, and answers whether it is the known
+// one. False: the session is over.
 [[nodiscard]] bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state);

@@ -19,8 +19,8 @@ static void refusePassword(SESSDESC& sess)
     (void)smSendAuthResult(sess, AuthVerdict::refused);
 }
 
-// With an expired password an administrator can only sign on to change it. That of an administrator who is managed by
-// another server cannot be changed here.
+// Whether the state of the password allows the sign-on. An expired password can only be changed. Administrators who are
+// managed by another server cannot change their password here, so they are only warned.
 static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
 {
     if (!admin.passwordExpired || !sess.authRequired || sess.kind == SessionKind::adminPassword) return true;
@@ -33,7 +33,8 @@ static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
     return false;
 }
 
-// Consoles show all messages and all administrators' commands, so they need the right to use QUERY commands.
+// Whether the administrator may open a session of this kind. Consoles show all messages and all administrators'
+// commands, so they need the right to use QUERY commands.
 static bool mayListen(SESSDESC& sess)
 {
     const bool listens = sess.kind == SessionKind::remoteConsole || sess.kind == SessionKind::mountConsole;

@@ -1,5 +1,5 @@
 // Nodes: clients, and servers that keep their data here. A client can sign on with the name and password of an
-// administrator who has rights over its node; when that has the node's own name, either password will do.
+// administrator who has rights over its node; if the administrator has the node's own name, either password will do.
 #include <bit>
 #include <utility>
 
@@ -24,7 +24,7 @@ static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message,
 
 // ---- The language of a node's names --------------------------------------------------------------------------------
 
-// Filespaces that newer clients have named cannot be used by older ones.
+// How a node's clients name its filespaces. Older clients cannot use filespaces that newer ones have named.
 enum NameState : std::uint16_t { olderNames = 2, convertedNames = 3, allLanguages = 5 }; // fixed: stored
 
 static std::uint16_t namesOf(const SESSDESC& sess)

@@ -106,8 +106,8 @@ static void recordStats(const SESSDESC& sess, const std::string& name)
               });
 }
 
-// Runs a client's session that works through a storage agent. Waits for the agent are limited like other waits: the
-// session is cancelled when the agent takes too long.
+// Runs the session after the sign-on. A session that a storage agent has opened for a client is cancelled when the
+// agent takes too long.
 static void runSession(SESSDESC& sess, SignOn& signOn)
 {
     std::optional<ResourceWait> wait;
@@ -194,8 +194,8 @@ void DoDbServer(SESSDESC& sess, SignOn& signOn)
 
 // ---- Registration --------------------------------------------------------------------------------------------------
 
-// A server that is not defined here yet can only prove that it knows this server's password. The proof needs AES: with
-// DES, any peer could find the password from the answer.
+// Signs on a server that is not defined here yet. It can only prove that it knows this server's password. The proof
+// needs AES: with DES, any peer could find the password from the answer.
 void smServerRegistration(SESSDESC& sess, SignOn&)
 {
     sess.authRequired = true;

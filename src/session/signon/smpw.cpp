@@ -86,9 +86,10 @@ int SmPwUpdateSession(SESSDESC& sess, std::string_view current)
     return rc;
 }
 
-// ---- The former level ----------------------------------------------------------------------------------------------
+// ---- The former protocol level -------------------------------------------------------------------------------------
 
-// Clients of the former level encipher both passwords with the session's key; without a key they send them in clear.
+// Clients of the former protocol level encipher both passwords with the session's key; without a key they send them in
+// clear.
 static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, std::vector<std::byte>& password)
 {
     const std::vector<std::byte> sent(field.begin(), field.end());

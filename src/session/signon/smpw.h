@@ -8,7 +8,7 @@
 // Runs a session that changes the password of the peer that has signed on; `current` is its present one. RequestRc.
 [[nodiscard]] int SmPwUpdateSession(SESSDESC& sess, std::string_view current);
 
-// As SmPwUpdateSession, for clients of the former level.
+// As SmPwUpdateSession, for clients of the former protocol level.
 [[nodiscard]] int TolvPasswordExchange(SESSDESC& sess, std::string_view current);
 
 void SmOpenRegSession(SESSDESC& sess); // registers the session's node

@@ -95,8 +95,8 @@ static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
 
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
-// Has the client prove the node's password. From then on the node belongs to clients of the former level, until a newer
-// one uses it.
+// Has the client prove the node's password. From then on the node belongs to clients of the former protocol level,
+// until a newer client uses it.
 static bool prove(SESSDESC& sess, SignOn& signOn)
 {
     const int rc = SmAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);

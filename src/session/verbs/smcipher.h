@@ -13,12 +13,12 @@ inline constexpr std::size_t aesKeySize = 16, desKeySize = 8;
 
 // Make keys; false: the crypto library refuses. Passwords are taken in upper case.
 [[nodiscard]] bool smPasswordKey(std::string_view password, bool aes, SecretKey& key);
-[[nodiscard]] bool smEbcdicKey(std::string_view password, SecretKey& key); // as clients of the former level make it
+[[nodiscard]] bool smEbcdicKey(std::string_view password, SecretKey& key); // for clients of the former protocol level
 [[nodiscard]] bool smRandomKey(bool aes, SecretKey& key); // also for challenges, which have the size of a key
-// The key under which a new password travels: made from the old one, but not the one of the sign-on.
+// Makes the key that enciphers a new password on its way: from the old password, but another key than at the sign-on.
 [[nodiscard]] bool smVerifierKey(std::string_view oldPassword, bool aes, SecretKey& key);
 
-// Enciphers and deciphers any number of bytes. DES keeps the length, AES adds up to 16 bytes. False: no key, damaged,
-// or a wrong key.
+// Enciphers and deciphers any number of bytes. DES keeps the length, AES adds up to 16 bytes. False: there is no key,
+// or the data cannot be deciphered with it.
 [[nodiscard]] bool smEncrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result);
 [[nodiscard]] bool smDecrypt(const SecretKey& key, std::span<const std::byte> data, std::vector<std::byte>& result);

@@ -12,7 +12,7 @@ struct SESSDESC;
 enum class KeyWrap : std::uint8_t { encipher, decipher };
 inline constexpr std::uint32_t wrappedKeyMark =
     0x4B455931;                          // the first four bytes of each such key; fixed: sent, stored
-inline constexpr int cryptKeyFailed = 2; // also for a key without its mark
+inline constexpr int cryptKeyFailed = 2; // the cipher has failed, or the deciphered key has no mark
 
 // Wraps or unwraps a key. 0, or cryptKeyFailed. In a session without encryption the key stays as it is.
 [[nodiscard]] int SmCryptKey(const SESSDESC& sess, KeyWrap operation, std::span<const std::byte> key,

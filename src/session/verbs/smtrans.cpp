@@ -121,7 +121,7 @@ bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const st
     return smSendBytes(sess, header) && smSendBytes(sess, body);
 }
 
-// Older peers have no room for the longest file names.
+// Whether the peer has room for the file names in the verb. Older peers take only shorter names.
 static bool canTakeNames(const SESSDESC& sess, const Verb& verb)
 {
     const std::size_t longest = sess.funcMap.has(canLongNames) ? 512 : 256;
@@ -223,7 +223,8 @@ bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header)
     return smCheckAnnounced(sess, transport, header);
 }
 
-// The buffer grows with the bytes that arrive, so that a large length alone takes no memory.
+// Receives what follows the header of a verb. The buffer grows with the bytes that arrive, so that a large length alone
+// takes no memory.
 static bool receiveBody(SESSDESC& sess, const VerbHeader& header, std::vector<std::byte>& buffer)
 {
     constexpr std::size_t firstPiece = 32768, growth = 4;
@@ -301,7 +302,7 @@ Verb SmRecvVerb(SESSDESC& sess)
 
 // ---- Questions and answers -----------------------------------------------------------------------------------------
 
-// The client may also say how it wants the rest of its restore.
+// Reads the client's answer, which may also say how it wants the rest of its restore.
 static int takeWishes(SmRestore& restore, const Verb& answer)
 {
     enum { endRestore = 2, skipObject = 3, confirmLargeOnly = 4 };

@@ -84,5 +84,5 @@ struct StoredHeader {
 StoredHeader smReadStoredHeader(std::span<const std::byte> start);
 
 // Sends the client what it must know of an object before its data: the stored header, with what has changed since.
-// noData: it gets the object without any. 0, or what went wrong.
+// `noData`: the client gets the object without data. 0, or what went wrong.
 [[nodiscard]] int smSendStoredHeader(SESSDESC& sess, const Verb& stored, bool& noData);

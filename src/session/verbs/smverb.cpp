@@ -145,8 +145,8 @@ VerbHeader verbReadHeader(const std::byte* header)
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// Where the variable area of a verb begins. In ArchInsNorm of the first version it begins earlier, since that has fewer
-// fields.
+// Where the variable area of a verb begins. In ArchInsNorm of the first version it begins earlier, since that version
+// has fewer fields.
 static std::size_t areaBegin(const VerbInfo& info, std::span<const std::byte> verb)
 {
     static constexpr std::size_t firstVersionSize = 70;

@@ -88,7 +88,7 @@ void VerbCheck::checkFields(const VerbInfo& info)
     }
 }
 
-// In the oldest backups, objects of this type are not files but notes about their filespace.
+// Checks a filespace record: an object in the oldest backups that is no file, but a note about its filespace.
 void VerbCheck::checkFilespaceRecord()
 {
     namespace vb = vb::BackIns1;

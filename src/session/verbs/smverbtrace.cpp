@@ -135,7 +135,8 @@ static std::string boxOf(const Verb& verb)
     return box + ']';
 }
 
-// Clients stand at the left, servers at the right. Between them stand the threads that run sessions, then all others.
+// Draws a verb as an arrow. Clients stand at the left, servers at the right. Between them stand the threads that run
+// sessions, then all others.
 static void drawVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
 {
     static std::atomic<ThreadIndex> lastThread{-1};

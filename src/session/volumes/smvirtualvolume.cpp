@@ -334,7 +334,7 @@ int VirtualVolume::drain()
     return servOk;
 }
 
-// Asks for larger and larger parts, as long as the volume is read on in order.
+// Asks for the next part of the volume: larger and larger ones, as long as the volume is read on in order.
 int VirtualVolume::startRetrieve(std::uint64_t needed)
 {
     static constexpr std::uint64_t most = 8 << 20;
@@ -395,7 +395,8 @@ int VirtualVolume::read(std::span<std::byte> data)
     return persist([this, data] { return readNow(data); });
 }
 
-// For writing, `place` is the end of the valid data. The next object begins there: the one before is never continued.
+// Moves to a place. For writing, `place` is the end of the valid data. The next object begins there: the one before is
+// never continued.
 int VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
 {
     if (mode != Mode::read) {

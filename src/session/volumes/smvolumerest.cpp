@@ -44,7 +44,7 @@ template <typename Condition> static std::vector<Resting> takeOut(const Conditio
     return out;
 }
 
-// Sessions that are still signing on. They are in none of the lists.
+// Sessions for volumes that are still signing on. They are neither in `resting` nor in `inUse`.
 static std::vector<Session> beginning()
 {
     std::vector<Session> found;
@@ -144,8 +144,8 @@ static int openNew(const std::string& name, const ThreadContext& user, VolumeSes
     return rc;
 }
 
-// After a failure the server counts as away for some seconds, so that work on many volumes does not wait for each of
-// them.
+// Whether the server counts as away. After a failure it does for some seconds, so that work on many volumes does not
+// wait for each of them.
 static bool isRefused(const std::string& server)
 {
     const Locked lock(mutex);

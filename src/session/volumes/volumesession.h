@@ -43,7 +43,7 @@ class VolumeSession // with one other server; its answers are ServRc
 {
 public:
     explicit VolumeSession(ServerSession server) : server(std::move(server)) {}
-    [[nodiscard]] int start(); // after the sign-on
+    [[nodiscard]] int start(); // after the sign-on: finds the node, its policy and its filespace
 
     // Finds objects by patterns of names. Those found before an error stay in the list. servNotFound: there are none.
     [[nodiscard]] int SendArchQry(const std::string& high, const std::string& low, bool withMarked,

@@ -15,6 +15,6 @@ enum class TbxiRc {
     incomplete, // the stream has its end, but rows are missing in it
     failed
 };
-// The database is open, and nobody else changes it.
+// Writes the extract to `output`. The database must be open, and nobody else may change it.
 [[nodiscard]] TbxiRc tbExtract(const TbxiParms& parms, IcOutput& output);
-std::vector<std::byte> tbxiVolumeHeader(); // of one extract's volumes
+std::vector<std::byte> tbxiVolumeHeader(); // a header for the volumes of a new extract

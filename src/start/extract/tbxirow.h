@@ -12,7 +12,7 @@ class TbxiRow;
 struct TbxiRule {
     bool isExtracted = true;
     std::vector<int> columns{};                // only these; none: all
-    int most = 64;                             // number of columns; newer servers do not have the further ones
+    int most = 64;                             // number of columns that newer servers have
     int added = 0;                             // number of columns that `add` appends
     bool (TbxiRow::*add)() = nullptr;          // false after a message: the row cannot be extracted
     bool (*isWanted)(tbColumns row) = nullptr; // null: all are
@@ -31,11 +31,11 @@ class TbxiRow // encodes rows one after the other, on one thread
 public:
     explicit TbxiRow(bool hasEventRetention);
 
-    // The row as it is sent, valid until the next call; empty: the row is not wanted. Nothing: it cannot be read or
-    // sent.
+    // The row as it is sent, valid until the next call; empty: the row is not wanted. No value: it cannot be
+    // read or sent.
     std::optional<TbBytes> encode(const TbxiTable& table, const TbNode& leaf, int index);
 
-    // The columns that rules append.
+    // Routines for TbxiRule::add.
     bool addFilespace();
     bool addToArchive();
     bool addToBackup();

@@ -15,8 +15,8 @@ std::vector<std::string> dsVolumeNames(); // of all defined volumes, also of off
 // `fixes` they are freed, unless another transaction could be storing there; then `fixes` becomes false.
 [[nodiscard]] SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 
-// A disk volume cannot go online without its map of free blocks. Recreates a missing map from the segments on the
-// volume. `isMissing`: whether the map was missing.
+// Recreates a volume's missing map of free blocks from the segments on the volume, which cannot go online without it.
+// `isMissing`: whether the map was missing.
 [[nodiscard]] SsRc dsRecreateMap(std::uint32_t volume, bool& isMissing);
 
 // ---- Displays ------------------------------------------------------------------------------------------------------

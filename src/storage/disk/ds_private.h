@@ -52,9 +52,9 @@ extern std::map<std::uint32_t, DsVolumePointer> dsOnline GUARDED_BY(dsMutex); //
 extern pkCondition dsReleased;                                                // signalled when a user leaves a volume
 
 DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: offline
-// A held volume remains online until the pointer is released.
+// Holds a volume: it remains online until the pointer is released.
 DsVolumePointer dsHold(std::uint32_t volume);                   // null: offline or going offline
-std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // each call starts with another volume
+std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool); // the list begins with another volume each time
 void dsStopWriting(const DsVolumePointer& volume);              // makes the volume read-only after a write error
 bool dsIsUsed(std::uint32_t volume);                            // by any transaction
 
@@ -68,12 +68,13 @@ struct DsTransfer { // of any blocks on one volume
     int run() const; // 0, or the system's error, which has been reported
 };
 
-inline constexpr std::size_t dsAtOnce = 3; // parallel transfers make disks faster
+inline constexpr std::size_t dsAtOnce = 3; // number of parallel transfers, which make disks faster
 
 class DsTransfers : public SsBackground
 {
 public:
-    // Returns the transfer's number; awaiting it gives the answer of run(). The volume stays online until the end.
+    // Begins a transfer and returns its number; awaiting that gives the answer of run(). The volume stays online until
+    // the transfer has ended.
     std::uint64_t begin(DsTransfer transfer);
 };
 
@@ -98,7 +99,8 @@ class AuditTables;
 std::vector<DiskSegment> dsFindOverwritten(AuditTables& tables, const DiskVolume& volume,
                                            const std::vector<bool>& shared); // by block
 
-SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume);                         // unusual errors are reported
+// The answer for a result of the volume's map. Unusual errors are reported.
+SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume);
 std::uint64_t dsBlocksFor(std::uint64_t size, std::optional<std::uint32_t> frameSize); // for frames of this total size
 [[nodiscard]] SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges);
 [[nodiscard]] SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRange>& ranges);
@@ -117,16 +119,16 @@ struct DsPlace {
 // reported.
 [[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
 
-// In a shredding pool, a transaction enters a region of a volume before it writes there, and leaves the region when the
-// transaction has ended.
+// A region of a volume in a shredding pool. A transaction enters it before it writes there, and leaves it when it has
+// ended. If the server fails meanwhile, the next start overwrites the free blocks of the region.
 using DsRegion = std::pair<std::uint32_t, std::uint32_t>; // volume id and number
 inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 [[nodiscard]] SsRc dsEnterRegion(const DsRegion& region);
 void dsLeaveRegion(const DsRegion& region);
-void dsForgetIdleRegions(std::size_t most); // if there are more than `most`
+void dsForgetIdleRegions(std::size_t most); // regions without a transaction, if there are more than `most`
 // Finds the free blocks in a range.
 [[nodiscard]] SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
-void dsShredUnfinished(); // called at the start, before any store
+void dsShredUnfinished(); // overwrites the free blocks of these regions; called at the start, before any store
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 

@@ -106,8 +106,8 @@ void VolumeAudit::addToCatalogue(const DiskVolume& row)
     }
 }
 
-// The volume's two rows have different ids: the id with a map is correct, since data is found by it. False: the row was
-// removed.
+// Corrects the id of a volume whose two rows have different ones: the id with a map is correct, since data is found by
+// it. False: the row was removed, or the audit corrects nothing.
 bool VolumeAudit::correctId(DiskVolume& row, PoolVolume& volume)
 {
     if (!isCorrected(row.name)) return false;
@@ -152,7 +152,7 @@ void VolumeAudit::checkDisk(const DiskVolume& found)
     if (changed) tables.replace(diskVolumes, row);
 }
 
-// A restored volume is read-only until an administrator has checked it.
+// Restores the volume's own row if it is missing. The volume is then read-only until an administrator has checked it.
 void VolumeAudit::checkVolume(const PoolVolume& volume)
 {
     DiskVolume row{volume.id};

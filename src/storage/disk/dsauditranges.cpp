@@ -4,7 +4,7 @@
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
-// Assigns ranges without a segment to segments that lack just such a range.
+// Assigns ranges without a segment to segments that lack a range with this number and length.
 static void adoptRanges(AuditControl& control, AuditTables& tables)
 {
     std::vector<DiskRange> lost;

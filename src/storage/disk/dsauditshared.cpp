@@ -86,7 +86,8 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     return isNext && (found.version != SsFrame::checked || Crc32Update(0, data) == found.crc);
 }
 
-// Old segments without block headers cannot be checked and count as intact.
+// Whether the blocks still hold the data of this segment. Old segments without block headers cannot be checked and
+// count as intact.
 bool SharedBlocks::isWhole(const DiskSegment& segment)
 {
     SsFrame expected;

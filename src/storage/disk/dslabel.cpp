@@ -50,7 +50,8 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     return error ? error : blkDiskSync(disk);
 }
 
-// The first two pages: a database volume has its marks behind an empty page.
+// Zeros for the first megabyte of a volume, which is empty unless the file is in use: a database volume can have its
+// marks behind an empty page.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

@@ -4,7 +4,7 @@
 #include "output/oncepersession.h"
 #include "storage/disk/ds_private.h"
 
-static constexpr std::size_t framesAtOnce = 8; // more than the parallel transfers
+static constexpr std::size_t framesAtOnce = 8; // most frames to read ahead
 
 namespace
 {
@@ -68,7 +68,7 @@ SsRc DsInput::open(const SsSegment& segment)
 
 static std::size_t blocksFor(std::size_t bytes) { return (bytes + blkPageSize - 1) / blkPageSize; }
 
-// False: the segment has fewer blocks left.
+// Takes the next `count` blocks of the segment. False: it has fewer left.
 bool DsInput::takeBlocks(std::size_t count, std::vector<std::uint32_t>& blocks)
 {
     blocks.clear();
@@ -91,7 +91,7 @@ SsRc DsInput::skipFrames(std::uint64_t count, std::uint32_t size)
     return ssOk;
 }
 
-// False: the segment has too few blocks.
+// Begins to read the next frames. False: the segment has too few blocks.
 bool DsInput::readAhead()
 {
     while (left > 0 && ahead.size() < wanted) {

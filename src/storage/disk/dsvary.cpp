@@ -47,7 +47,7 @@ std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool)
     return found;
 }
 
-// Commits the change in a transaction of its own, since the caller's is going to be aborted.
+// Makes the volume read-only, in a transaction of its own, since that of the caller is going to be aborted.
 void dsStopWriting(const DsVolumePointer& volume)
 {
     {
@@ -82,7 +82,7 @@ static SsRc checkMap(const DiskVolume& row)
                                                                                                       : ssOk;
 }
 
-// Null: the volume could not be opened, which has been reported.
+// Opens a volume and checks its label. Null: it cannot go online, which has been reported.
 static DsVolumePointer open(const DiskVolume& row, outStreamDesc* out)
 {
     auto volume = std::make_shared<DsVolume>(row);
@@ -120,7 +120,7 @@ static SsRc run(const char* name, outStreamDesc* waits, std::function<int()> wor
     return waits ? static_cast<SsRc>(pkJoinThread(thread)) : ssOk;
 }
 
-// True: the volume is online. `stays`: it was going offline, which has been cancelled.
+// Whether the volume is online already. `stays`: it was going offline, which has been cancelled.
 static bool isOnline(std::uint32_t volume, bool& stays)
 {
     const Locked lock(dsMutex);

@@ -1,5 +1,5 @@
-// Defines, changes and deletes disk volumes. A file must have an empty first page to become a volume, since it could be
-// in use otherwise. Volumes go online or offline after the commit.
+// Defines, changes and deletes disk volumes. The first megabyte of a file must be empty for it to become a volume,
+// since the file could be in use otherwise. Volumes go online or offline after the commit.
 #include <cerrno>
 #include <cstdio>
 
@@ -110,7 +110,8 @@ bool dsIsUsed(std::uint32_t volume)
     return online && online->users > 0;
 }
 
-// Clears the label, so that the file can become a volume again. Its content remains.
+// Clears the label and the pages behind it, so that the file can become a volume again. The rest of its content
+// remains.
 static void forget(const DiskVolume& row)
 {
     DsVolumePointer online;
@@ -122,7 +123,7 @@ static void forget(const DiskVolume& row)
     blkDisk disk;
     const bool isOpen = online || !blkDiskOpen(row.name, BlkCache::use, disk);
     blkDisk& open = online ? online->disk : disk;
-    if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open); // the label may be damaged, too
+    if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open); // else it may be of others
     if (online) outMsgf(SS_VARYOFF_COMPLETE, row.name);
 }
 

@@ -40,7 +40,7 @@ struct DsTxn final : SsStrategyTxn {
     std::uint64_t extraBlocks = 0; // reserved for data that was not announced
 
 private:
-    // Frames are collected, since large transfers are faster.
+    // Frames that are collected and written together, since large transfers are faster.
     struct Run {
         std::vector<SsBuffer> frames{};
         MemPiece whole{};                   // one piece for the longest runs, in large pages, instead of single frames
@@ -140,7 +140,7 @@ bool DsTxn::record(const DsVolumePointer& volume, const std::vector<std::uint32_
     return true;
 }
 
-// A run is as long as all earlier ones together, up to a limit: small stores need little memory.
+// Begins the next run. It is as long as all earlier ones together, up to a limit: small stores need little memory.
 void DsTxn::beginRun()
 {
     static constexpr std::size_t longest = 8;
@@ -162,7 +162,7 @@ std::byte* DsTxn::buffer()
     return run.frames[run.filled].bytes.get();
 }
 
-// A failure is reported by a later call, or at the end of the transaction.
+// Adds a frame to the data to be written. A failure is reported by a later call, or at the end of the transaction.
 bool DsTxn::write(const DsVolumePointer& volume, const std::vector<std::uint32_t>& blocks, std::byte* frame)
 {
     if (std::find(written.begin(), written.end(), volume) == written.end()) written.push_back(volume);
@@ -287,7 +287,7 @@ SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uin
     return ssOk;
 }
 
-// Large objects prefer volumes where little space is reserved by others.
+// Reserves free blocks on volumes of the pool, first on those where others have reserved little.
 SsRc DsOutput::reserveFree(std::uint32_t& wanted)
 {
     const std::vector<DsVolumePointer> volumes = dsHoldWritable(pool);
@@ -317,7 +317,7 @@ SsRc DsOutput::expect(std::uint64_t bytes)
     return left < blocks ? reserve(static_cast<std::uint32_t>(blocks - left)) : ssOk;
 }
 
-// Called when more data comes than was announced. The amount that is reserved grows with the number of such calls.
+// Reserves further blocks when more data comes than was announced. The amount grows with the number of such calls.
 SsRc DsOutput::makeRoom(std::uint32_t needed)
 {
     while (!uses.empty() && uses.front().left < needed) {

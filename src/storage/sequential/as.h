@@ -83,7 +83,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 // from the other.
 void asAuditVolumes(AuditControl& control, AuditTables& tables);
 std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // device class, by the pool's volumes
-// False: the segment's place on its volume is unknown.
+// Checks a segment of a file. False: its place on the volume is unknown.
 bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment);
 bool asFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);
 void asAdoptSegments(AuditControl& control, AuditTables& tables, const std::vector<SsSegment>& lost,

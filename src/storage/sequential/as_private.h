@@ -74,7 +74,7 @@ extern const Table<SequentialSegment> sequentialSegments;
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
 struct AsExtent {            // bytes of a volume's file
     std::uint64_t used = 0;  // counted as used capacity
-    std::uint64_t holes = 0; // length of the file beyond that
+    std::uint64_t holes = 0; // the rest of the file's length, which takes no space on the disk
 };
 AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass);
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass); // bytes of frames that still fit
@@ -107,7 +107,7 @@ ReclaimDelete asDeleteOf(const SequentialVolume& volume);
 [[nodiscard]] SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume); // only if the volume has dates
 [[nodiscard]] SsRc asRemoveDates(tmTxnDesc* txn, const SequentialVolume& volume);
 
-void asKeepVolume(SequentialVolume& volume, int days); // sets the retention and the reclamation period behind it
+void asKeepVolume(SequentialVolume& volume, int days); // sets the retention and the reclamation period after it
 bool asIsKept(const SequentialVolume& volume);         // under retention, so it must not be deleted
 bool asCanReclaim(const SequentialVolume& volume);     // not under retention, or its reclamation period has begun
 void asProtectVolume(const SequentialVolume& volume);  // write-protects a full volume's file, if under retention
@@ -177,7 +177,7 @@ private:
 struct AsChosen {
     std::map<std::int32_t, AsCluster> clusters{}; // whose data is being stored, by pool
     struct Volume {
-        std::uint64_t cluster = 0; // the cluster that is written there
+        std::uint64_t cluster = 0; // the cluster whose data is written to the volume
         std::unique_ptr<AsUsed> use{};
     };
     std::map<std::uint32_t, Volume> volumes{};
@@ -195,7 +195,7 @@ std::uint32_t asScratchCount(std::int32_t pool);
 bool asHasScratch(const DevClass& devClass); // whether the library has any; after a failed search, false for a minute
 bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced
 void asNoteScratch(std::int32_t pool, int change);
-// Whether an empty scratch volume may be deleted from its pool. An absent one must stay listed: ssVolOffsite,
+// Whether an empty scratch volume may be deleted from its pool. An absent volume must stay listed: ssVolOffsite,
 // ssVolOutside.
 [[nodiscard]] SsRc asMayLeave(const SequentialVolume& volume);
 // Lets a thread check the volume soon: an empty scratch volume is deleted, so that the pool can have another one.
@@ -204,7 +204,7 @@ void asAwaitCheck(); // waits until recently emptied volumes have been checked
 // Records an error, so that nothing more is written to the volume; commits at once. `errors`: the counter to increase.
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
-void asNoteRead(const SequentialVolume& volume); // counts mounts and keeps the date
+void asNoteRead(const SequentialVolume& volume); // records the date of the last read, and a new mount
 // Records the real capacity of a volume at its end; commits at once, so that it is known even if the transaction
 // aborts.
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
@@ -226,9 +226,9 @@ public:
     ~AsRoomClaim() { end(); }
     AsRoomClaim(const AsRoomClaim&) = delete;
     AsRoomClaim& operator=(const AsRoomClaim&) = delete;
-    // Replaces the earlier reservation. False: other transactions need the space. Each of them may take `volume` bytes
-    // more than it has reserved. `gotBefore`: the value of gotFrom() before `room` was calculated; space on volumes
-    // taken since then is subtracted from `room`.
+    // Reserves `bytes` of the `room` that the pool has, in place of the earlier reservation. False: other transactions
+    // need the space. Each of them may take `volume` bytes more than it has reserved. `gotBefore`: the value of
+    // gotFrom() before `room` was calculated; space on volumes taken since then is subtracted from `room`.
     [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
                             std::uint64_t gotBefore);
     void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has got a volume with so much space
@@ -236,7 +236,7 @@ public:
     void end();
 };
 
-// ---- The part of a transaction -------------------------------------------------------------------------------------
+// ---- Sequential volumes in a transaction ---------------------------------------------------------------------------
 
 struct AsWritten {
     SequentialVolume row{};               // as it will be after the commit

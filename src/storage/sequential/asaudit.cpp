@@ -21,7 +21,7 @@ struct OnVolume {
 };
 } // namespace
 
-// A restored volume is read-only until an administrator has checked it.
+// Makes the missing row of a volume. The volume is then read-only until an administrator has checked it.
 static SequentialVolume makeLostRow(const PoolVolume& volume, const StoragePool& pool, const OnVolume& found)
 {
     SequentialVolume row{volume.id, volume.name, volume.pool, pool.classId, found.bytes, found.bytes, AsStatus::full};
@@ -121,8 +121,8 @@ bool VolumeAudit::correctName(SequentialVolume& row)
     return true;
 }
 
-// The volume's two rows have different ids: correct is the id whose name matches, or else the one with segments. False:
-// the row was removed.
+// Corrects the id of a volume whose two rows have different ones: correct is the id whose name matches, or else the one
+// with segments. False: the row was removed, or the audit corrects nothing.
 bool VolumeAudit::correctId(SequentialVolume& row, PoolVolume& volume)
 {
     const auto isNamed = [&](std::uint32_t id) {
@@ -252,7 +252,7 @@ bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment&
     return true;
 }
 
-// Two of the three key fields must be equal.
+// Whether the row could belong to the lost segment: two of the three key fields must be equal.
 static bool fits(const SequentialSegment& row, const SsSegment& lost)
 {
     const int same = (row.volume == lost.volume) + (row.start == lost.start) + (row.offset == lost.offset);

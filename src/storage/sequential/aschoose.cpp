@@ -43,7 +43,7 @@ public:
     SsRc choose(const DevClass& devClass);
 
 private:
-    // Each of these functions answers ssNoVol if there is no such volume.
+    // Each of these functions chooses and claims a volume. ssNoVol: there is none of this kind.
     SsRc take(std::uint32_t id);
     SsRc takeLast();
     SsRc takeFullest(); // with collocation: only among volumes with data of the cluster
@@ -91,7 +91,7 @@ SsRc Choice::take(std::uint32_t id)
     return ssNoVol;
 }
 
-// The volumes that this transaction has written for the cluster are not in the tables yet.
+// Takes the last volume written for the cluster. Those that this transaction has written are not in the tables yet.
 SsRc Choice::takeLast()
 {
     for (const auto& [id, one] : chosen.volumes)
@@ -111,7 +111,8 @@ SsRc Choice::takeFullest()
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
 }
 
-// A volume to which this transaction has written is not empty, even if its row says so.
+// Takes an empty volume, or the one with least data. A volume to which this transaction has written is not empty, even
+// if its row says so.
 SsRc Choice::takeLeastFilled(bool isEmpty)
 {
     int rc;

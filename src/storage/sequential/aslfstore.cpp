@@ -133,7 +133,7 @@ std::uint32_t AsAgentStore::current() const
     return now && now->row.pool == pool.id && asFitsCluster(txn, now->row) ? now->row.id : 0;
 }
 
-// The volume's file gets its first block before it is lent, since the agent identifies the volume by it.
+// Lends the next volume. Its file gets the first block before, since the agent identifies the volume by it.
 SsRc AsAgentStore::lend(bool waits, AgentVolume& volume)
 {
     if (const SsRc rc = part.lendOutput(pool, waits)) return rc;

@@ -90,7 +90,7 @@ static SsRc checkAccess(const SequentialVolume& row)
     return ssUnavailable;
 }
 
-// Updates the date only once a day, since each update costs a commit.
+// Records the date and a new mount. The date alone is updated only once a day, since each update costs a commit.
 void asNoteRead(const SequentialVolume& seen)
 {
     const Date now = LocalDate();
@@ -108,15 +108,15 @@ void asNoteRead(const SequentialVolume& seen)
         outDiagf(HERE, "That volume %s has been read could not be kept.", row.name.c_str());
 }
 
-// A tape shared by two readers would be wound back and forth.
+// Whether several readers can have the volume open: a tape would be wound back and forth.
 static bool canBeShared(const DevClass& devClass)
 {
     const PvrTypeRow* const type = pvrTypeOf(devClass);
     return !type || !type->readLabel;
 }
 
-// The claim on the volume is released while waiting for a mount point, since a session of a higher rank may need the
-// volume.
+// Claims the volume and gets a mount point. The claim is released while waiting for a mount point, since a session of a
+// higher rank may need the volume.
 SsRc AsInput::takeVolume(const SequentialVolume& row, const DevClassPointer& devClass, PvrMountPoint& mountPoint,
                          const std::string& pool)
 {
@@ -181,7 +181,7 @@ SsRc AsInput::skipFrames(std::uint64_t count, std::uint32_t size)
     return asMapRc(volume->skip(count));
 }
 
-// The reading thread only uses the volume object, not the transaction.
+// Begins to read the next blocks. The reading thread only uses the volume object, not the transaction.
 void AsInput::readAhead()
 {
     while (left > 0 && ahead.size() < wanted) {

@@ -54,7 +54,8 @@ static Date today()
     return date;
 }
 
-// Retention dates of write-once file systems may be limited to 32 bits. An existing date is never shortened.
+// Sets the dates of a volume. Retention dates of write-once file systems may be limited to 32 bits. An existing date is
+// never shortened.
 void asKeepVolume(SequentialVolume& volume, int days)
 {
     static constexpr Date latest{137, 10, 1, 0, 0, 0};
@@ -130,7 +131,7 @@ static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
     return asReplaceVolume(txn, volume, kept);
 }
 
-// A volume in use is skipped until the next run.
+// Extends the volume's retention if too little of it can be reclaimed. A volume in use is skipped until the next run.
 static SsRc extendWhereWorth(std::uint32_t id, std::uint32_t threshold)
 {
     tmTxn txn(HERE);
@@ -171,7 +172,8 @@ static SsRc findOver(std::int32_t pool, outStreamDesc* out, std::vector<std::uin
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimDeletes);
 }
 
-// An empty volume is kept for the pool's delay of reuse, since a restored older database may still refer to its data.
+// Deletes an empty volume, but only after the pool's delay of reuse, since a restored older database may still refer to
+// its data.
 static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDesc* out, std::uint32_t& deleted)
 {
     const SsLease lease(id);

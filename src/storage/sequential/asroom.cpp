@@ -61,7 +61,7 @@ bool asIsTape(const DevClass& devClass)
     return type && type->readLabel && !type->blocksBefore;
 }
 
-// Even the shortest block occupies a page of the disk.
+// The space that the volume's file takes on its disk: even the shortest block occupies a page.
 AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass)
 {
     static constexpr std::uint64_t page = 4096;
@@ -72,7 +72,7 @@ AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass)
     return {used, length - used};
 }
 
-// A tape announces its end early and takes no data from there on.
+// The bytes that the volume still takes. A tape announces its end early and takes no data from there on.
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass)
 {
     static constexpr std::uint64_t blockBytes = pvrBlockSize - pvrBlockHeader, leastWarning = 1 << 20, partOfTape = 50;
@@ -147,7 +147,7 @@ private:
     const bool insists, isEndUnknown;
     const std::uint64_t gotBefore = AsRoomClaim::gotFrom(pool.id);
     std::uint64_t left = 0;    // within the existing length of files
-    std::uint64_t growth = 0;  // beyond it, if the file systems have the space
+    std::uint64_t growth = 0;  // by longer files, if the file systems have the space
     std::uint64_t own = 0;     // on the transaction's own volumes
     std::uint64_t largest = 0; // the most on one free volume
     std::uint64_t ofOthers = 0, mostUsed = 0;

@@ -35,7 +35,8 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// Also forgets which libraries had no scratch volumes: the deleted volume may be one again.
+// Changes the count of the pool's scratch volumes. Also forgets which libraries had none: a deleted volume may be one
+// again.
 void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);
@@ -43,7 +44,8 @@ void asNoteScratch(std::int32_t pool, int change)
     emptyUntilNs.clear();
 }
 
-// A library without scratch volumes is asked again after a minute, since operators add new ones.
+// Whether the library may have scratch volumes. One that had none is asked again after a minute, since operators add
+// new ones.
 bool asHasScratch(const DevClass& devClass)
 {
     const Locked lock(mutex);
@@ -98,7 +100,7 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
-// Claims the volume's id before its row can be seen by others.
+// Makes a scratch volume, and claims its id before the row can be seen by others.
 static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume,
                  bool isForAgent)
 {
@@ -184,8 +186,9 @@ static SsRc reuse(tmTxnDesc* txn, SequentialVolume& row)
     return asReplaceVolume(txn, row, changed);
 }
 
-// The volume is first examined without a claim, which would make other transactions choose another one. After the claim
-// it is examined again. ssVolInUse, ssLockConflict: to be repeated later.
+// Deletes an empty volume, or makes it usable again, if its time has come. It is first examined without a claim, which
+// would make other transactions choose another one, and then again with it. ssVolInUse, ssLockConflict: to be repeated
+// later.
 static SsRc check(std::uint32_t id)
 {
     tmTxn txn(HERE);
@@ -232,7 +235,8 @@ static void checkAll() REQUIRES(mutex)
     checked.broadcast();
 }
 
-// All volumes are examined every hour, which is enough for delays counted in days.
+// The thread that checks emptied volumes. It examines all volumes every hour, which is enough for delays counted in
+// days.
 static int watchEmpty()
 {
     static constexpr std::uint32_t idleMs = 600'000, laterMs = 200;

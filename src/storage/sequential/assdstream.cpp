@@ -259,7 +259,7 @@ SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::s
     return ssOk;
 }
 
-// Defined here, since the volume history has no access to devices.
+// Releases the volumes of a backup set. Defined here, since the volume history has no access to devices.
 int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object, std::string& deviceClass)
 {
     static constexpr int noDatabaseRoom = 1, noLogRoom = 2, failed = 6, noClass = 19, noVolumes = 26;

@@ -29,7 +29,7 @@ struct AsSdVolumes {
     std::vector<std::string> names{}; // used first, in this order
     bool takesScratch = true;         // new volumes when the named ones are full
     const char* ending = ".DBB";      // of the names of new volumes
-    bool hasDatabase = true;          // for volume ids; false: start modes, which only accept empty volumes
+    bool hasDatabase = true;          // false: a start mode without the database, which only accepts empty volumes
 };
 
 // The volumes of streams that are being written. They are in the volume history only after keep().
@@ -92,7 +92,7 @@ private:
     std::atomic<bool> takesNext{false};
 };
 
-// The damage is limited to one place: reading can continue behind it.
+// Whether the damage is limited to one place, so that reading can continue behind it.
 inline bool asIsLocalDamage(SsRc rc) { return rc == ssDamaged || rc == ssReadFailed; }
 
 class AsSdInput // reads a stream; also usable without the database
@@ -102,7 +102,8 @@ public:
     AsSdInput(DevClassPointer devClass, std::vector<std::string> names, bool readsAhead = false);
     ~AsSdInput();
 
-    // Reports a volume that is missing, damaged or part of another stream. ssPastEnd: the stream has no end.
+    // Opens the stream. Reports a volume that is missing, damaged or part of another stream. ssPastEnd: the stream has
+    // no end.
     [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // volumes before `from` are not needed
     AsSdPlace place() const;                             // of the next data
     std::span<const std::byte> header() const { return itsHeader; }
@@ -111,7 +112,7 @@ public:
     [[nodiscard]] SsRc look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use);
     [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // the unread rest of the block, which remains unread
 
-    // The data read so far was valid. tellDamaged() then names the volumes read since.
+    // Called when the data read so far was valid: tellDamaged() then only names the volumes read since.
     void noteSound();
     void tellDamaged() const; // after data that is not valid
 
@@ -150,5 +151,6 @@ private:
 [[nodiscard]] SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, std::uint32_t& number,
                                   std::vector<std::byte>& header);
 
-// Called when an entry of the volume history no longer needs the volume. It is deleted or returned after the commit.
+// Deletes or returns a volume after the commit, since an entry of the volume history no longer needs it. It stays if
+// another entry or a pool has it.
 [[nodiscard]] SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::string& volume);

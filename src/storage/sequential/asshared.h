@@ -15,7 +15,7 @@
 #include "session/agentmedia.h"
 #include "storage/sstransfer.h"
 
-struct AsSharedOutput { // the open volume is kept for the next object
+struct AsSharedOutput { // the volumes that an agent writes; the open one is kept for the next object
     std::function<SsRc(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)> openNext;
     std::function<void(const AgentVolume& row)> noteFull; // `row` has the last place
     AgentVolume row{};                                    // the open volume, with the place of the next block
@@ -24,7 +24,7 @@ struct AsSharedOutput { // the open volume is kept for the next object
 };
 void asStoreShared(SsStore& store, AsSharedOutput& volumes, std::int32_t pool, const SsGroup& group);
 
-// The volume remains valid until the next call.
+// Gives the open volume with this id. It remains valid until the next call.
 using AsFindShared = std::function<SsRc(std::uint32_t id, PvrVolume*& volume)>;
 std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegment> segments, SsFormat format,
                                        const SsGroup& group);

@@ -141,8 +141,8 @@ SsRc AsTxn::openOutput(std::int32_t id)
     return rc;
 }
 
-// After undo(), data written since the mark remains on the volumes, but is overwritten by the next transaction, like
-// the data of an aborted one.
+// Notes the state for undo(). After undo(), data written since the mark remains on the volumes, but is overwritten by
+// the next transaction, like the data of an aborted one.
 AsTxn::Mark AsTxn::mark()
 {
     if (open && written->added) written->row.position = open->position();
@@ -175,7 +175,7 @@ void AsTxn::undo(Mark before)
     }
 }
 
-// Test options that discard all data, to measure everything except the disks.
+// Whether test options discard the data, to measure everything except the disks.
 static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
 {
     if (options.nullFileDeviceClass) return true;
@@ -265,7 +265,7 @@ SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrM
     return claimInTurn(txn, name.name, volume, mode);
 }
 
-// The mount point is released while waiting for a volume.
+// Chooses and opens the next volume. The mount point is released while waiting for a volume.
 SsRc AsTxn::openNext(const StoragePool& pool)
 {
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
@@ -308,8 +308,8 @@ void AsTxn::release()
     }
 }
 
-// The volume has no data left. It stays pending for the pool's delay of reuse, for sessions that are still reading and
-// for older databases that may be restored.
+// Changes the row of a volume that has no data left. It stays pending for the pool's delay of reuse, for sessions that
+// are still reading and for older databases that may be restored.
 SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
 {
     StoragePool pool;

@@ -93,7 +93,8 @@ static bool isOutside(const SequentialVolume& row)
     return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
 }
 
-// A volume that was moved offsite may be back in its library without having been mounted.
+// Whether the volume may leave its pool. Libraries are asked, too: a volume that was moved offsite may be back without
+// having been mounted.
 SsRc asMayLeave(const SequentialVolume& row)
 {
     if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;
@@ -189,7 +190,8 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     return goes ? ssVolDeleted : ssOk;
 }
 
-// Commits at once, since the transaction with the error is going to be aborted.
+// Changes access and errors of the volume, and commits at once, since the transaction with the error is going to be
+// aborted.
 void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t SequentialVolume::*errors)
 {
     tmTxn txn(HERE);
@@ -256,7 +258,8 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
     return std::any_of(drives.begin(), drives.end(), isInside) ? AsDistance::library : AsDistance::outside;
 }
 
-// The list of used volumes is read first: the rows then include what those users have committed by then.
+// Lists the volumes of a class. Those in use are listed first: the rows then include what their users have committed by
+// then.
 SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
 {
     const std::set<std::uint32_t> used = asListOutputs();
@@ -395,7 +398,7 @@ static SsRc measureTapes(tmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
 }
 
-// `each`: the capacity of a volume that is not full; 0: the volume's own.
+// Adds up the space of the pool's volumes. `each`: the capacity of a volume that is not full; 0: the volume's own.
 static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& sums)
 {
     int rc;

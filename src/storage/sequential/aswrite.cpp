@@ -75,8 +75,8 @@ private:
 };
 } // namespace
 
-// Waits for volumes only if the transaction has none that others may be waiting for, or if no other pool can take the
-// object.
+// Reserves space and opens the output. Waits for volumes only if the transaction has none that others may be waiting
+// for, or if no other pool can take the object.
 SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
              std::unique_ptr<SsOutput>& output)
 {
@@ -141,7 +141,7 @@ void AsOutput::leave()
     way = std::make_shared<Way>();
 }
 
-// The writing thread only uses the volume object, not the transaction.
+// Begins to write a block. The writing thread only uses the volume object, not the transaction.
 SsRc AsOutput::begin(Block& block)
 {
     if (const SsRc rc = part.openOutput(pool)) return rc;
@@ -199,7 +199,7 @@ SsRc AsOutput::changeVolume()
     return beginAgain();
 }
 
-// A segment never spans both sides.
+// Begins a new segment on the volume's other side, since a segment never spans both.
 SsRc AsOutput::changeSide()
 {
     endSegment();

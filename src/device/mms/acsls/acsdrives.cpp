@@ -126,7 +126,8 @@ public:
 
 std::unique_ptr<MmsRobot> AcsMakeRobot() { return std::make_unique<AcsRobot>(); }
 
-// Empties a drive. A cartridge of another system is left alone, and without tables any cartridge is.
+// Empties a drive. A cartridge of another system is left in the drive; without tables every cartridge is, since its
+// owner is unknown.
 MmsRc AcsRobot::prepare(MmsDrive& drive)
 {
     const Drive definition = drive.definition();

@@ -22,10 +22,10 @@ std::unique_ptr<MmsRobot> AcsMakeRobot();
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// Queries these volumes, or without names all of the library's system. False after a message.
+// Queries the volumes with these names, or without names all volumes of the system. False after a message.
 [[nodiscard]] bool AcsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes);
-[[nodiscard]] bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock); // after a message when it fails
-bool AcsIsIn(const Library& library, const AcsItem& volume);                     // in the cells or drives of its system
+[[nodiscard]] bool AcsQueryVolumeLock(const std::string& volume, AcsItem& lock); // false after a message
+bool AcsIsIn(const Library& library, const AcsItem& volume);                     // in a cell or a drive of the library
 [[nodiscard]] bool AcsClearVolumeLocks(const std::vector<std::string>& names);
 // Deletes the rows of volumes that the system no longer has, after a message for each.
 [[nodiscard]] MmsRc AcsDropMissing(const Library& library);

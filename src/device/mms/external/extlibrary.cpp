@@ -34,8 +34,8 @@ static MmsRc completeLibrary(Library& library, const char*& keyword)
 namespace
 {
 struct Mounted {
-    std::unique_ptr<ExtManager> manager{}; // the run of the manager that has mounted the volume
-    bool isGivenUp = false;                // the dismount gives the volume up
+    std::unique_ptr<ExtManager> manager{}; // the manager's program, which runs until the dismount
+    bool isGivenUp = false;                // the volume becomes a scratch one at the dismount
 };
 } // namespace
 
@@ -82,7 +82,7 @@ struct Mounting {
 };
 } // namespace
 
-// Waits for the drive: the manager answers as soon as the cartridge is in it.
+// Waits until the drive is ready: the manager answers as soon as the cartridge is in the drive.
 static MmsRc awaitReady(const Mounting& one)
 {
     static constexpr std::uint64_t longestNs = 360'000'000'000;
@@ -112,7 +112,7 @@ static MmsRc adopt(const Mounting& one, const std::string& device)
     return mmsOk;
 }
 
-// Checks the mounted volume. One that the server uses is no scratch volume, whatever the manager says.
+// Checks the mounted volume. A volume that the server uses is no scratch volume, whatever the manager says.
 static MmsRc checkVolume(const Mounting& one)
 {
     if (one.isScratch() && MmsIsVolumeUsed(one.volume)) {
@@ -123,7 +123,8 @@ static MmsRc checkVolume(const Mounting& one)
     return MmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch()});
 }
 
-// mmsTold: another scratch volume may do. The manager is not told that this one is free again, so it gives another one.
+// Mounts the volume, or a scratch volume. mmsTold: another scratch volume may do. The manager is not told that the
+// failed volume is free again, so that it gives another one.
 static MmsRc mountOne(Mounting& one)
 {
     std::string device;
@@ -188,13 +189,14 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
         outMountMsgf(MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
     MmsVolReservation::endKept(library, volume);
     one.manager.reset();
-    // The volume may have been defined again since.
+    // The volume may have been defined again after it was given up.
     if (one.isGivenUp && !MmsIsVolumeUsed(volume)) ExtReleaseScratchVolume(library, volume);
 }
 
 // ---- Volumes that nobody needs any more ----------------------------------------------------------------------------
 
-// The caller is ending a transaction, and must not wait. The volume can still be in a drive.
+// Gives the volume up on another thread: the caller is ending a transaction, and must not wait. The volume can still be
+// in a drive.
 static void deleteVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {

@@ -193,7 +193,7 @@ ExtManager::~ExtManager()
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-// "MOUNT LIB VOL001 COMPLETE ON /dev/nst0"
+// Reads the volume and the drive's device from an answer such as "MOUNT LIB VOL001 COMPLETE ON /dev/nst0".
 static bool readPlace(std::string_view told, std::string_view beginning, std::string& volume, std::string& device)
 {
     static constexpr std::string_view between = " COMPLETE ON ";

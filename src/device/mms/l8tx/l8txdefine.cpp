@@ -74,7 +74,7 @@ static void follow(LibVolume row)
 {
     static constexpr std::uint16_t worm = 103;
     const LibraryPointer library = MmsFindLibDesc(row.library);
-    if (!library || MmsFindLibVolume(row)) return; // the volume has left the library since
+    if (!library || MmsFindLibVolume(row)) return; // the volume has left the library meanwhile
     const std::uint16_t category = FlagCategoryOf(*library, row.status, row.mediaCode == worm);
     L8txVolume now{row.name};
     const bool isOthers =

@@ -51,8 +51,8 @@ MmsRc L8txRobot::leaveToOthers()
     return now < waitsUntilNs && FlagWaitAWhile() ? mmsDriveAway : mmsDriveIoError;
 }
 
-// Empties a drive. A cartridge of another system is left alone. Some categories stand for cartridges that the drive has
-// taken in itself.
+// Empties a drive. Leaves alone cartridges of other systems, and cartridges that the drive has taken in itself, which
+// have categories of their own.
 MmsRc L8txRobot::prepare(MmsDrive& drive)
 {
     static constexpr std::uint16_t nobodys[] = {0xFFF4, 0xFFFD, 0xFFFE};
@@ -107,7 +107,7 @@ MmsRc L8txRobot::load(MmsDrive& drive, const std::string& volume)
     rc = FlagMountVolume(name, number, volume);
     if (rc == mmsVolumeInUse && fetchFromOtherDrive(name, volume)) rc = FlagMountVolume(name, number, volume);
     if (!rc) return mmsOk;
-    (void)eject(drive, number); // the cartridge may be in the drive all the same
+    (void)eject(drive, number); // the cartridge may be in the drive although the mount has failed
     if (rc != mmsNotInCategory) return mmsFailed;
     outMountMsgf(MMS_VOLUME_INACCESSIBLE, volume, name);
     return mmsTold;
@@ -145,7 +145,7 @@ MmsRc FlagInitializeLibrary(const std::string& library)
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
-// A drive in use is not opened.
+// Shows the drive's number and contents. A drive in use is not opened, so they stay unknown.
 void FlagShowDrive(outStreamDesc* out, const Drive& drive)
 {
     DriveView now;

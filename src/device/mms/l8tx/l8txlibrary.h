@@ -19,23 +19,25 @@ using L8txVolume = MmsManagedVolume;
 [[nodiscard]] MmsRc FlagValidateControlPoint(const std::string& library, const std::string& device);
 [[nodiscard]] MmsRc FlagCheckLibraryState(const std::string& library);
 [[nodiscard]] MmsRc FlagQueryVolumeData(const std::string& library, L8txVolume& volume); // by its name
-// The volumes in the library's own categories, and unless withInserted is false those without an owner.
+// Lists the volumes in the library's own categories, and with `withInserted` also those without an owner.
+// `withMounted`: also volumes that are in drives.
 [[nodiscard]] MmsRc FlagQueryCategories(const Library& library, bool withMounted, std::vector<L8txVolume>& volumes,
                                         bool withInserted = true);
-// Returns after a volume that is to leave the library has left it. Waits while the library is busy, if `waits` is true.
+// Sets the volume's category. If that ejects the volume, the routine returns when the volume has left the library.
+// `waits`: waits while the library is busy.
 [[nodiscard]] MmsRc FlagSetVolumeCategory(const std::string& library, const std::string& volume, std::uint16_t category,
                                           bool waits = true);
 
 bool FlagWaitAWhile(); // a pause before another try; false: the work was cancelled
 
-// The manager's number of a drive, which the drive itself tells. mmsDriveInUse: another system has the drive.
+// Asks the drive for the number that the manager has given it. mmsDriveInUse: another system has the drive.
 [[nodiscard]] MmsRc FlagGetDeviceNumber(const MmsDrive& drive, std::uint32_t& number);
 [[nodiscard]] MmsRc FlagQueryDeviceData(const std::string& library, std::uint32_t drive, L8txVolume& inside,
                                         bool& isAvailable); // `inside` without a name: the drive is empty
-// The category from which the drive loads volumes by itself, if it does.
+// Sets the category from which the drive can load volumes by itself.
 [[nodiscard]] MmsRc FlagSetDeviceCategory(const std::string& library, std::uint32_t drive, std::uint16_t category);
 [[nodiscard]] MmsRc FlagMountVolume(const std::string& library, std::uint32_t drive, const std::string& volume);
-[[nodiscard]] MmsRc FlagDemount(const std::string& library, std::uint32_t drive); // after the volume was ejected
+[[nodiscard]] MmsRc FlagDemount(const std::string& library, std::uint32_t drive); // takes the ejected volume away
 
 // ---- Categories ----------------------------------------------------------------------------------------------------
 
@@ -47,7 +49,7 @@ void FlagFollowStatus(const LibVolume& row);
 
 std::unique_ptr<MmsRobot> FlagRobot();
 void FlagShowDrive(outStreamDesc* out, const Drive& drive);
-[[nodiscard]] MmsRc FlagInitializeLibrary(const std::string& library); // must come before any other work there
+[[nodiscard]] MmsRc FlagInitializeLibrary(const std::string& library); // before any other work in the library
 [[nodiscard]] MmsRc FlagCheckinVolumes(MmsCheckin& request);
 [[nodiscard]] MmsRc FlagCheckoutVolume(MmsCheckout& request);
 [[nodiscard]] MmsRc FlagLabelVolume(MmsLabel& request);

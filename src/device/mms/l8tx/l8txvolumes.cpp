@@ -32,7 +32,7 @@ public:
         return FlagSetVolumeCategory(library->name, volume.name, l8txEjected);
     }
 
-    const LibraryPointer library; // exists as long as the request
+    const LibraryPointer library; // exists until the request ends
     bool hasPutOut = false;
 };
 } // namespace
@@ -46,7 +46,7 @@ MmsRc L8txManager::find(L8txVolume& volume)
     return mmsTold;
 }
 
-// Checks volumes in. One with a wrong label is ejected, and people are asked for the right one.
+// Checks volumes in. A volume with a wrong label is ejected, and people are asked for the right one.
 MmsRc FlagCheckinVolumes(MmsCheckin& request)
 {
     for (;;) {
@@ -92,7 +92,8 @@ static MmsRc reconcile(const Library& library, const LibVolume& row, const L8txV
     return found->category == category ? mmsOk : FlagSetVolumeCategory(library.name, row.name, category);
 }
 
-// Volumes that the server does not know are not made scratch volumes: their data may be needed.
+// Makes the library's rows and the manager's categories agree. Volumes that the server does not know are not made
+// scratch volumes: their data may be needed.
 MmsRc FlagPerformAudit(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);

@@ -51,7 +51,7 @@ Found* Readers::next()
     return one;
 }
 
-// Reads a label. A cartridge without one is no volume, which is no failure. If the drive fails, another drive tries
+// Reads a label. A cartridge without a label is no volume, which is no failure. If the drive fails, another drive tries
 // again.
 MmsRc Readers::read(ScsiVisit& visit, Found& one, bool isAgain)
 {

@@ -56,7 +56,8 @@ private:
 };
 } // namespace
 
-// A cancelled request waits no longer if it only reads, but it waits on if it moves a cartridge or looks for its place.
+// Waits until no other thread uses the changer. A cancelled request waits no longer if it only reads, but it waits on
+// if it moves a cartridge or looks for its place.
 bool ScsiChanger::awaitTurn()
 {
     static constexpr std::uint32_t lookAgainMs = 500;
@@ -258,7 +259,7 @@ static void unload(const std::string& device)
     if (!MediumDrive::open(device, drive)) (void)drive->unload();
 }
 
-// Moves a cartridge back that did not get into a drive properly, since it would not be looked for there.
+// Moves a cartridge back that did not get into a drive properly, since nobody would look for it in that drive.
 static int retrieve(ScsiChanger& changer, std::uint16_t from, std::uint16_t to, const std::string& device, int code)
 {
     ScsiElements now;

@@ -28,7 +28,7 @@ struct Checkin {
 
 static bool isRightKind(const Checkin& work, const Element& at)
 {
-    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // or unknown: the administrator decides
+    if (work.isForCleaners()) return ScsiIsCleaner(at) || at.mediaType < 0; // unknown type: the administrator decides
     if (ScsiIsCleaner(at)) outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, work.request.library);
     return !ScsiIsCleaner(at);
 }
@@ -115,7 +115,8 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, b
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
 }
 
-// mmsFailed, after a message: this cartridge is not taken; the next one may be.
+// Checks in the cartridge in a slot or port. mmsFailed, after a message: this cartridge is not taken; the next one may
+// be.
 static MmsRc take(Checkin& work, const Element& at, std::uint16_t home)
 {
     const std::string& library = work.request.library;
@@ -211,8 +212,8 @@ static MmsRc chooseVolumeToSwap(const std::string& library, LibVolume& chosen, M
     return mmsLibraryFull;
 }
 
-// Takes another volume out of a full library. Without time for people, the new volume must lie in a port already, and
-// another port must be free.
+// Takes another volume out of a full library. If the request gives people no time, the new volume must lie in a port
+// already, and another port must be free.
 static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<Element>& leaving)
 {
     ScsiElements now;

@@ -40,7 +40,7 @@ static MmsRc verify(const Checkout& work)
 
 // ---- Moving the volume out -----------------------------------------------------------------------------------------
 
-// mmsPortsFull: the volume is still in its slot.
+// Moves the volume to a free port. mmsPortsFull: there is none, and the volume is still in its slot.
 static MmsRc moveToPort(Checkout& work, const std::vector<Element>& ports)
 {
     const std::string& library = work.request.library;
@@ -120,7 +120,7 @@ static void tellWhere(Checkout& work)
                      .minutes = mmsNoTimeLimit});
     while (!asked.reply() && !request.isUnwanted() && !asked.await()) {
     }
-    if (!request.port) work.ports.close(); // the magazine is back
+    if (!request.port) work.ports.close(); // people have put the magazine back
 }
 
 MmsRc ScsiCheckoutVolume(MmsCheckout& request)

@@ -61,8 +61,8 @@ static bool isReady(const std::string& device)
     return !MediumDrive::open(device, drive) && !drive->testReady();
 }
 
-// The drive gives the cartridge back when it is clean; asked too early, some drives give it back before they have
-// begun. A cartridge that the drive can read is no cleaning cartridge.
+// Waits until the drive is clean, and moves the cartridge home. Some drives give it back before they have begun, if
+// they are asked too early. A cartridge that the drive can read is no cleaning cartridge.
 static MmsRc awaitEnd(const MmsDrive& drive, std::uint16_t element, std::uint16_t home)
 {
     static constexpr std::uint64_t longestNs = 300'000'000'000;
@@ -129,7 +129,7 @@ MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked)
     return rc;
 }
 
-// Cleans the drive at once, or if it is in use before its next volume.
+// Cleans the drive at once. A drive that is in use is cleaned before its next volume.
 MmsRc ScsiCleanDriveRequest(const std::string& library, const std::string& name)
 {
     MmsActivity activity;

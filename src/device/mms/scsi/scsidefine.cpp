@@ -31,7 +31,7 @@ static bool tellsSerials(const std::vector<MmsDriveElement>& drives)
     return std::any_of(drives.begin(), drives.end(), [](const MmsDriveElement& one) { return !one.serial.empty(); });
 }
 
-// A drive without an element must be the only one, or be identified by its path.
+// Checks which element the drive is. A drive without an element must be the only one, or be identified by its path.
 static MmsRc checkDrive(const Drive& drive, const std::vector<MmsDriveElement>& drives, const char*& keyword)
 {
     const auto isGiven = [&drive](const MmsDriveElement& one) { return one.address == drive.element; };

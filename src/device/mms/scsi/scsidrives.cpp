@@ -130,7 +130,7 @@ MmsRc ScsiEmptyDrive(MmsDrive& drive)
     if (!element) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
     if (!element) return mmsNoElement;
     const LibraryPointer library = MmsFindLibDesc(definition.library);
-    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // a manager takes back drives
+    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // takes drives from clients
     if (element->isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
     if (element->isFull) {
         LibVolume volume;
@@ -154,7 +154,7 @@ ScsiVisit::~ScsiVisit()
     if (isLoaded) (void)end();
 }
 
-// Keeps the last drive if it takes this cartridge, too.
+// Finds a drive for the cartridge: the drive of the cartridge before, if it takes this one, too.
 MmsRc ScsiVisit::findDrive(std::uint16_t from)
 {
     ScsiElements elements;
@@ -200,7 +200,7 @@ MmsRc ScsiVisit::end(std::uint16_t to)
 
 // ---- The start of a library ----------------------------------------------------------------------------------------
 
-// Corrects rows that name a drive which is empty: people have taken these cartridges out.
+// Corrects rows that name a drive which is empty: people have taken their cartridges out.
 static MmsRc endOldUses(const std::string& library)
 {
     ScsiElements elements;
@@ -218,7 +218,8 @@ static MmsRc endOldUses(const std::string& library)
     return mmsOk;
 }
 
-// A start mode does not know which drives the clients of a shared library use, and lifts no reservation there.
+// Puts away the cartridges in drives that nobody uses. Without its tables the server does not know which drives the
+// clients of a shared library use, so it lifts no reservation of these drives.
 MmsRc ScsiPrepareLibrary(const std::string& library)
 {
     const LibraryPointer defined = MmsFindLibDesc(library);
@@ -227,7 +228,7 @@ MmsRc ScsiPrepareLibrary(const std::string& library)
     if (const MmsRc rc = elements.read(library)) return rc;
     for (const DriveView& view : MmsListDrives(library)) {
         const Element* const element = elements.of(*view.drive);
-        if (!view.drive->isOnline || view.isInUse || !element || !element->isFull) continue; // a client's stays
+        if (!view.drive->isOnline || view.isInUse || !element || !element->isFull) continue; // empty, or in use
         MmsDrive drive;
         if (drive.acquire(library, view.drive->name)) {
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);

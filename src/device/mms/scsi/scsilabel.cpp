@@ -53,7 +53,7 @@ static bool isFree(const Labelling& work, const std::string& name)
     return false;
 }
 
-// mmsFailed: the cartridge has no name; the next one may have one.
+// Finds the name for the cartridge's label. mmsFailed: there is none; the next cartridge may have one.
 static MmsRc findName(Labelling& work, const Element& at, std::string& name)
 {
     MmsLabel& request = work.request;
@@ -115,7 +115,7 @@ static void tellToRemove(const Labelling& work, const std::string& name, const E
         outMountMsgf(OPER_REMOVE_VOLUME_FROM_SLOT_NOWAIT, name, int{at.address}, work.request.library);
 }
 
-// `home`: its slot if it is checked in. If the drive fails, another drive tries again.
+// Labels a cartridge. `home`: the slot that it gets if it is checked in. If the drive fails, another drive tries again.
 static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const MmsLabel& request = work.request;
@@ -185,7 +185,7 @@ static void tellNames(const Labelling& work)
 
 static MmsRc labelOne(Labelling& work)
 {
-    ScsiSlot slot; // the slot for the volume, or for people in libraries without a port
+    ScsiSlot slot; // for the volume; in a library without ports, people put it there
     if (work.request.checksInAs || !ScsiHasPorts(work.request.library))
         if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;

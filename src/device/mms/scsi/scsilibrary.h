@@ -14,7 +14,7 @@
 class ScsiElements // the elements, as the changer reports them
 {
 public:
-    enum class Anew { nothing, ports, all }; // the barcodes of all elements can take minutes
+    enum class Anew { nothing, ports, all }; // what is scanned anew; `all` can take minutes
     // Reads the elements from the changer. Errors are reported.
     [[nodiscard]] MmsRc read(const std::string& library, Anew barcodes = Anew::nothing);
     const Element* at(std::uint16_t address) const; // null: there is none

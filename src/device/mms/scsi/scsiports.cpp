@@ -108,7 +108,7 @@ MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
 
 // ---- All ports -----------------------------------------------------------------------------------------------------
 
-// Only a reply tells that all ports are filled as wanted.
+// Asks people to fill the ports. Only a reply tells that all ports are filled as wanted.
 MmsRc ScsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes)
 {
     if (!ScsiHasPorts(request.library)) {

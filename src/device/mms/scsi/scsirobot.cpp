@@ -47,9 +47,9 @@ MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
 {
     const std::string& library = drive.definition().library;
     int code = ScsiMoveMedium(library, home, element, &drive);
-    if (code == compSourceEmpty) code = ScsiMoveMedium(library, home, element, &drive); // the slot may not be empty
+    if (code == compSourceEmpty) code = ScsiMoveMedium(library, home, element, &drive); // the changer may be wrong
     LibVolume row{library, volume};
-    if (code == compSourceEmpty && find(row) && ScsiPlaceOf(row).isInDrive) { // in a drive of another system
+    if (code == compSourceEmpty && find(row) && ScsiPlaceOf(row).isInDrive) { // another system has it in a drive
         outMountMsgf(MMS_LIBVOL_IN_USE, "MOUNT REQUEST", volume, library);
         return mmsFailed;
     }

@@ -61,7 +61,7 @@ static void endAudit(const std::string& library)
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-// A volume in a drive here may be so new that no pool has it yet.
+// Whether this server needs the volume. A volume in a drive here may be so new that no pool has it yet.
 bool shareIsNeeded(const ShareVolumeKey& volume)
 {
     {

@@ -104,7 +104,7 @@ public:
         isInLibrary = !known.empty();
         return mmsOk;
     }
-    MmsRc eject(const std::string&, const std::string&) override { return mmsNotForType; } // checkOut does it
+    MmsRc eject(const std::string&, const std::string&) override { return mmsNotForType; } // checkOut ejects volumes
 
 private:
     const std::string library;

@@ -21,7 +21,8 @@
 class ShareManager // a session with a manager that works; it stays open for the next request
 {
 public:
-    // Connects to the first manager of the library that can be reached; if there is none, after a message.
+    // Connects to the first manager of the library that can be reached. If none can be, reports that, and has no
+    // session.
     explicit ShareManager(const Library& library);
     ~ShareManager();
     ShareManager(const ShareManager&) = delete;
@@ -47,18 +48,20 @@ private:
     ServerSession session;
 };
 void shareEndIdleSessions();
-// Notices sessions that have died: the manager may have restarted, and must be told what this server has there.
+// Looks for idle sessions that have died: their manager may have restarted, and must be told which of its volumes and
+// mount points this server has.
 void shareNoticeRestarts();
-bool shareEndUnwantedWaits(); // false: no thread waits
+bool shareEndUnwantedWaits(); // ends the waits of cancelled work; false: no thread waits
 void shareWakePolling();      // called when a thread begins to wait
 
 // ---- Whether both sides agree --------------------------------------------------------------------------------------
 
-// Agrees with the library's manager on what this server has there. False after a message: it is tried again later.
+// Agrees with the library's manager on the mount points and volumes that this server has. False after a message: it is
+// tried again later.
 bool ShareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
 void shareNoteManagerLost(const std::string& library); // notes that the manager could not be reached
-void shareSynchronizeSoon(const std::string& library); // soon: the manager was reached, but an answer was lost
+void shareSynchronizeSoon(const std::string& library); // agrees with the manager anew, after a cancelled request
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
@@ -89,8 +92,8 @@ extern pkMutex shareMutex;
 extern std::map<ShareVolumeKey, ShareVolume> shareVolumes GUARDED_BY(shareMutex);
 std::vector<ShareMountPointer> shareMountPoints(const std::string& library); // all mount points that this server has
 
-void shareForgetIdleVolumes(const std::string& library); // dismounts these volumes on this server
-// For a mount point that the manager has taken back, or will soon: its volume must not be used any more.
+void shareForgetIdleVolumes(const std::string& library); // dismounts the library's idle volumes on this server
+// Ends the use of a mount point that the manager has taken back, or will soon: its volume must not be used any more.
 void shareGiveUp(ShareMountPoint& mountPoint);
 
 class ShareMounting // while one exists, no audit of the library begins
@@ -113,6 +116,6 @@ private:
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes);
 void ShareDismountVolume(MmsDrive& drive, const std::string& volume);
 void ShareDeleteVolume(const std::string& library, const std::string& volume);
-void shareReleasePending();                       // volumes that were given up while the manager was away
+void shareReleasePending();                       // tells managers of volumes given up while the managers were away
 bool shareIsNeeded(const ShareVolumeKey& volume); // as MmsIsVolumeUsed; also true for a volume in a drive here
 [[nodiscard]] MmsRc ShareAuditLibrary(MmsAudit& request);

@@ -16,7 +16,7 @@
 #include "platform/clock.h"
 #include "platform/scsidevices.h"
 
-// Never held when a mount point ends, since that asks the manager.
+// This mutex is never held when a mount point ends, since the mount point then informs the manager.
 pkMutex shareMutex("volumes in shared drives", LockRank::mounted);
 std::map<ShareVolumeKey, ShareVolume> shareVolumes;
 static std::vector<std::weak_ptr<ShareMountPoint>> mountPoints GUARDED_BY(shareMutex);
@@ -87,7 +87,7 @@ static bool isMine(const ShareMountPoint& mountPoint, const DevClass& devClass)
            mountPoint.devClass.name == devClass.name;
 }
 
-// For a new volume that was mounted before its user had reserved a mount point: the user gets the volume's mount point.
+// Gives the user the mount points of its new volumes that were mounted before it had reserved any.
 static void takeUnreserved(const Library& library, const DevClass& devClass, std::size_t count,
                            std::vector<std::shared_ptr<void>>& reserved)
 {
@@ -144,7 +144,8 @@ static void closeDevice(const ShareVolume& volume)
     if (type && type->endUse) type->endUse(volume.device, false);
 }
 
-// Dismounts a volume that the manager wants back. A new request for the volume at this moment finds it taken.
+// Dismounts a volume that the manager wants back. A request for the volume that comes at this moment finds it taken
+// back.
 static void letGo(const std::string& library, const std::string& volume, const ShareVolume& one)
 {
     if (MmsDismountIdleVolume(library, volume) == mmsVolumeInUse && !one.mountPoint) closeDevice(one);
@@ -194,7 +195,8 @@ struct Mounting {
 
 static const char* nameOf(const MmsMount& mount) { return mount.volume.empty() ? "*SCRATCH*" : mount.volume.c_str(); }
 
-// The manager may have taken back a new mount point, if both sides agreed before its first use.
+// Gives the result for a mount that the manager has refused. It refuses a new mount point that it has taken back, which
+// happens if both sides agree on what is in use before the first use of the mount point.
 static MmsRc refuse(const Mounting& one, int result)
 {
     enum { noVolume = 3, unknown = 46, noMountPoint = 50 };
@@ -239,7 +241,8 @@ static bool closeAtManager(const Library& library, const ShareMountPoint& mountP
     return !smCloseVol(*manager, close, token);
 }
 
-// If the manager cannot be told, it counts the mount point as in use with this volume until both sides agree again.
+// Tells the manager that the volume is closed. If that fails, the manager counts the mount point as in use with this
+// volume until both sides agree again.
 static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, const std::string& drive,
                        const LibShareClose& how)
 {
@@ -351,14 +354,14 @@ static MmsRc mountOnce(Mounting& one)
 {
     one.open = {};
     if (const MmsRc rc = askForVolume(one)) {
-        forget(one.library, one.mount.volume); // an open use here ends without telling the manager
+        forget(one.library, one.mount.volume); // ends an earlier use of the volume here, without telling the manager
         return rc;
     }
     const bool isIt = one.mount.volume.empty() || one.mount.volume == one.open.volume;
     const bool isThere = isIt && !one.open.device.empty() && !findDevice(one);
     const MmsRc rc = isThere ? takeDrive(one) : mmsFailed;
     if (rc) giveBack(one);
-    if (rc && isThere) one.drive.release(); // only now, since the manager was told the drive's state
+    if (rc && isThere) one.drive.release(); // after giveBack, which tells the manager the drive's state
     return rc;
 }
 
@@ -387,7 +390,7 @@ MmsRc ShareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
 
 // ---- Idle volumes --------------------------------------------------------------------------------------------------
 
-// False: the manager could not be told, and counts the volume as in use.
+// Tells the manager that the volume is idle. False: that has failed, and the manager counts the volume as in use.
 bool ShareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint32_t retentionMinutes)
 {
     const LibraryPointer library = MmsFindLibDesc(drive.definition().library);
@@ -437,7 +440,7 @@ void ShareDismountVolume(MmsDrive& drive, const std::string& volume)
         outMountMsgf(SHARE_DISMOUNT_LOST, volume, name);
 }
 
-// The caller is ending a transaction, and must not wait.
+// Gives the volume up at the manager, on another thread: the caller is ending a transaction, and must not wait.
 void ShareDeleteVolume(const std::string& name, const std::string& volume)
 {
     MmsDoLater([name, volume] {

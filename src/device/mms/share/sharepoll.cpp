@@ -1,5 +1,5 @@
 // Confirms this server's mount points to the managers every few minutes. A manager gives a mount point to others when
-// it is not confirmed for longer, so it is given up here before that.
+// it is not confirmed for longer, so this server gives it up before that.
 #include "device/mms/share/sharelibrary.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -52,14 +52,14 @@ static std::pair<std::string, std::string> inUse(const ShareMountPoint& mountPoi
     return {};
 }
 
-// The manager takes back a mount point that was not confirmed for 900 seconds.
+// Gives up a mount point that was not confirmed for long, before the manager takes it back after 900 seconds.
 static void giveUpIfOld(ShareMountPoint& mountPoint)
 {
     static constexpr std::uint64_t longestNs = 750 * secondNs;
     if (!mountPoint.isLost && clockMonotonicNs() - mountPoint.confirmedNs > longestNs) shareGiveUp(mountPoint);
 }
 
-// False: the manager cannot be reached.
+// Confirms the mount point to the manager. False: the manager cannot be reached.
 static bool confirm(SmServSess& manager, ShareMountPoint& mountPoint)
 {
     const auto [drive, volume] = inUse(mountPoint);
@@ -80,7 +80,8 @@ static bool confirmAll(SmServSess& manager, const std::string& library)
 
 // ---- Agreeing ------------------------------------------------------------------------------------------------------
 
-// Agrees with the manager: all that it still holds for this server unconfirmed is unused, or left from an earlier run.
+// Agrees with the manager: confirms the volumes that this server uses, and has the manager release all others that are
+// still held for this server.
 static bool agree(const Library& library)
 {
     ShareManager manager(library);

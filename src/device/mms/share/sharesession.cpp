@@ -77,7 +77,7 @@ ShareManager::~ShareManager()
     static constexpr std::size_t most = 4;
     if (!session) return;
     const std::string manager = session->request.server;
-    const bool isCancelled = session->sess->termReason == TermReason::cancelled; // on this server
+    const bool isCancelled = session->sess->termReason == TermReason::cancelled; // by this server
     if (session->isLost) {
         isCancelled ? shareSynchronizeSoon(library) : loseManager(manager);
         return;
