@@ -4,8 +4,7 @@
 #include "command/admsettings.h"
 #include "command/operands.h"
 
-// For commands with a name and a password as words: refuses further words without showing them, since they may be part
-// of the password.
+// For commands with name and password: refuses more words without showing them, as they may be part of the password.
 [[nodiscard]] AdmRc admOneWordAtMost(const admCmdDesc& cmd);
 // Reports the rule that a new password breaks. An empty one is accepted: it means that none is set.
 [[nodiscard]] AdmRc admCheckNewPassword(const admCmdDesc& cmd, std::string_view password);

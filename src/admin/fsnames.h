@@ -33,8 +33,7 @@ AdmValue aFsCodeType(AdmFsNames& names);
 std::string admFsHexName(const Filespace& fs);
 double admFsPercentUsed(const Filespace& fs);
 
-// Converts a name to its stored form. Reports a name that cannot be converted to Unicode; `keyword`: the operand that
-// requires it.
+// Gives a name's stored form. Reports a name that cannot become Unicode; `keyword`: the operand that requires it.
 [[nodiscard]] AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name);
 
 // Calls `work` for each filespace of the node that matches, until it answers false.

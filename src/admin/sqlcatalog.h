@@ -85,8 +85,7 @@ struct SqlFrom { // start of a scan: at or after these values of the first key c
     }
 };
 
-// Delivers rows in the order of the SQL table's key. reset() and next() return sqlOk, or a code below 0. After the last
-// row, next() returns sqlEnd.
+// Delivers rows in the order of the SQL table's key. Results: sqlOk, a code below 0, or, behind the last row, sqlEnd.
 template <typename Row> class SqlReader
 {
 public:
@@ -99,8 +98,7 @@ public:
 class SqlTableKey // the search key for a table of the database
 {
 public:
-    // The key refers to the texts in `from`. Numbers can only be searched for if the types of the table's key columns
-    // are given.
+    // The key refers to the texts in `from`. Numbers can be found only if the types of the key columns are given.
     explicit SqlTableKey(const SqlFrom& from, std::span<const tbColType> types = {});
     operator tbBounds() const { return {low, {}, isExclusive}; }
 
@@ -206,8 +204,7 @@ private:
 
 // ---- Declaring tables ----------------------------------------------------------------------------------------------
 
-// Returns the table's description from the list, without a source of rows. Its name is empty if the list lacks the
-// table.
+// The table's description from the list, without a source of rows. Its name is empty if the list lacks the table.
 SqlTableDesc sqlListedTable(std::string_view name);
 bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // one field for each column
 // For rows from a store that shares the first `commonColumns` key columns with the SQL table: limits searches to these.

@@ -166,6 +166,5 @@ struct BfOrder {                            // objects are read fastest in this 
 
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 
-// Deletes an object with all its copies. Forced, for the audit of the database: missing or inconsistent rows are
-// ignored.
+// Deletes an object with all its copies. Forced, for the audit of the database: ignores missing or inconsistent rows.
 [[nodiscard]] BfRc bfDestroy(tmTxnDesc* txn, std::uint64_t id, bool isForced);

@@ -142,8 +142,7 @@ void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id);
 
 // ---- Collocation ---------------------------------------------------------------------------------------------------
 
-// Called before data of the cluster is stored: the pool then prefers volumes that have data of the same collocation
-// unit.
+// Called before data of the cluster is stored: the pool then prefers volumes with data of the same collocation unit.
 void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in);
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
@@ -196,8 +195,7 @@ public:
     // Reads the copy's segments and its damage mark. With fewer segments than `count`: bfNotFound if the copy may be
     // changing at this moment, else a damaged copy.
     BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange = false) const;
-    // Adds all copies of the bitfile that have a row in `rows`. A copy that is being replaced is read again, since the
-    // caller may hold no lock.
+    // Adds the bitfile's copies with a row in `rows`. A copy being replaced is read again: the caller may hold no lock.
     template <typename Row>
     BfRc find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id, std::optional<BfCopy> (*copyOf)(const Row& row),
               std::vector<BfCopy>& copies) const;
@@ -298,8 +296,7 @@ std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& pl
 bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy,
                           const AggregatedFile& place = {}); // whether these volumes can be read now
 bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);      // the whole copy; false if it is marked as damaged
-// Whether primary and copy pools have every object of a cached or active-data copy, so that it can be deleted. The
-// caller has locked the bitfile.
+// Whether primary and copy pools have all objects of a cached or active-data copy. The caller has locked the bitfile.
 [[nodiscard]] BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is);
 
 // ---- Copies that come and go ---------------------------------------------------------------------------------------
@@ -318,8 +315,7 @@ struct BfPlaceWanted {
     std::uint64_t together = 0;                      // pools with this much free space are preferred
     const std::set<std::int32_t>* without = nullptr; // pools that ran out of space during the transfer
 };
-// Opens a store in the first pool that takes the bitfile, and names that pool in the cluster. bfNoSpace, bfTooLarge: no
-// pool takes it.
+// Opens a store in the first pool that takes the bitfile, and names the pool in the cluster. bfNoSpace, bfTooLarge
 [[nodiscard]] BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
 [[nodiscard]] BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile); // extends the retention of the target's volumes

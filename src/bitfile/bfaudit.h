@@ -1,5 +1,4 @@
-// The audit of volumes: reads copies object by object. A copy with damaged objects is marked, and readers prefer other
-// copies.
+// The audit of volumes: reads copies object by object. Copies with damaged objects are marked; readers prefer others.
 #pragma once
 
 #include <vector>
@@ -20,8 +19,7 @@ struct BfAuditDepth {
     bool readsGaps = false; // also reads the space of deleted objects; damage there is only reported
     bool reports = false;   // reports wrong headers
 };
-// Checks the objects in a copy of a bitfile. bfNotFound: the copy was deleted, perhaps during the audit; what was found
-// about its objects is void.
+// Checks the objects in a copy of a bitfile. bfNotFound: the copy was deleted; findings about its objects are void.
 [[nodiscard]] BfRc bfAuditCopy(BfSession& session, const BfContent& copy, const BfAuditDepth& depth,
                                std::vector<BfAudited>& objects);
 

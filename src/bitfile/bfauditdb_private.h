@@ -78,6 +78,5 @@ template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments);
 // Corrects segments whose volume has them at another place than their row says.
 void afRestoreSegments(AuditControl& control, AuditTables& tables);
-// Audits the rows that note for each volume how far it is backed up. Rows of volumes and pools that no longer exist are
-// deleted.
+// Audits the rows that note how far each volume is backed up. Rows of missing volumes and pools are deleted.
 void afAuditBackupOptimization(AuditControl& control, AuditTables& tables);

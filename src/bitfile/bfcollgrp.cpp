@@ -36,8 +36,7 @@ static BfRc lock(tmTxnDesc* txn, GroupLock type, LockMode mode)
 
 BfRc bfLockCollGrpUniverse(tmTxnDesc* txn, LockMode mode) { return lock(txn, allGroups, mode); }
 
-// Assigns the id of a new group, in a transaction of its own: an id is never assigned twice, even if the definition
-// fails.
+// Assigns the id of a new group, in a transaction of its own: no id is assigned twice, even if the definition fails.
 BfRc bfAssignCollGrpId(std::uint32_t& id)
 {
     tmTxn txn(HERE);

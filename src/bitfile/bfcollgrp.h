@@ -1,5 +1,4 @@
-// Collocation groups: nodes whose data sequential pools keep together on the same volumes. A node belongs to at most
-// one group.
+// Collocation groups: nodes whose data sequential pools keep on the same volumes. A node belongs to at most one group.
 #pragma once
 
 #include <cstdint>

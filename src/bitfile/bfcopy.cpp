@@ -1,5 +1,4 @@
-// Adds, deletes and moves copies of bitfiles, and keeps the pools' usage. A bitfile that moves is locked only after its
-// data was transferred.
+// Adds, deletes and moves copies of bitfiles, and keeps the pools' usage. A move locks the bitfile after the transfer.
 #include "bitfile/bfcopy.h"
 
 #include <atomic>
@@ -103,8 +102,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
     }
 }
 
-// Tries pools with room for the whole group of objects, then pools with room for this one, and finally insists on space
-// that others have reserved.
+// Tries pools with room for the whole group of objects, then for this one. At last insists on space reserved by others.
 BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
 {
     BfRc rc = bfNoSpace;
@@ -121,8 +119,7 @@ static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAs
                        [&](const BfCopy& copy) { return isAsked(copy) && !copy.isDamaged; });
 }
 
-// Whether a copy accepted by `isAsked` has the file, in any aggregate: the file may have been copied before it was put
-// into its present one.
+// Whether a copy accepted by `isAsked` has the file, in any aggregate: the file may have been in another one before.
 static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
 {
     int rc;
@@ -615,8 +612,7 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     return bfForgetAggregate(txn, old, files);
 }
 
-// Removes the files that were not copied from the old aggregate. During a restore from active-data pools a version
-// without any other copy is deleted.
+// Removes files not copied from the old aggregate. Restores from active-data pools delete versions with no other copy.
 BfRc BfMover::State::removeMissingFiles(const std::vector<AggregatedFile>& behind,
                                         std::vector<AggregatedFile>& leaving) const
 {

@@ -66,13 +66,11 @@ private:
     const std::unique_ptr<State> state;
 };
 
-// Whether a pool has an undamaged copy of the bitfile, or of all its objects. For an active-data pool active versions
-// are sufficient.
+// Whether a pool has an undamaged copy of the bitfile, or of all its objects (active-data pools: of all active ones).
 [[nodiscard]] BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
 [[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is); // whether copy pools have it
 
-// Numbers the pool's collocation units: data with the same number is kept together. Without collocation all data has
-// the same number.
+// Numbers the pool's collocation units: data with the same number is kept together. Without collocation there is one.
 class BfClusters
 {
 public:
@@ -97,8 +95,7 @@ struct BfRestorable {
     BfVolumes away{};      // unreadable volumes that have the only copy
     BfOrder order{};       // the fastest order of reading
 };
-// Finds out from where a lost bitfile can be restored. bfNotFound: the bitfile is not lost. bfLockConflict: another
-// transaction is changing it.
+// Finds out from where a lost bitfile can be restored. bfNotFound: it is not lost. bfLockConflict: it is being changed.
 [[nodiscard]] BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std::uint64_t id,
                                     BfRestorable& found);
 [[nodiscard]] BfRc bfFindDamaged(tmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>& bitfiles);
@@ -120,8 +117,7 @@ double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 [[nodiscard]] BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last,
                                     const std::function<bool(const DiskBitfile&)>& take, std::uint64_t first = 0);
 
-// A routine that is told how many bytes were stored in a disk pool, or bfNoRoom when it was full. It is called on any
-// thread and must not block.
+// A routine told how many bytes a disk pool has stored, or bfNoRoom: it was full. Called on any thread; must not block.
 inline constexpr std::uint64_t bfNoRoom = UINT64_MAX;
 using BfPoolWatch = void (*)(std::int32_t pool, std::uint64_t bytes);
 void bfWatchPools(BfPoolWatch watch);

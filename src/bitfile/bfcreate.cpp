@@ -143,8 +143,7 @@ BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActi
     return devClass && pvrReachesNewVolumes(agent, *devClass) ? BfObstacle::none : BfObstacle::noPath;
 }
 
-// Opens a bitfile that the storage agent writes. No value: the agent cannot store the object, for example for lack of
-// space.
+// Opens a bitfile written by the storage agent. No value: the agent cannot store it, for example for lack of space.
 static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, const StoragePool& pool, BfAgent& agent)
 {
     BfTxn::Open open;

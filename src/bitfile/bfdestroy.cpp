@@ -1,5 +1,4 @@
-// Deleting objects. An object is removed from every aggregate that contains it; an aggregate without objects is deleted
-// with its copies.
+// Deletes objects. An object is removed from every aggregate with it; an empty aggregate is deleted with its copies.
 #include "bitfile/bf_private.h"
 
 static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggregate)
@@ -11,8 +10,7 @@ static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggrega
     return copies.empty() ? bfNotFound : bfOk;
 }
 
-// Deletes an aggregate with its copies. Earlier deletions of this transaction in it need not be written to its row any
-// more.
+// Deletes an aggregate with its copies. This transaction's earlier deletions in it need not be written to its row now.
 static BfRc eraseAggregate(BfTxn& part, std::uint64_t id)
 {
     Aggregate row{id};

@@ -126,8 +126,7 @@ BfRc OrphanStep::remove(const BfCopy& copy)
     return bfOk;
 }
 
-// Finds the ids of all aggregates with the files of this one, itself included. A rebuilt aggregate gets a new id, while
-// other pools keep the old one.
+// Finds the ids of all aggregates with this one's files, itself included: a rebuilt one gets a new id in its pool.
 static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;

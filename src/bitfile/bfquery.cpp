@@ -127,8 +127,7 @@ BfContents::BfContents(tmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace
 {
 }
 
-// Describes the bitfile of a segment. `isWanted`: the segment is the bitfile's first one on the volume, so that each
-// bitfile is reported once.
+// Describes a segment's bitfile. `isWanted`: the segment is its first on the volume, to report each bitfile once.
 BfRc BfContents::look(const VolumeContent& row, BfContent& content, bool& isWanted) const
 {
     std::vector<BfCopy> copies;

@@ -20,8 +20,7 @@ using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by g
 [[nodiscard]] BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools,
                                     BfOccupancies& found);
 
-// How much of a pool's data is still needed, in percent: all but the deleted files in aggregates. 100 for an empty
-// pool.
+// How much of a pool's data is still needed, in percent: all but deleted files in aggregates. 100 for an empty pool.
 double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------

@@ -86,8 +86,7 @@ static BfRc findAggregate(tmTxnDesc* txn, std::uint64_t id, std::optional<Aggreg
     return rc == bfNotFound ? bfOk : rc;
 }
 
-// Whether the copy has the size that its rows and its aggregate say. Deleted files count in the size until the
-// aggregate is rebuilt.
+// Whether the copy has the size that its rows and its aggregate say, with deleted files until the aggregate is rebuilt.
 static bool hasRightSize(const BfCopy& copy, const std::optional<Aggregate>& aggregate)
 {
     const std::uint64_t size = copy.stored.bytes;
@@ -136,8 +135,7 @@ static Tail tailOf(std::uint64_t size, SsFormat format, bool onlyDefinite)
     return tail;
 }
 
-// Whether the aggregate was rebuilt: then its id is higher than those of its files. An aggregate stored by a client has
-// the id of its first file.
+// Whether the aggregate was rebuilt: its id is then higher than those of its files, else the id of the first file.
 static bool isRebuilt(const Aggregate& aggregate, const std::vector<AggregatedFile>& files)
 {
     return std::any_of(files.begin(), files.end(), [&](const auto& file) { return file.file < aggregate.id; });

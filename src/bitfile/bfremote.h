@@ -1,5 +1,4 @@
-// Copies bitfiles that this server cannot read: images on tapes of file servers. The services for file servers install
-// the routine at their start.
+// Copies images on tapes of file servers, which this server cannot read. The services for file servers set the routine.
 #pragma once
 
 #include "bitfile/bf.h"

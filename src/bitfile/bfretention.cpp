@@ -3,8 +3,7 @@
 #include "bitfile/bfinventory.h"
 #include "kernel/options.h"
 
-// Declares how long the copied archives must be kept. The retention extension is the minimum, and applies to archives
-// whose policy no longer exists.
+// Declares how long the copied archives must be kept: at least the retention extension, even if their policy is gone.
 BfRc BfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile)
 {
     std::vector<AggregatedFile> files;

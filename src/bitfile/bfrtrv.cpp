@@ -104,8 +104,7 @@ bool BfMarkDamaged(const BfCopy& copy)
     return true;
 }
 
-// Names the volume with the damage. If a storage agent or file server did the reading, the volume is only known when
-// the copy is on a single one.
+// Names the damaged volume. If a storage agent or file server has read, it is only known for a copy on a single volume.
 static void tellVolume(tmTxnDesc* txn, const OpenCopy& open)
 {
     const std::vector<SsSegment>& segments = open.copy.stored.segments;

@@ -46,8 +46,7 @@ struct AdminRegistration {
 enum NodeAuthority : std::uint16_t { authAccess = 1, authOwner = 2, authPolicy = 4, authSystem = 8 }; // fixed: sent
 [[nodiscard]] AdmAnswer admGetNodeAuthority(std::string_view admin, std::uint32_t nodeId, std::uint16_t& authority);
 
-// Whether an administrator has a class of rights: admOk, admNotAuthorized, admNoAdmin, ... An empty domain or pool asks
-// for the unrestricted class.
+// Checks a class of rights: admOk, admNotAuthorized, admNoAdmin, ... An empty domain or pool: the unrestricted class.
 [[nodiscard]] AdmAnswer admAuthSystem(std::string_view admin);
 [[nodiscard]] AdmAnswer admAuthPolicy(std::string_view admin, std::string_view domain = {});
 [[nodiscard]] AdmAnswer admAuthAnyPolicy(std::string_view admin);

@@ -1,5 +1,4 @@
-// Translates the results of tables and transactions into answers. Results that only a fault of the system causes are
-// also reported.
+// Translates results of tables and transactions into answers. Results that only a system fault causes are reported.
 #include "command/admanswer.h"
 
 #include "db/tb.h"

@@ -51,8 +51,7 @@ private:
 // Runs the work in a transaction, which commits when the work answers RC_OK.
 AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work);
 
-// Asks for confirmation, if the session wants that. RC_OK: go on; other codes end the command before it changes
-// anything.
+// Asks for confirmation, if the session wants that. RC_OK: go on; other codes end the command before any change.
 template <typename... I>
 [[nodiscard]] AdmRc admConfirm(const admCmdDesc& cmd, Message<I...> question, const std::type_identity_t<I>&... inserts)
 {

@@ -226,8 +226,7 @@ template <const auto& kind> static void followName(tmTxnDesc* txn, tbColumns key
     admRefreshAtCommit(txn, refresh<kind>, key[0].text());
 }
 
-// For tables whose key begins with an id. An id without an entry belongs to a new name, which is read because of its
-// own row.
+// For tables whose key begins with an id. An id without an entry belongs to a new name, read because of its own row.
 template <const auto& kind> static void followId(tmTxnDesc* txn, tbColumns key, int)
 {
     if (const auto entry = kind.directory.find(static_cast<std::uint32_t>(key[0].number())))

@@ -20,8 +20,7 @@
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-// Locks a node or an administrator against changes by others until the transaction ends, and reads the row. admNoNode,
-// admNoAdmin.
+// Locks a node or administrator against changes until the transaction ends, and reads the row. admNoNode, admNoAdmin.
 [[nodiscard]] AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node);
 [[nodiscard]] AdmAnswer admLockAdmin(tmTxnDesc* txn, std::string_view name, Administrator& admin);
 
@@ -69,8 +68,7 @@ template <typename... Field>
     return admAnswerOfTable(administrators.update(txn, admin, fields...));
 }
 
-// Entries that a transaction has changed and that only its own commands see before the commit: by directory, and by
-// name. Null: the entry is removed.
+// A transaction's changed entries, by directory and name. Only its commands see them before the commit. Null: removed.
 using AdmOwnEntries = std::map<std::string, std::shared_ptr<const void>, std::less<>>;
 using AdmOwnView = std::map<const void*, AdmOwnEntries>;
 const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of this thread's command
@@ -143,8 +141,7 @@ private:
     pkRwLatch& latch;
 };
 
-// The entries of one kind. Lookups include the uncommitted changes of this thread's own command; uses are counted for
-// the whole server.
+// The entries of one kind. Lookups include uncommitted changes of this thread's command; uses are counted server-wide.
 template <typename Entry> class Directory
 {
 public:
@@ -224,8 +221,7 @@ public:
         reserved.clear();
     }
 
-    // Counts a use by a session or a command. False: the entry is being removed or renamed; the result is not known
-    // yet.
+    // Counts a use by a session or a command. False: the entry is being removed or renamed; the result is still open.
     bool use(std::string_view name, Pointer& entry)
     {
         const WriteLatched latched(latch);

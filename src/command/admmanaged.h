@@ -1,8 +1,7 @@
 // Deleting an object that a configuration manager distributes: the reasons, and the answers of the object's component.
 #pragma once
 
-// The name under which a configuration manager changes objects. It has system authority, and nobody can sign on with
-// it.
+// The name under which a configuration manager changes objects, with system authority. Nobody can sign on with it.
 inline constexpr const char* admConfigManager = "$$CONFIG_MANAGER$$"; // fixed: stored
 
 enum class CcDeletion {

@@ -23,8 +23,7 @@ static constexpr struct {
     {"DEFINE SCRIPT", 3},   {"UPDATE SCRIPT", 3}, {"SET SERVERPASSWORD", 2}, {"RUN", 2},
 };
 
-// Whether the word is the value of a secret option. An unknown option counts as secret: it may be a secret one with a
-// typing error.
+// Whether the word is the value of a secret option. An unknown option counts as secret: it may be a mistyped one.
 static bool isOfSecretOption(const std::vector<admToken>& tokens, std::size_t place)
 {
     std::string_view option = tokens[1].text;
@@ -41,8 +40,7 @@ static bool isPassword(const std::string& command, const std::vector<admToken>& 
                        [&](const auto& known) { return place >= known.place && command == known.command; });
 }
 
-// Finds the words with passwords. A word behind a password is hidden, too: it may be the rest of a password with a
-// blank.
+// Finds the words with passwords. A word behind one is hidden, too: it may be the rest of a password with a blank.
 static std::vector<bool> findPasswords(const std::string& command, const std::vector<admToken>& tokens)
 {
     std::vector<bool> found;

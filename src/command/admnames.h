@@ -21,8 +21,7 @@ AdmNames admNames(const std::string& item);
 // As admNames, for nodes; a node group stands for its members.
 [[nodiscard]] AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names);
 
-// Reports a name for which there is no object. The command goes on with the others, but scripts and schedules see that
-// it has failed.
+// Reports a name without an object. The command goes on with the others, but scripts and schedules see a failure.
 void admReportUnknownName(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name);
 
 // Calls the work for each fitting entry, by name, until it answers false. No latch is held meanwhile.

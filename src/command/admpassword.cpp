@@ -1,6 +1,5 @@
-// Passwords as rows keep them, and the rules for new ones. They are enciphered with a seed that stays the same as long
-// as the row exists, and with the key from the server's options. Without such a key anybody who has this program can
-// read them.
+// Passwords as rows keep them, and the rules for new ones. They are enciphered with a seed that lasts as long as the
+// row, and with the key from the server's options. Without such a key anybody who has this program can read them.
 #include <array>
 
 #include "command/adm_private.h"

@@ -48,8 +48,7 @@ struct ServerSessionStats {
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats);
 [[nodiscard]] AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode);
 
-// Passwords in files: hexadecimal digits of a mark for the cipher and of the enciphered bytes, or the password itself,
-// typed by a user. admBadPassword.
+// A password in a file: in hexadecimal a cipher mark and the enciphered bytes, or a user's plain text. admBadPassword.
 std::string admFilePassword(std::string_view password, std::string_view server);
 [[nodiscard]] AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password);
 

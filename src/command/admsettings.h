@@ -33,8 +33,7 @@ struct ServerSettings : ServerIdentity {
     Date installDate;
 };
 
-// Start step of a server, after its database: creates the tables and first rows that are missing, reads everything that
-// is answered from memory.
+// Start step after the database: creates missing tables and first rows, reads all that is answered from memory.
 int admInit();
 void admHaltSettings();
 

@@ -1,5 +1,4 @@
-// The rows of nodes, administrators and servers. Code that only reads them uses the directories in memory, which follow
-// these tables.
+// The rows of nodes, administrators and servers. Readers use the directories in memory, which follow these tables.
 #pragma once
 
 #include <cstdint>

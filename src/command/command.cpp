@@ -75,8 +75,7 @@ static const AdmCommandInfo* findFullName(std::string_view verb, std::string_vie
     return nullptr;
 }
 
-// Finds a command by its two words, in capitals. The first row that the abbreviations fit counts; a complete word means
-// only itself.
+// Finds a command by two words in capitals. A complete word means only itself, an abbreviation the first row that fits.
 static const AdmCommandInfo* findInfo(std::string_view verb, std::string_view object)
 {
     if (const AdmCommandInfo* const info = findFullName(verb, object)) return info;

@@ -1,5 +1,4 @@
-// Administrative commands: one descriptor carries a command from its issuer, be it a console, a session, a
-// script or a schedule, to its handler.
+// Administrative commands: one descriptor carries a command from a console, session, script or schedule to its handler.
 #pragma once
 
 #include <memory>
@@ -56,8 +55,7 @@ AdmRc admCommand(admCmdDesc& cmd);
 // caller reports. Of the administrator's rights only the one to query is checked now.
 AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule);
 
-// The commands of a component. Abbreviations and rights come from the catalogue of all commands; a command that is not
-// in it must be typed in full.
+// A component's commands. Abbreviations and rights are in the catalogue; commands missing there must be typed in full.
 struct AdmCommandRow {
     const char* name;              // "QUERY NODE"
     AdmRc (*handler)(admCmdDesc&); // the tokens begin with the words of the command
@@ -78,8 +76,7 @@ std::string admTakeServers(std::string& text); // takes the servers' names off t
 // Checks a right of the command's administrator, such as admAuthOperator: RC_OK, or another code after a message. The
 // server's own console has all rights.
 [[nodiscard]] AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view administrator));
-// Whether the command comes from the server's console or the administrator in SERVICEADMIN. All others cannot use some
-// commands.
+// Whether the command comes from the server's console or the administrator in SERVICEADMIN. Some commands need that.
 bool admIsService(const admCmdDesc& cmd);
 
 // A command line as others may read it, without the passwords in it.

@@ -1,5 +1,4 @@
-// The controlled end of the server. A request returns at once; the main thread then stops the components in the reverse
-// order of their start.
+// The server's controlled end. A request returns at once; the main thread then stops the components in reverse order.
 #pragma once
 
 #include "kernel/message.h"

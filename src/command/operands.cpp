@@ -1,5 +1,4 @@
-// Reads a command's operands as its handler has declared them. The first wrong operand is reported, and the command
-// does nothing.
+// Reads a command's operands as its handler declares them. The first wrong one is reported; the command does nothing.
 #include "command/operands.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
-// Operands of commands. A handler declares its operands once; counting, abbreviations, checks and the messages for
-// wrong operands follow from that:
+// Operands of commands, declared once by the handler; counting, abbreviations, checks and messages follow from that:
 //
 //     std::string name;
 //     std::optional<unsigned> days;
@@ -119,13 +118,11 @@ struct AdmReply {
     Message<Text> shortMessage{0}; // does not name the object
     AdmRc rc;
 };
-// Reports a component's answer; 0 is RC_OK without a message. An answer that is not in the list is reported as an
-// AdmAnswer.
+// Reports a component's answer; 0 is RC_OK without a message. Answers not in the list are reported as an AdmAnswer.
 AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const admCmdDesc& cmd, int answer);
 
 // Refuses WAIT=YES at the server's own console, which must stay free.
 [[nodiscard]] AdmRc admMayWait(const admCmdDesc& cmd, bool waits);
-// The answer of a command that has started a process, or waited for its end. With a number, reports the process that
-// was started.
+// The answer of a command that has started a process, or waited for its end. With a number, reports the new process.
 [[nodiscard]] AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process = 0);

@@ -1,5 +1,4 @@
-// Changing options at run time. One change is made at a time, so that the component, the option and the options file
-// always end with the same value.
+// Changes options at run time, one by one, so that the component, the option and the options file get the same value.
 #include "command/optionchange.h"
 
 #include <utility>

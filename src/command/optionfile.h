@@ -8,8 +8,7 @@
 const char* optFileBaseName(); // without its folder
 std::string optFileName();
 
-// Sets all options: those in the file, and the defaults of the others. 0, or 1 after messages: the file cannot be read,
-// or has wrong lines.
+// Sets all options, by the file or by default. 0, or 1 after messages: the file cannot be read or has wrong lines.
 [[nodiscard]] int optReadFile(const std::string& name);
 
 // Precedes each key in a device configuration file. Older servers wrote the key without quotes, even if it has spaces.

@@ -48,7 +48,6 @@ struct AdmRcRow {
 };
 AdmRcRow admRcName(int returnCode);
 
-// The condition of a script's IF line: a number, or names and severities (OK, WARNING, ERROR) in capitals, separated
-// by blanks and commas.
+// An IF condition: a number, or names and severities (OK, WARNING, ERROR) in capitals, separated by blanks and commas.
 bool admConditionMatches(std::string_view condition, int returnCode);
 bool admConditionIsValid(std::string_view condition);

@@ -1,5 +1,4 @@
-// The language of command scripts: how the stored lines become commands, what a line says besides its command, and how
-// parameters get into it.
+// The language of command scripts: how stored lines become commands, what else a line says, and how it gets parameters.
 //
 //     LABEL: IF(RC_NOTFOUND,ERROR) command with $1
 #pragma once

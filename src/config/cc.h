@@ -1,8 +1,7 @@
 // The configuration manager: profiles, their objects, and their subscribers. A server either distributes profiles, or
 // gets them from one other server, or does neither.
 //
-// To change any of these tables, lock them all first with ccLockUniverse. Results are TbRc unless something else is
-// said.
+// To change any of these tables, lock all first with ccLockUniverse. Results are TbRc unless something else is said.
 #pragma once
 
 #include <functional>
@@ -30,8 +29,7 @@ struct CcRole {
                                 std::vector<ProfileObject>& found);
 [[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists
 [[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound
-// Notes an object that its profile has lost, but that is still in use here. It is managed no longer, and each refresh
-// tries again to delete it.
+// Notes an object lost by its profile but in use here. The object is no longer managed; refreshes try to delete it.
 [[nodiscard]] int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
@@ -43,8 +41,7 @@ enum class CcChange { defined, updated, deleted };
 // The profiles from which this server has received the object; none: the object is local.
 [[nodiscard]] int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                      std::vector<std::string>& found);
-// The profiles of this configuration manager that name the object. Profiles that have all objects of its type are left
-// out.
+// The profiles of this configuration manager that name the object. Profiles with all objects of its type are left out.
 [[nodiscard]] int ccNamingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                    std::vector<std::string>& found);
 [[nodiscard]] int ccListExisting(tmTxnDesc* txn, CcType type, std::vector<std::string>& names);

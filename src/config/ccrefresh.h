@@ -1,6 +1,5 @@
-// The refresh of profiles. On a managed server, one thread fetches new versions: on request, when the configuration
-// manager calls, and periodically. On a configuration manager the thread calls the managed servers. A server that does
-// not answer is tried again.
+// The refresh of profiles. A managed server's thread fetches new versions: on request, when the configuration manager
+// calls, and periodically. A configuration manager's thread calls the managed servers until they answer.
 #pragma once
 
 #include <string>

@@ -1,5 +1,4 @@
-// Sessions that a configuration manager serves for managed servers, and the answer of a managed server to the manager's
-// call.
+// Sessions that a configuration manager serves for managed servers, and managed servers' answer to the manager's call.
 #include <map>
 
 #include "config/ccexchange.h"

@@ -103,8 +103,7 @@ int Refresh::receivePieces(Pieces& pieces)
 
 static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
 
-// Notes the object with its profile at once, so that it can be found if the subscription ends before all of the profile
-// has come.
+// Notes the object with its profile at once, to be found if the subscription ends before all of the profile has come.
 static AdmAnswer note(tmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
     int rc = profiles.insert(txn, profile);
@@ -163,8 +162,7 @@ int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
     return pieces.empty() ? int{servOk} : store(profile, ccAllTypes[sent], name, pieces, isTaken);
 }
 
-// Deletes the objects that the profile has lost, unless another profile has them. Those that are still in use here are
-// noted in `left`.
+// Deletes objects that the profile has lost, unless another profile has them. Objects still in use are noted in `left`.
 int Refresh::deleteRemovedObjects(const Profile& profile)
 {
     std::vector<ProfileObject> known;
@@ -182,8 +180,7 @@ int Refresh::deleteRemovedObjects(const Profile& profile)
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-// Notes the profile with its objects. If some are missing, the subscription keeps its old version, and the next refresh
-// brings the profile again.
+// Notes the profile and objects. If any is missing, the subscription keeps its version; the next refresh fetches all.
 int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
     tmTxn txn(HERE);

@@ -25,8 +25,7 @@ public:
     {
         return look(table.first(reads, row, key...));
     }
-    // Calls the routine for all rows that begin with these key columns; without any, for the whole table. The routine
-    // may correct rows.
+    // Calls the routine for rows that begin with these key columns; none: for all rows. The routine may correct rows.
     template <typename Row, typename Work, typename... Key>
     void each(const Table<Row>& table, Work work, const Key&... key)
     {

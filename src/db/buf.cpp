@@ -1,6 +1,5 @@
-// Finds, latches and reads pages. A page in memory only costs its latch: the hash table is read without a lock, and the
-// latch keeps the page in its frame. Only a thread that must wait for a latch, or that reads a page in, takes the lock
-// of the page's stripe.
+// Finds, latches and reads pages. A page in memory costs only its latch, which keeps the page in its frame: the hash
+// table is read without a lock. Only waiting for a latch or reading a page in takes the lock of the page's stripe.
 #include "db/buf.h"
 
 #include "db/buf_private.h"
@@ -209,8 +208,7 @@ bufDesc* bufFindFrame()
     return nullptr;
 }
 
-// Takes a frame for a new page. The caller may hold pages that the writer waits for, so this must succeed without the
-// writer if necessary.
+// Takes a frame for a new page, if necessary without the writer, which may wait for pages that the caller holds.
 static bufDesc& takeFrame()
 {
     static constexpr int patience = 10;

@@ -84,9 +84,8 @@ private:
 
 void bufCountRequests(std::uint64_t rows); // counts rows that were read from copies of pages as requests to the pool
 
-// Thrown after a message when no volume has a good copy of a page. A thread that changes several pages latches all of
-// them before the first change, so this exception ends one request and leaves no change half done. Outside the engine
-// it becomes a result code.
+// Thrown after a message when no volume has a good copy of a page. All pages of a change are latched before it begins,
+// so this exception ends one request and leaves nothing half done. Outside the engine it becomes a result code.
 struct DbPageLost : std::exception {
     explicit DbPageLost(PageAddr page) : page(page) {}
     const char* what() const noexcept override { return "a page of the database has no good copy"; }
@@ -116,8 +115,7 @@ void bufFullFlush();   // every change logged before the call is on the volumes 
 [[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message: not enough memory
 void bufEnd();                                   // writes all changed pages and ends the pool, which can start again
 
-// Changes the pool's size. 0; 3: not enough memory, the old size stays; 97: some surplus frames are still in use and
-// are freed later.
+// Changes the pool's size. 0; 3: not enough memory, the old size stays; 97: frames still in use are freed later.
 [[nodiscard]] int bufChangeEmptyList(std::uint32_t sizeKB);
 void bufAdjustBufPoolSize(); // enlarges the pool if too many pages had to be read
 

@@ -1,6 +1,5 @@
 // Writes changed pages. The writer works in rounds: it collects pages from the whole pool, sorts them by address, and
-// its threads write them in batches. A round begins after the previous one has ended, so each page is in one batch at a
-// time.
+// its threads write them in batches. Rounds do not overlap, so each page is in one batch at a time.
 //
 // A page is copied under its latch and written without it. The copies of a batch have all changes that were logged
 // before the log's head was read for it; later ones may be missing.
@@ -89,8 +88,7 @@ static bool awaitLatch(const Candidate& candidate) NO_THREAD_SAFETY_ANALYSIS
     return latched == candidate.desc;
 }
 
-// Copies a page into the batch. A page that is being changed is left to the next round, unless it is needed for a flush
-// or to truncate the log.
+// Copies a page into the batch, unless it is being changed and neither a flush nor the log's truncation needs it now.
 void Batch::copy(const Candidate& candidate, logLsn head, bool isFlush) NO_THREAD_SAFETY_ANALYSIS
 {
     bufDesc& desc = *candidate.desc;
@@ -193,8 +191,7 @@ static void writeRound(const Work& work, Batch& batch) REQUIRES(writer.mutex)
     while (writer.underway > 0) writer.progress.wait(writer.mutex);
 }
 
-// Waits for work and returns it; nothing: the pool ends. Without requests, pages that the last round could not write
-// are tried again from time to time.
+// Waits for work; none: the pool ends. Pages that the last round could not write are tried again from time to time.
 static Work awaitWork(bool isFruitful) REQUIRES(writer.mutex)
 {
     static constexpr std::uint32_t restMs = 100;
@@ -281,8 +278,7 @@ void bufWakeWriter()
     writer.wanted.signal();
 }
 
-// Asks the writer for free frames and waits. The wait is limited when the writer waits for a latch, which the caller
-// may hold.
+// Asks the writer for free frames and waits, but not long if the writer waits for a latch, which the caller may hold.
 bool bufAwaitFrames()
 {
     static constexpr std::uint32_t latchIsSoonFreeMs = 5;
@@ -311,8 +307,7 @@ static void writeDirtyPage(PageAddr page, logLsn recLsn)
     logWriteRecord(logDb, record);
 }
 
-// Logs the list of changed pages. If a frame gets another page meanwhile, that page was read after the checkpoint's
-// begin and need not be listed.
+// Logs the list of changed pages. A page that is read in after the checkpoint's begin need not be listed.
 void bufCheckpoint()
 {
     const std::uint32_t count = BUFV->count;

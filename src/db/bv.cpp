@@ -80,8 +80,7 @@ std::string bvDescribeRange(const DbLogRecord& record)
 
 namespace
 {
-// A vector's state in memory. Small transactions can leave millions of small gaps, so large ranges are also listed
-// separately.
+// A vector's state in memory. Transactions can leave millions of small gaps, so large ranges are also listed apart.
 struct Vector {
     pkMutex mutex{"bit vector", LockRank::dbSpace};
     std::uint32_t capacity = 0;                  // never changes

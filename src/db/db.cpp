@@ -30,9 +30,8 @@ static bool writeMap(std::byte* page, std::uint32_t group)
     return false;
 }
 
-// Writes a new space map. The log does not have its creation, but can still have changes of an old map in the same
-// place, from before a reduction. So the new map gets a later LSN. It is also marked as changed, since every page with
-// such an LSN counts as marked.
+// Writes a new space map. The log lacks its creation, but may have changes of an old map in the same place, from before
+// a reduction. So the new map gets a later LSN, and is marked as changed, since pages with such an LSN count as marked.
 static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
 {
     dbFormatSmp(page, group);
@@ -317,8 +316,7 @@ static DbRc answer(LvmRc rc, const char* step)
 }
 
 // Extends the database. The new pages can be used when the restart record has the new size; after an interruption
-// before that, a restart frees them. The caller has checked that the volumes have the space, and has required a full
-// backup.
+// before that, a restart frees them. The caller has checked the volumes' space and required a full backup.
 static DbRc extendBy(std::uint32_t groups)
 {
     const std::uint32_t old = DBV->capacity, larger = old + groups * dbSmpPages;
@@ -366,8 +364,7 @@ bool dbExtendFor(dbTxnDesc& txn)
     return true;
 }
 
-// Reduces the database. Pages of the removed groups may still wait to be written; that must not happen after the
-// volumes are cut.
+// Reduces the database. Pages of the removed groups must not be written after the volumes are cut.
 DbRc dbReduce(std::uint32_t megabytes)
 {
     const Maintenance slot;

@@ -22,14 +22,12 @@ void dbEnd(); // ends the engine after the last transaction, with a checkpoint. 
 // A restore overwrites the volumes of the database. Between dbBeginRestore and dbEndRestore the database cannot be
 // started normally; an interrupted restore must be repeated.
 [[nodiscard]] bool dbBeginRestore(); // call it with the volumes open
-// Makes empty space maps for pages that were added to the database after the backup. The log has the changes of these
-// maps.
+// Makes empty space maps for pages that were added to the database after the backup. The log has the maps' changes.
 [[nodiscard]] bool dbFormatMaps(std::uint32_t first, std::uint32_t last);
 void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // for a new log; call it with volumes and log open
 void dbEndRestore();                                                 // call it when the database is open and complete
-// Loading a dump into a new database begins and ends in the same way as a restore. The dump is identified by its date:
-// an interrupted load can only continue with the same dump. The volumes of disk pools know their server by the
-// installation's number.
+// Loading a dump into a new database begins and ends like a restore. The dump is identified by its date: an interrupted
+// load can only continue with the same dump. Volumes of disk pools know their server by the installation's number.
 std::uint32_t dbDumpBegun(); // date of the dump whose load was interrupted; 0: none. Call it with the volumes open
 [[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
 void dbEndLoad();

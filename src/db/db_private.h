@@ -7,9 +7,8 @@
 //     dbLogChange(txn, page, {action, value}, body);           // sets the page's LSN
 //     ... change page.data() ...
 //
-// Locks are taken in this order: DbWork, an object's latch, page latches from the root of a tree downwards and from
-// left to right within a level, the latch of a space map page, then the mutexes of the space maps, of the transaction
-// table and of one transaction.
+// The order of locks: DbWork, an object's latch, page latches from a tree's root downwards and from left to right in a
+// level, the latch of a space map, then the mutexes of space maps, transaction table and one transaction.
 #pragma once
 
 #include <array>
@@ -93,8 +92,7 @@ struct DbLogRecord { // a parsed record; the body stays in its buffer
 };
 
 void dbPutTsn(std::byte* at, const Tsn& tsn); // writes 12 bytes of a record
-// Repeats a record's change on its page, which is latched and older than the record. False: the page does not have what
-// the record has changed.
+// Repeats a record's change on its latched, older page. False: the page does not have what the record has changed.
 [[nodiscard]] bool dbRedoOnPage(const DbLogRecord& record, bufPage& page);
 
 struct dbTxnDesc;
@@ -116,8 +114,7 @@ struct DbChange {
     bool canUndo = true;
     const DbLogRecord* undone = nullptr; // not null: this change is the compensation of that record
 };
-// Logs a change of an exclusively latched page, sets the page's LSN, and marks the page for the next incremental
-// backup.
+// Logs a change of an exclusively latched page, which gets the new LSN and a mark for the next incremental backup.
 void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPieces body = {});
 // Logs the content of a new page, or of a page that will be cleared, without trailing zeros.
 void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone = nullptr);
@@ -145,8 +142,7 @@ struct dbTxnDesc final : tmParticipant {
     const Tsn tsn;
     const Date started;
 
-    // Orders the transaction's records. It is held while a record is written, so that a checkpoint sees all of a change
-    // or nothing.
+    // Orders the transaction's records. Held while a record is written: a checkpoint sees all of a change or nothing.
     pkMutex latch{"database transaction", LockRank::dbTxn};
     logLsn minLsn = 0, lastLsn = 0; // the transaction's first and last record
     std::uint32_t logRecs = 0;
@@ -200,8 +196,7 @@ struct dbTxnDesc final : tmParticipant {
     tbOpenTables tables;
 };
 
-// Thrown when a row cannot be restored, since neither the database nor its volumes have a free page. Like DbPageLost,
-// it is thrown before any change.
+// Thrown, before any change, when neither the database nor its volumes have a free page for restoring a row.
 struct DbNoPageLeft : std::exception {
     explicit DbNoPageLeft(std::uint32_t megabytes) : megabytes(megabytes) {}
     const char* what() const noexcept override { return "the database has no page left"; }
@@ -221,11 +216,9 @@ void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // logs that the rollback con
 void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
 [[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // also finds records that were moved
 
-// For the checkpoint and the displays: calls the routine for each transaction that has written to the log, with its
-// latch held.
+// Calls the routine for each transaction that has written to the log, with the transaction's latch held.
 void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
-// Like dbForEachTxn, for the report about a failed thread, which may hold the mutexes itself. False: a mutex was not
-// released in time.
+// Like dbForEachTxn, for reports of a failed thread, which may hold the mutexes. False: a mutex was not free in time.
 bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit);
 std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // does not latch the transactions
 struct DbTxnStats { // for transactions that have written to the log, since the start
@@ -234,8 +227,7 @@ struct DbTxnStats { // for transactions that have written to the log, since the 
 DbTxnStats dbGetTxnStats();
 logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head when there is none
 
-// Call it before a transaction's first change: waits while a DbHold exists. False: the transaction may not change
-// anything.
+// Call it before a transaction's first change: waits while a DbHold exists. False: the transaction may change nothing.
 [[nodiscard]] bool dbMayChange(dbTxnDesc& txn, bool waits = true);
 
 // Holds back new changes, and waits for those that have begun.
@@ -307,8 +299,7 @@ private:
 };
 
 // Reserves log space for so many bytes of the transaction's records and for their rollback; false: there is none. Can
-// wait for a checkpoint. The space stays reserved for the transaction. A transaction that is rolling back always has
-// space.
+// wait for a checkpoint. The space stays reserved. A transaction that is rolling back always has space.
 [[nodiscard]] bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes);
 class DbSpareLog // log space for optional work, also during a rollback; never waits
 {
@@ -324,8 +315,7 @@ private:
     const bool granted;
 };
 void dbReturnLogRoom(dbTxnDesc& txn); // releases all reserved space at the transaction's end
-// Waits until the log no longer keeps the records at `keptFrom`, so that it has free space. False: no space can be
-// freed.
+// Waits until the log no longer keeps the records at `keptFrom` and has free space. False: no space can be freed.
 [[nodiscard]] bool dbReclaimLog(const dbTxnDesc& txn, logLsn keptFrom);
 inline constexpr std::size_t dbStructureBytes = 64 * 1024; // the most that a change of a tree's structure logs
 
@@ -355,8 +345,7 @@ DbSpace dbGetSpace();
 void dbResetLeastFree();
 void dbAddGroups(std::uint32_t groups); // adds groups at the database's end; their map pages are formatted
 [[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little space would remain
-// Extends the database within its volumes, for a rollback that has no free page. False: the volumes have no space, or
-// it cannot be used now.
+// Extends the database within its volumes, for a rollback without free pages. False: no space, or not usable now.
 [[nodiscard]] bool dbExtendFor(dbTxnDesc& txn);
 // Copies a page for displays, which must not write texts with a latch held. Null: the page cannot be read.
 PagePointer dbCopyPage(PageAddr address);
@@ -381,8 +370,7 @@ std::uint64_t dbReservedPages();      // a fast estimate, which is never too low
 std::uint64_t dbCountReservedPages(); // exact; reads the figures of every transaction
 [[nodiscard]] bool
 dbHasUnreservedPages(); // false: the database is full; rows may be deleted, but need no more space than before
-// When the database is full: lends pages for a row or a split to a transaction that deletes rows. It may
-// insert two rows for each deleted one.
+// Lends pages of a full database to a transaction that deletes rows and may insert two rows for each deleted one.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // call it before the deletion; the leaf is latched
 void dbNoteLeafSplit();
@@ -463,8 +451,7 @@ void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
 [[nodiscard]] DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home,
                                      std::shared_ptr<dbObjDesc>& object);
 [[nodiscard]] DbObjRc dbDestroyObject(dbTxnDesc& txn, const std::string& name, std::shared_ptr<dbObjDesc>& object);
-// Null: the object does not exist, or another transaction is creating or destroying it. The caller closes it with
-// dbCloseObject.
+// Null: the object does not exist, or another transaction creates or destroys it. Close it with dbCloseObject.
 std::shared_ptr<dbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
 void dbCloseObject(dbObjDesc& object);
 std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // also an object that is being created or destroyed

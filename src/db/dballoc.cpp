@@ -1,6 +1,5 @@
 // Allocation of pages. The first page of each group of 1024 has a bit for every page of the group. Memory has the
-// number of free pages in each group, without those that are being allocated. Pages that a transaction frees can be
-// reused after its commit.
+// number of free pages in each group, without those being allocated. Freed pages can be reused after the commit.
 //
 // A map page, by offset (and size): 40 number of the group (4), 44 number of free pages (4), 48 where the search for a
 // free page starts (4), 72 a bit for each taken page (128), 200 a bit for each page that changed since the last backup
@@ -39,8 +38,7 @@ struct Space {
         const std::uint64_t kept = temporary.size() * dbSmpPages;
         forRows = pages > kept ? pages - kept : 0;
     }
-    // Whether pages can be taken by work that has no reservation: the pages for current changes and possible rollbacks
-    // must remain.
+    // Whether work without a reservation can take pages: those for current changes and possible rollbacks must remain.
     bool canSpare(std::uint64_t taken, std::uint64_t owed, std::uint64_t kept = neverReserved) const
     {
         return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + kept + owed;
@@ -148,8 +146,7 @@ static bool isSound(std::byte* page, std::uint32_t group)
     return false;
 }
 
-// Reads a map, or replaces it if it is lost. The new map gets a later LSN than all changes in the log, which belong to
-// the lost one.
+// Reads a map, or replaces a lost map. The new map's LSN is later than the lost map's changes in the log.
 static bool readMap(const lvmPage& map)
 {
     const std::uint32_t group = map.page / dbSmpPages;
@@ -386,8 +383,7 @@ static bool isRoot(const DbLogRecord& record)
 }
 
 // Undoes an InitPage by clearing the page, and a ResetPage by restoring its content; the present content does not
-// matter. With a table's first page all of its other pages are freed, since these were added by permanent changes of
-// structure.
+// matter. With a table's first page all its other pages are freed: permanent changes of structure have added them.
 void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record)
 {
     if (record.action == actInitPage && isRoot(record)) tbFreeNodes(txn, record.page);
@@ -545,8 +541,7 @@ static bool isEnoughLeft()
     return space.canSpare(0, owed);
 }
 
-// Removes groups from the database's end. The number of reserved pages is checked again after the removal, since rows
-// may have been deleted meanwhile.
+// Removes groups from the database's end, then checks reserved pages again: rows may have been deleted meanwhile.
 bool dbRemoveGroups(std::uint32_t groups)
 {
     if (!removeGroups(groups, dbCountReservedPages())) return false;

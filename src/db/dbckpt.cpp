@@ -57,8 +57,7 @@ static void writeMove(const Tsn& tsn, const dbTxnDesc::LsnMove& move)
     logWriteRecord(logDb, record);
 }
 
-// Writes a checkpoint's records for a transaction, under the transaction's latch, so that nothing is logged for it in
-// between.
+// Writes a checkpoint's records for a transaction under its latch, so that the transaction logs nothing in between.
 static void writeTxn(dbTxnDesc& txn)
 {
     std::byte record[40] = {std::byte{recTrans}, std::byte{0}, std::byte{2}};
@@ -221,8 +220,7 @@ static bool compressLog()
     return hasMoved;
 }
 
-// Whether only backups keep the log from being truncated, not the oldest transaction. The transaction of a backup ends
-// with the backup.
+// Whether only backups keep the log from truncation; a backup's own transaction, which ends with it, does not count.
 static bool isKeptForBackups()
 {
     const std::uint64_t first = logSegmentOf(logKeptFrom());

@@ -1,6 +1,5 @@
-// Log records of the database: their header, how a transaction writes them, and the log space that is reserved for
-// rollbacks. A transaction reserves as much space as the undo of its changes would log, so that a rollback always
-// succeeds.
+// Log records of the database: their header, how a transaction writes them, and the log space reserved for rollbacks. A
+// transaction reserves as much space as undoing its changes would log, so that a rollback always succeeds.
 #include <cstdio>
 
 #include "db/db_private.h"
@@ -31,8 +30,7 @@ static void convertOldRecord(std::span<const std::byte> old, std::vector<std::by
 }
 
 // Long records are packed, since most bytes before a row are zero. After type and flags there is a bit for each of the
-// first bytes, the lowest bit first, which says that the byte is not zero; then these non-zero bytes, and the rest
-// unchanged.
+// first bytes, the lowest bit first, set if the byte is not zero; then the non-zero bytes, and the rest unchanged.
 static constexpr std::size_t packedBytes = 104, typeAndFlags = 2, packedHead = typeAndFlags + packedBytes / 8;
 
 // Packs the first bytes; the pieces keep the rest.
@@ -129,15 +127,13 @@ bool DbLogRecord::parse(const LogRecord& record, std::vector<std::byte>& convert
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-// The size of the log records for undoing a change. A deleted row may need splits when it is restored, and each split
-// moves half a node.
+// The size of the log records for undoing a change. Restoring a row may need splits, and each split moves half a node.
 static std::uint64_t undoSize(std::uint16_t action, std::size_t size)
 {
     return (size + 16) * (action == actExtDelete ? 4 : 1);
 }
 
-// Writes a record of the transaction under its latch, so that its records form a chain, and a checkpoint sees all or
-// nothing of a change.
+// Writes a record under the transaction's latch: the records form a chain, and a checkpoint sees only whole changes.
 static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQUIRES(txn.latch)
 {
     static constexpr std::size_t mostPieces = 8;
@@ -253,8 +249,7 @@ static std::atomic<int> delayMs{0};
 
 void dbSetTxnDelay(int milliseconds) { delayMs = std::clamp(milliseconds, 0, 1000); }
 
-// Log space for a backup. When the log keeps all records since the last backup, only a backup can free space, and it
-// must log which marks it removes.
+// Log space for the marks that a backup removes. Only a backup frees a log that keeps all records since the last one.
 static std::uint64_t bytesForBackup()
 {
     static constexpr std::uint64_t bytesOfMap = 1000;

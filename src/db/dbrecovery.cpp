@@ -256,8 +256,7 @@ void Recovery::undoStructure()
     for (auto& [tsn, opened] : txns) undoStructureOf(*opened.txn);
 }
 
-// Undoes changes of all transactions together, the newest first. Only changes of rows are collected and undone in
-// batches.
+// Undoes changes of all transactions together, the newest first. Only changes of rows are undone in batches.
 void Recovery::undo()
 {
     outMsgf(DB_LOG_UNDO_PASS);

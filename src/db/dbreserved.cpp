@@ -1,7 +1,6 @@
 // Pages that rollbacks may need. Other transactions can fill the space of deleted rows; a rollback that restores these
-// rows must then split leaves. So free pages are reserved for the open transactions. When no more free pages are left,
-// no other transaction may take a page, fill a gap in a leaf or join leaves. Gaps of rows that are deleted in this
-// state remain.
+// rows must then split leaves. So free pages are reserved for open transactions. When no more pages are free, no other
+// transaction may take a page, fill a gap in a leaf or join leaves. Gaps of rows deleted in this state remain.
 #include <map>
 
 #include "db/db.h"
@@ -205,8 +204,7 @@ static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
     return joined;
 }
 
-// Joins a limited number, since the caller delays the end of a transaction. False: no leaf is left, or the rest must
-// wait.
+// Joins a few leaves, since the caller delays the end of a transaction. False: no leaf is left, or the rest must wait.
 static bool joinSome()
 try {
     int most = 5000; // some 20 ms

@@ -163,8 +163,7 @@ static bool isKnownType(std::uint8_t type)
     return type <= pageIchp || (type >= pageLeaf && type <= pageRoot) || type == pageBitVector;
 }
 
-// Copies a page from the pool or from the volumes, without filling the pool. A page that was never written counts as
-// unused.
+// Copies a page from the pool or the volumes, without filling the pool. A page that was never written is unused.
 static bool copyPage(outStreamDesc* out, PageAddr address, PageCopy& copy)
 {
     if (address >= DBV->capacity) {
@@ -315,8 +314,7 @@ void dbShowSmpBit(outStreamDesc* out, PageAddr address, int bit)
 
 static std::string word(PageWord bytes) { return hexDump(bytes, dumpHex); }
 
-// Replaces four bytes of a page if they have the expected value. The whole page is logged, with no undo: half a repair
-// would be worse than none.
+// Replaces four bytes if they are as expected. The whole page is logged without undo: half a repair is worse than none.
 static bool changeWord(dbTxnDesc& txn, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
 {
     const DbWork work(txn);

@@ -65,8 +65,7 @@ enum LogPin { // fixed: results of the display
 // Shows what keeps the oldest part of the recovery log from being reused. If it is a transaction, `cancels` condemns
 // that transaction: its waits end, and its end aborts it.
 LogPin dbShowLogPinned(outStreamDesc* out, bool cancels);
-// For the log itself, without output: condemns a transaction that keeps the log from being truncated past `keptFrom`.
-// True: a transaction was condemned.
+// Condemns, without output, a transaction that keeps the log from truncation past `keptFrom`. True: it was condemned.
 bool dbCancelLogPinning(logLsn keptFrom = logKeptFrom());
 
 // ---- State of database backups (dbshowtxn.cpp) ---------------------------------------------------------------------

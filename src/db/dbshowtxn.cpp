@@ -160,8 +160,7 @@ struct Holders { // the oldest records that backups and transactions need; 0: no
 };
 } // namespace
 
-// Condemns the transaction if it still keeps the log. Its next change fails and its waits end. If it is idle, tmUsers
-// ends its session or process.
+// Condemns the transaction if it still keeps the log: its next change fails, its waits end. tmUsers ends idle owners.
 static LogPin condemn(const TxnFigures& pinning)
 {
     LogPin answer = logNotPinned;
@@ -222,8 +221,7 @@ LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
     return cancelled;
 }
 
-// Called often while transactions are delayed. If the log only waits for pages to be written, a checkpoint is enough
-// and nothing is cancelled.
+// Called often while transactions are delayed. If a checkpoint is enough to free log space, nothing is cancelled.
 bool dbCancelLogPinning(logLsn keptFrom)
 {
     static constexpr std::uint64_t pauseNs = 200'000'000;

@@ -1,5 +1,4 @@
-// Reads the database in two ways: page by page from the space maps, which needs no intact trees, and along the trees in
-// key order.
+// Reads the database page by page from the space maps, which needs no intact trees, or along the trees in key order.
 #include "db/dldump.h"
 
 #include "db/db_private.h"

@@ -49,8 +49,7 @@ private:
 class DlDump final : public DlPages
 {
 public:
-    // isUpToDate: the database was halted normally, so that its pages are complete without the log. table: only this
-    // table; empty: the whole database.
+    // isUpToDate: after a normal halt, the pages are complete without the log. table: only this table; empty: all.
     DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {},
            DbSnapshot* moment = nullptr);
 

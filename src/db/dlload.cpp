@@ -78,8 +78,7 @@ std::shared_ptr<dbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
     return rc ? nullptr : table;
 }
 
-// Inserts a row. A row can exist already: if the server stopped during a split, the old page still has the rows that
-// were moved.
+// Inserts a row. The row can exist already: after a stop during a split, the old page still has the moved rows.
 int DlLoad::addRow(dbObjDesc& table, TbBytes data)
 {
     const int keyColumns = tbCheckEncodedRow(key), others = data.empty() ? 0 : tbCheckEncodedRow(data);

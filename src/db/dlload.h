@@ -1,5 +1,4 @@
-// Loads a dump: creates its tables and bit vectors, and inserts row by row. Rows of the same dump that an interrupted
-// load has inserted are kept.
+// Loads a dump: creates its tables and bit vectors, and inserts its rows. Rows from an interrupted load are kept.
 #pragma once
 
 #include <memory>

@@ -16,8 +16,7 @@ struct DbLogRecord;
 struct dbTxnDesc;
 
 [[nodiscard]] int icFormat(); // the header page and the restart record of a new database; 0, or -1 after a diagnostic
-// Reads the restart record and the header page. Call it at the start, before any page is changed. 0, or -1 after a
-// message.
+// Reads the restart record and the header page, at the start before any page is changed. 0, or -1 after a message.
 [[nodiscard]] int icInit();
 // Opens or creates the volume history, and settles an interrupted change of the log mode. Call it when tables can be
 // read. Errors are reported, and the next start tries again.
@@ -57,8 +56,7 @@ void icReleaseLog();
 class tmTxn;
 [[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc; the header page gets the log's new tail
 
-// The newest series of backups, listed in the recovery log, so that a restore to the latest state works without the
-// volume history.
+// The newest series of backups, listed in the recovery log: a restore to the latest state needs no volume history.
 struct IcLoggedBackup {
     std::string deviceClass{};
     std::vector<std::string> volumes{};
@@ -91,8 +89,7 @@ enum class IcField : std::uint32_t {   // fixed: stored in the log
     snapshotSeriesUndo = 12
 };
 [[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value); // changes only that field
-// For a header page that was made anew: the next backups continue the numbers in `last`, and the first one must be
-// full.
+// For a new header page: the next backups continue the numbers in `last`, and the first one must be full.
 [[nodiscard]] IcRc icRecallBackups(const IcHeader& last);
 
 // How logged changes of the backups' pages are repeated, undone and described: entries for the table dbActions.

@@ -22,8 +22,7 @@
 
 static constexpr std::uint32_t mostIncrementals = 32;
 
-// Holds back new changes and waits for current ones. A rollback counts as one change, so this first waits until no
-// transaction rolls back.
+// Holds back new changes and waits for current ones, first for rollbacks, since a whole rollback counts as one change.
 static void suspendChanges()
 {
     static constexpr int patience = 6000; // in hundredths of a second; a rollback that lacks a page does not end
@@ -80,8 +79,7 @@ IcBackup::~IcBackup()
     dbEndMaintenance(); // last, since the end of the database waits for this
 }
 
-// Adds the backup to the log's list. Returns 0, no list, if the earlier backups are unknown: an incomplete list would
-// mislead a restore.
+// Adds the backup to the log's list. 0: earlier backups are unknown, and an incomplete list would mislead a restore.
 logLsn IcBackup::addToLog(const IcLoggedBackup& backup)
 {
     std::vector<IcLoggedBackup> series;
@@ -288,8 +286,7 @@ IcRc PageCopier::turn()
 }
 
 // Whether a page without content may be left out: it was freed after it was chosen, or its lost map was replaced by one
-// in which all pages are taken. Work that has just allocated the page fills it before it ends, so this waits for that
-// work.
+// with all pages taken. Work that has just allocated the page fills it before it ends, so this waits for that work.
 static bool isUnused(PageAddr page)
 {
     if (!dbWasNeverWritten(page)) return false;
@@ -344,8 +341,7 @@ IcRc IcBackup::copyPages(IcRecordWriter& writer, IcPace& pace)
 
 // ---- Log records ---------------------------------------------------------------------------------------------------
 
-// Finds a moment without half-finished changes, at which no transaction is between its commit and the freeing of its
-// pages.
+// Finds a moment without half-finished changes and without a transaction between its commit and freeing its pages.
 void IcBackup::findEnd()
 {
     for (bool isBetween = true; isBetween;) {

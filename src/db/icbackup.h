@@ -23,8 +23,7 @@ struct IcProgress {
     std::atomic<std::uint32_t> done{0}, total{0}; // pages
 };
 
-// While this object exists, the other database changes of a backup's thread do not wait for log space, since only the
-// backup's end frees it.
+// While this object exists, other changes of a backup's thread do not wait for log space, which only the backup frees.
 class IcLogRelief
 {
 public:

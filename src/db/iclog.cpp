@@ -1,5 +1,4 @@
-// Log records during a restore: changes that a backup's pages lack are repeated, and those of transactions that were
-// open at its end are undone.
+// Log records during a restore: repeats changes that a backup's pages lack, and undoes those of open transactions.
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "kernel/check.h"

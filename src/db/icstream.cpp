@@ -1,7 +1,6 @@
 // The records of database backups. A record's header has 276 bytes, by offset (and size): 0 mark (4), 4 version (2), 7
-// type (1), 8 length of the data (4), 12 the record's number in the stream (4), 16 number of pages or items (4), 20
-// addresses of 64 pages or lengths of 128 items. The data follows, and a CRC-32 of header and data, which records of
-// version 1 do not have.
+// type (1), 8 length of the data (4), 12 number in the stream (4), 16 number of pages or items (4), 20 addresses of 64
+// pages or lengths of 128 items. The data follows, and, except in version 1, a CRC-32 of header and data.
 #include "db/icstream.h"
 
 #include <algorithm>

@@ -86,8 +86,7 @@ class IcRecordReader
 {
 public:
     explicit IcRecordReader(IcInput& input);
-    // False after a message: the record cannot be read or is damaged. Without `wantsPages` a record of pages only gives
-    // their addresses.
+    // False after a message: the record is unreadable or damaged. Without `wantsPages` pages only give their addresses.
     [[nodiscard]] bool next(bool wantsPages = true);
 
     IcRecordType type = IcRecordType::header;

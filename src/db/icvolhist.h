@@ -55,15 +55,13 @@ void icUnlockVolHist(tmTxnDesc* txn); // after shared use
                               const std::vector<std::string>& volumes, const std::string& location = {}); // as TbRc
 void icNoteLastBackup(std::uint32_t time);
 // Whether a volume has data that must not be overwritten. TbRc; after a failure the volume counts as used. Without a
-// transaction, in a start mode, the volume history file is used if there is one; it also lists the volumes of storage
-// pools.
+// transaction, in a start mode, the volume history file is used, if any; it also lists volumes of storage pools.
 [[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
 
 bool icIsDatabaseBackup(VolHistType type); // also true for a snapshot
 bool icIsRecoveryPlan(VolHistType type);
 
-// Sorts database backups by their series and numbers, since the clock may have been wrong. Snapshots have numbers of
-// their own and come last.
+// Sorts backups by series and number, since dates can be wrong. Snapshots have their own numbers and come last.
 void icSortBackups(std::vector<VolHistRow>& entries);
 [[nodiscard]] int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups); // as TbRc
 
@@ -92,16 +90,14 @@ std::string icHistoryLine(const VolHistRow& entry); // one entry in the format o
 // Read a volume history file, or the first complete one that the option names. False after a message.
 [[nodiscard]] bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries);
 [[nodiscard]] bool icReadHistoryFiles(std::vector<VolHistRow>& entries);
-// The volumes that must not be overwritten, by name, from the entries of a volume history file; also those of storage
-// pools.
+// Volumes that must not be overwritten, by name, from a volume history file's entries; also those of storage pools.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
 void icStartHistoryFiles(); // call it after the database has started, and icEndHistoryFiles before it ends
 void icEndHistoryFiles();
 
 // ---- Backup sets ---------------------------------------------------------------------------------------------------
 
-// Releases the volumes of a backup set, identified by the time of its entries and the number of its object. 0; 1: no
-// room in the database, 2: in the log; 19: the device class, which `deviceClass` names, does not exist; 26: the set has
-// no volumes.
+// Releases the volumes of a backup set, identified by its entries' time and its object's number. 0; 1: no room in the
+// database, 2: in the log; 19: the device class, which `deviceClass` names, does not exist; 26: the set has no volumes.
 [[nodiscard]] int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
                                      std::string& deviceClass);

@@ -322,8 +322,7 @@ public:
         return first(*handle, row, key...);
     }
 
-    // The routines below do the same for an open table, such as a temporary one with these columns. Some tables are
-    // only temporary.
+    // The routines below do the same for an open table, such as a temporary one. Some tables are only temporary.
     [[nodiscard]] TbRc createTemporary(std::unique_ptr<tbHandle>& table) const
     {
         return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, {}, table);

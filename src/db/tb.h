@@ -117,8 +117,7 @@ enum class TbUse : std::uint8_t {
 using TbRemoteOpen = TbRc (*)(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& table);
 void tbSetRemote(TbRemoteOpen open);
 
-// Each bound is a leading part of the key; an empty one means no bound. An exclusive bound excludes all rows that begin
-// with it.
+// Each bound is a leading part of the key; empty: no bound. An exclusive bound excludes all rows that begin with it.
 struct tbBounds {
     tbColumns low{}, high{};
     bool lowExclusive = false, highExclusive = false;

@@ -1,5 +1,4 @@
-// Converts results of tables to those of a component. Internal errors, which no request should cause, are reported
-// here.
+// Converts results of tables to a component's. Internal errors, which no request should cause, are reported here.
 #pragma once
 
 #include "db/table.h"

@@ -81,8 +81,7 @@ static_assert(sizeof(tbColValue) == 16); // rows of 50 columns are created very 
 inline constexpr int tbMaxColumns = 50;             // of a stored row
 inline constexpr std::size_t tbMaxTextBytes = 1950; // of all texts in a row: the size of the buffer to fetch them into
 
-// The encoders return the length, or -1 when the columns do not fit or cannot be encoded. Only tbSetHighKey
-// writes markers.
+// The encoders return the length; -1: the columns do not fit or cannot be encoded. Only tbSetHighKey writes markers.
 [[nodiscard]] int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 [[nodiscard]] int tbNetEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out);
 

@@ -1,5 +1,4 @@
-// Limits for columns that are not in the key: a scan skips most rows outside of them within the leaf, without copying
-// the rows.
+// Limits for columns that are not in the key: a scan skips most rows outside of them in the leaf, without copying.
 #pragma once
 
 #include "db/tb.h"
@@ -8,6 +7,5 @@ struct tbLimits { // the lowest and the highest wanted value of a column; null: 
     int column;
     tbColValue low{}, high{};
 };
-// Call it after tbSearchBounds. The scan may still return some rows outside of these limits; on a storage agent it
-// returns all.
+// Call it after tbSearchBounds. The scan may still return rows outside of these limits, on a storage agent all rows.
 void tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits);

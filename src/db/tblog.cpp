@@ -9,8 +9,7 @@
 // The numbers are offsets, and sizes in brackets.
 //
 // Changes of rows are undone by key, wherever the row is by then. All other changes are undone in their place, and only
-// at a restart: they are parts of nested actions, whose results no other transaction has seen before they were
-// interrupted.
+// at a restart: they are parts of interrupted nested actions, whose results no other transaction has seen.
 #include "db/tblog.h"
 
 #include "db/tbcol.h"

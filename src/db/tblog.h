@@ -1,11 +1,9 @@
-// Log records of b-trees: how changes of nodes are logged, repeated and undone. Changes of temporary tables use the
-// same routines without logging.
+// Logs, repeats and undoes changes of b-trees' nodes. Changes of temporary tables use these routines without logging.
 #pragma once
 
 #include "db/tbtree.h"
 
-// Each routine logs a change that the caller is about to make to an exclusively latched node. The transaction is null
-// for a temporary table.
+// Each routine logs the caller's next change of an exclusively latched node. `txn` is null for a temporary table.
 void tbLogRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, DbAction action, int index, const TbRecord& row,
               const DbLogRecord* undone);
 void tbLogRecords(dbTxnDesc* txn, bufPage& page, DbAction action, int first, std::span<const TbRecord> records,

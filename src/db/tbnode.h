@@ -1,7 +1,6 @@
 // Nodes of b-trees: a page with a directory of its records in key order, which grows upwards from byte 68, and the
-// records themselves, which grow downwards. A leaf record is a row: its encoded key columns, then the others. A record
-// of an inner node has a child's page and the highest key that the child may contain; keys above the last one belong to
-// the last child.
+// records, which grow downwards. A leaf record is a row: its encoded key columns, then the others. An inner node's
+// record has a child's page and the highest key that the child may have; keys above the last belong to the last child.
 //
 // In a leaf with partition columns all keys begin with the same columns. These are stored once, at the end of the page,
 // and the records have the rest of their keys.

@@ -2,8 +2,7 @@
 // replaced by two. The parent's key for a node is the highest key that the node may contain.
 //
 // All pages are latched before the first change, so that a lost page leaves nothing half changed. They stay latched
-// until the nested action has ended: a restart can then undo an incomplete action record by record, since no other
-// transaction has changed the pages.
+// until the nested action ends: without changes by others, a restart can undo the action record by record.
 #include "db/tbsplit.h"
 
 #include <algorithm>
@@ -286,8 +285,7 @@ tbColValue oneBelow(const tbColValue& value) // of the same type, since equal ty
     }
 }
 
-// The highest key below that of the next row, if its last column is a number. Empty: there is no such key, or the new
-// key is above it.
+// The highest key below the next row's, if its last column is a number. Empty: there is none, or the new key is above.
 Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 {
     const auto shared = static_cast<std::size_t>(tbEncodedLen(next, table.keyColumns - 1));
@@ -333,8 +331,7 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
         if (!split.separator.empty()) return split;
         split.at = middleOf(leaf);
     } else {
-        // Rows inserted in descending order, as when deletions are undone one by one. A row that grows is in the node
-        // already.
+        // Rows inserted in descending order, as by undoing deletions one by one. A growing row is in the node already.
         const bool isDescending = place == 0 && leaf.isNewest(0) && !found.equal;
         split.at = isDescending || records == 1 ? place : middleOf(leaf);
     }

@@ -209,8 +209,7 @@ static Place findFrom(bufPage page, int index)
     return {std::move(page), index, passedEmpty};
 }
 
-// Finds the previous row. Since latches are only taken from left to right, the previous leaf is searched from the root
-// again.
+// Finds the previous row. Latches are only taken from left to right, so the previous leaf is searched from the root.
 static Place findBefore(dbObjDesc& table, bufPage page, int index, std::vector<std::byte> floor)
 {
     bool passedEmpty = false;

@@ -1,6 +1,5 @@
-// B-trees of rows. A tree's root never moves. Many threads insert, delete and read at once: each holds the object's
-// latch shared, and latches a child page before it releases the parent. Only joining nearly empty nodes needs the
-// object exclusively.
+// B-trees of rows. A tree's root never moves. Threads insert, delete and read at once: each holds the object's latch
+// shared, and latches a child page before it releases the parent. Only joining nodes needs the object exclusively.
 #pragma once
 
 #include <cstdint>
@@ -68,8 +67,7 @@ struct TbTreeFigures {
 [[nodiscard]] TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table);
 // Checks every object, and that exactly the pages of objects are taken. Returns the number of faults; each is reported.
 [[nodiscard]] int dbVerify(outStreamDesc* out);
-// What dbVerify compares, by page: pages that belong to an object, and pages that the space maps call taken. A page
-// whose map is lost counts as taken.
+// What dbVerify compares, by page: whether an object has the page, and whether its map calls it taken or is lost.
 std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults);
 std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults);
 void tbDisplayNode(outStreamDesc* out, PageAddr page, bool headerOnly);

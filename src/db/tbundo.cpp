@@ -85,8 +85,7 @@ void TbUndoBatch::keepOldest()
 
 // ---- Undoing a batch -----------------------------------------------------------------------------------------------
 
-// The record that a compensation refers to. After the compensation, the transaction's newest change in the batch is the
-// next one to undo.
+// The record that a compensation refers to; the transaction's newest change in the batch is undone next.
 DbLogRecord TbUndoBatch::compensationFor(const Row& row) const
 {
     DbLogRecord undone;

@@ -139,8 +139,7 @@ enum LockRc {
     lockServerRefused = 4,
     lockServerFailed = 7, // result from a storage agent's server
 };
-// The lock is held until the transaction ends, or until it was unlocked as often as locked. A transaction never
-// conflicts with itself.
+// The lock is held until the transaction ends or has unlocked as often as locked. Its own locks never conflict.
 [[nodiscard]] LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
                             std::string_view key, LockMode mode, bool waits = true);
 void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key);

@@ -1,5 +1,4 @@
-// Deadlocks. A transaction that begins to wait for a lock searches for a cycle through itself, so a deadlock is
-// resolved as soon as it arises.
+// Deadlocks are resolved as soon as they arise: a transaction that begins to wait searches for a cycle through itself.
 //
 // A thread also searches periodically for cycles that close in another way. It does not see cycles through another
 // server: these end when a wait for a lock has lasted for RESOURCETIMEOUT.

@@ -73,8 +73,7 @@ tmWithin::~tmWithin() { around = before; }
 
 Tsn tmWithin::outer() { return around; }
 
-// Joins the transaction to the one that the thread's tmWithin names, unless that has ended before, for instance by a
-// COMMIT.
+// Joins the transaction to the one that the thread's tmWithin names, unless that has ended, for instance by a COMMIT.
 static void joinOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
 {
     txn.outer = around == Tsn{} ? nullptr : TmFindTxn(around);
@@ -217,8 +216,7 @@ static bool isTold(const TxnPart& part, bool aborts)
     return part.isAsked ? part.vote != TmVote::readOnly : aborts;
 }
 
-// Tells the participants the outcome. If one of them cannot carry it out, the server ends, and the next start completes
-// it.
+// Tells the participants the outcome. If one cannot carry it out, the server ends, and the next start completes it.
 static void tellParticipants(tmTxnDesc& txn, bool aborts)
 {
     if (aborts) TRACE(TXN, "Transaction %s is Aborting.\n", tmFormatTsn(txn.tsn).c_str());

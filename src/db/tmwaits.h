@@ -26,8 +26,7 @@ extern const TmUsers tmUsers;
 void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner));
 bool tmIsUnwanted(); // the calling thread's work must end. Waiting threads call this periodically, without a mutex
 
-// While this object exists, the calling thread finishes a step that must not be interrupted, such as the transport of a
-// cartridge.
+// While this object exists, the calling thread is in a step that must not be interrupted, such as moving a cartridge.
 class TmStep
 {
 public:

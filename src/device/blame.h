@@ -1,8 +1,7 @@
-// Whether the drive or the volume is to blame for a request that has failed. A volume is bad when the same request
-// fails in a second drive, or, where there is only one drive, again in that drive after it has worked in between. A
-// drive is bad when it has failed with three volumes since it worked last. Until one of the two is known to be bad,
-// work goes on in another drive or with another volume. Each server or storage agent counts only its own failures, for
-// an hour.
+// Whether the drive or the volume is to blame for a failed request. A volume is bad when the same request fails in a
+// second drive, or, with only one drive, again in that drive after it has worked in between. A drive is bad when it has
+// failed with three volumes since it worked last. Until one of the two is known to be bad, work goes on in another
+// drive or with another volume. Each server or storage agent counts only its own failures, for an hour.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +21,6 @@ PvrBlame pvrBlame(const PvrFailure& failure);
 // Notes that the drive has read or written this block of the volume. Earlier failures of the drive in such work no
 // longer count, nor do those of the volume at this block and at its label.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
-// Whether data should be stored on another volume, since this one has failed in a drive that has not worked since then.
-// The other volume then shows whether the drive works. With `once`, for storage agents, each failure counts only in the
-// first call.
+// Whether data should go to another volume, since this one has failed in a drive that has not worked since. The other
+// volume shows whether the drive works. With `once`, for storage agents, each failure counts only in the first call.
 bool pvrIsDoubtful(const std::string& volume, bool once = false);

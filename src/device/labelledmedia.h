@@ -10,8 +10,7 @@
 #include "output/outmsg.h"
 
 struct TapeType;
-// Makes a row for each type whose media the server labels. Volumes of these types are scratch volumes of a library, or
-// are created by the first write.
+// Makes the rows of types whose media the server labels. Volumes are scratch volumes, or created by the first write.
 std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (*complete)(PvrTypeRow& row));
 
 bool pvrFitsLabel(const std::string& name); // false after a message
@@ -34,8 +33,7 @@ template <typename Loaded> bool pvrFits(const DevClass& devClass, const std::str
 }
 
 enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // what a medium holds behind its label
-// Whether a medium can be used as a new one. Without its tables the server does not know whether data that it has
-// written are still needed.
+// Whether a medium can be used as new. Without tables the server cannot tell whether its own data are still needed.
 inline bool pvrIsFree(PvrHolds holds)
 {
     return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && MmsKnowsVolumes());

@@ -62,8 +62,7 @@ protected:
         return pvrUnreachable;
     }
 
-    // Reads a block by `work`. A failed read is repeated at once, since some errors pass, unless the drive has tried
-    // for long itself.
+    // Reads a block by `work`. A failed read is repeated at once, unless the drive itself has tried for long.
     template <typename Work>
     PvrRc performRead(const std::string& name, std::uint32_t block, Work&& work) REQUIRES(mutex)
     {

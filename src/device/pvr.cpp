@@ -215,8 +215,7 @@ static bool endElsewhere(const PvrMount& one)
     return true;
 }
 
-// For each waiting user that may end others, ends one less important user. Processes go first: they can begin again by
-// themselves.
+// For each waiting user that may end others, ends one less important user; processes first, since they can begin again.
 static void makeRoom(const Waiting& me) REQUIRES(mutex)
 {
     std::vector<PvrMount> holders;
@@ -286,9 +285,8 @@ bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass)
 
 bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
 
-// The time until which a returned mount point is kept for its user; 0: it is released at once. A volume without a drive
-// is opened quickly, so its mount point is kept only after reading. A storage agent keeps nothing, since its server may
-// need the volume next.
+// Until when a returned mount point is kept for its user; 0: released at once. Volumes without a drive open quickly, so
+// their mount points are kept only after reading. A storage agent keeps none: its server may need the volume.
 static std::uint64_t keepUntilNs(const PvrMount& one)
 {
     static constexpr std::uint64_t secondNs = 1'000'000'000;

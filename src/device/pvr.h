@@ -1,5 +1,4 @@
-// Opens, reads and writes volumes of device classes. Each open volume occupies a mount point of its class, and a class
-// has a limited number of them:
+// Opens, reads and writes volumes of device classes. Each open volume takes one of its class's limited mount points:
 //
 //     PvrMountPoint mountPoint;
 //     if (PvrRc rc = mountPoint.acquire(devClass, PvrRank::store, true)) return rc;
@@ -47,8 +46,7 @@ enum PvrRc : int {
 
 enum class PvrMode { read, write, writeEmpty }; // writeEmpty: all data on the volume may be overwritten
 
-// The importance of a user of mount points: a user with a lower number is served earlier, and can end users with higher
-// numbers. Fixed: sent.
+// The importance of a user of mount points: lower numbers are served earlier, and can end higher ones. Fixed: sent.
 enum class PvrRank : std::uint32_t { stream = 1, restore = 2, store = 8, process = 9 };
 // The rank of a session or process that reads or writes volumes of pools.
 PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user = pkGetThreadContext());
@@ -81,8 +79,7 @@ struct PvrWaiter { // a user that waits for a mount point
 };
 std::vector<PvrWaiter> pvrListWaiters(); // in the order in which they are served
 
-// Whether the calling thread may wait for a mount point or a volume. pvrOk: it may; pvrNoMountPoint: it must do
-// without; pvrCancelled.
+// Whether the calling thread may wait for a mount point or a volume: pvrOk, pvrNoMountPoint or pvrCancelled.
 [[nodiscard]] PvrRc pvrMayWait(const Media& what);
 extern PvrRc (*const pvrAskClient)(const Media& what); // asks the calling thread's client, if any, whether it will wait
 
@@ -124,9 +121,8 @@ public:
     PvrMountPoint(PvrMountPoint&& other) noexcept : mount(std::exchange(other.mount, nullptr)) {}
     PvrMountPoint& operator=(PvrMountPoint&& other) noexcept;
 
-    // Takes a mount point of the class. During a wait, the volumes that the thread has open are laid down (see
-    // device/pvropen.h). pvrNoMountPoint: none is free, or there never is one; pvrCancelled. `volume`, `pool`: for the
-    // displays, if known.
+    // Takes a mount point of the class. During a wait, the thread's open volumes are laid down (see device/pvropen.h).
+    // pvrNoMountPoint: none is free, or none exists; pvrCancelled. `volume`, `pool`: for the displays, if known.
     [[nodiscard]] PvrRc acquire(const DevClassPointer& devClass, PvrRank rank, bool waits,
                                 const std::string& volume = {}, const std::string& pool = {});
     void release();
@@ -221,23 +217,19 @@ struct PvrTypeRow { // a device type
     const char* name;
     std::string_view (*attributes)(); // how volumes of the type are written; stored with each volume
     PvrRc (*open)(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume);
-    // Makes a new volume, if the class has room for it. The seed makes names differ, and their ending (".BFS") tells
-    // the volume's use. Until `begun` ends, a volume that is a file is removed after a crash. pvrEndOfVolume: there is
-    // no room.
+    // Makes a new volume, if the class has room. The seed makes names differ, and their ending (".BFS") tells the
+    // volume's use. Until `begun` ends, a volume that is a file is removed after a crash. pvrEndOfVolume: no room.
     PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                          PvrBegun& begun);
     // The size of a volume that is to be defined; pvrInUse, pvrNoVolume.
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
-    // Marks a volume before anything is written, so that no other server can define it, too. Null: other servers cannot
-    // do that anyway.
+    // Marks a volume before anything is written, so that no other server defines it. Null: other servers never can.
     void (*claim)(const std::string& name, std::uint32_t id) = nullptr;
-    // Gives up the volume's data, so that others can define it again. Called while a transaction ends, so it must not
-    // wait.
+    // Gives up the volume's data, so that others can define it again. Called while a transaction ends: must not wait.
     void (*remove)(const DevClass& devClass, const std::string& name, bool isScratch);
     std::string (*fullName)(const DevClass& devClass, const std::string& name);
     std::uint64_t (*freeBytes)(const DevClass& devClass); // for new volumes
-    // The position that lies `blocks` blocks behind this one, or before it if the number is negative; null: only the
-    // device can tell.
+    // The position `blocks` blocks behind this one (negative: before it); null: only the device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
     bool isMadeByWriting = false; // a volume that does not exist yet can be defined
     // Reads the label of the volume in a drive, in capitals. pvrNoVolume: the drive is empty; pvrBlank; pvrWrongBlock:
@@ -248,16 +240,13 @@ struct PvrTypeRow { // a device type
 
     // The following members are for media that the server labels.
     //
-    // Writes a label in place of all data on the medium, which the caller knows to be unneeded. pvrInUse: the medium is
-    // write-protected.
+    // Writes a label in place of all data, which must be unneeded. pvrInUse: the medium is write-protected.
     PvrRc (*writeLabel)(const std::string& device, const std::string& label) = nullptr;
-    // Whether the medium in the drive can be used as a new one: it holds only its label, or data of this server that
-    // can be overwritten.
+    // Whether the medium can be used as new: it holds only its label, or this server's data that can be overwritten.
     bool (*isForScratch)(const std::string& device) = nullptr;
     // Whether the class can use the medium in the drive.
     bool (*fits)(const DevClass& devClass, const std::string& device) = nullptr;
-    // Turns the rewritable medium in the drive into a write-once one with this label, if the drive can do that and
-    // isForScratch holds.
+    // Makes the rewritable medium in the drive write-once, with this label, if the drive can and isForScratch holds.
     bool (*makeWorm)(const std::string& device, const std::string& label) = nullptr;
     // Closes the device, which reading the label has opened. `ejects`: completes the volume and unloads it first.
     void (*endUse)(const std::string& device, bool ejects) = nullptr;

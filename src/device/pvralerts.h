@@ -1,5 +1,4 @@
-// The alerts of tape drives: each of the 64 flags in their log page 0x2E stands for one, which becomes a message where
-// SET TAPEALERTMSG asks for them.
+// Alerts of tape drives: the 64 flags in log page 0x2E. SET TAPEALERTMSG decides whether they become messages.
 #pragma once
 
 #include <cstddef>

@@ -1,6 +1,5 @@
-// Marks for volumes that may have no owner. A volume that is a file has a mark, a second file, beside it from its
-// creation until its owner has recorded it, and again while it is deleted. If a server finds a mark at its start, it
-// removes both files.
+// Marks for volumes that may have no owner. A volume that is a file has a mark, a second file, beside it until its
+// owner has recorded it, and again while it is deleted. A server that finds a mark at its start removes both files.
 #pragma once
 
 #include <functional>

@@ -1,6 +1,5 @@
-// FILE volumes: each is one file in a directory of its class. Every block begins at a multiple of the block size.
-// Behind a short block the file has a hole, which takes no room on the disk and does not count as used capacity. See
-// docs/volumes.md.
+// FILE volumes: each is a file in a directory of its class. Every block begins at a multiple of the block size. Behind
+// a short block is a hole, which takes no disk space and does not count as used capacity. See docs/volumes.md.
 #include "device/pvrfile.h"
 
 #include <algorithm>
@@ -335,8 +334,7 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
 // Databases, disks and volumes of any server can be recognised by their first bytes: this many are enough.
 static constexpr std::size_t markedBytes = 1 << 20;
 
-// The size of an existing file. If its beginning holds anything but zeros, it belongs to another server or program:
-// pvrInUse.
+// The size of an existing file. If it does not begin with zeros, it belongs to another server or program: pvrInUse.
 static PvrRc measure(const DevClass&, const std::string& name, std::uint64_t& bytes)
 {
     File file;
@@ -370,8 +368,7 @@ static void claim(const std::string& name, std::uint32_t id)
     if (error) outDiagf(HERE, "Error %d marking the file of volume %s.", error, name.c_str());
 }
 
-// Deletes a file that the server has made. Of other files only the beginning is erased, so that they can become volumes
-// again.
+// Deletes a file that the server made. Of other files only the beginning is erased, so that they can be volumes again.
 static void removeVolume(const DevClass&, const std::string& name, bool isScratch)
 {
     File file;

@@ -14,8 +14,7 @@ struct PvrAgentPath {
 using PvrAgentPaths = bool (*)(const std::string& agent, const DevClass& devClass, PvrAgentPath& path);
 void pvrSetAgentPaths(PvrAgentPaths find);
 
-// Whether the agent reaches the class's drives, and the volume's directory. `volume` gets the name that the volume has
-// for the agent.
+// Whether the agent reaches the class's drives, and the volume's directory. `volume` gets its name on the agent.
 [[nodiscard]] bool pvrTestLanFreePath(const std::string& agent, const DevClass& devClass,
                                       std::string* volume = nullptr);
 // Whether the agent also reaches all volumes that the class will make, in any of its directories.

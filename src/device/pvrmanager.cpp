@@ -1,6 +1,5 @@
-// The mount points of library clients. A mount point that is used without the mutex is marked as busy. The row of a
-// drive names the client as long as the client may use the drive, so it is written before the client is told of the
-// drive.
+// The mount points of library clients. A mount point used without the mutex is marked as busy. The row of a drive names
+// the client as long as the client may use the drive, so it is written before the client is told of the drive.
 #include "device/pvrmanager.h"
 
 #include <algorithm>
@@ -38,8 +37,7 @@ struct Lent {
     std::uint64_t seenNs =
         clockMonotonicNs(); // the client's last sign of life; for an idle volume the time since when it is idle
     std::uint32_t retentionMinutes = 0;
-    // The time from which the client has to be asked whether it still uses a volume from an earlier run of this server.
-    // 0: this server knows.
+    // From when the client must be asked whether it still uses a volume of an earlier run of this server. 0: no need.
     std::atomic<std::uint64_t> askAfterNs{0};
 };
 using LentPointer = std::shared_ptr<Lent>;
@@ -140,8 +138,7 @@ static bool fits(const DevClass& own, const LibShareClass& of)
            familyOf(static_cast<std::uint32_t>(own.type)) == familyOf(of.deviceType);
 }
 
-// Finds this server's class for a client's class, which can have another name. A class for any kind of tape takes all
-// but write-once ones.
+// Finds this server's class for a client's, whose name can differ. A class for any tape takes all but write-once ones.
 DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::string& client)
 {
     const DevClassPointer named = pvrFindDevClass(of.name);
@@ -232,8 +229,7 @@ static void recover(Claim& one, bool isGiven = false)
     MmsDoLater(checkNewVolumes);
 }
 
-// Takes back an idle volume and its drive, even if the client does not answer. If the client still has the drive open,
-// the drive cannot be unloaded.
+// Takes back an idle volume and its drive, even from a silent client. A drive still open there cannot be unloaded.
 static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libShareOk); }
 
 // Takes back volumes from an earlier run that their clients do not use. True: a drive is free. A client that does not

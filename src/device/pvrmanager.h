@@ -38,8 +38,7 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 // Takes back a mount point and its volume, if the client could not be told of them. `scratchOf`: the owner of a new
 // volume, which becomes a scratch volume again; empty: the volume is not new.
 void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf);
-// Ends the use of a volume. `token` names the volume while it is idle in its drive; UINT32_MAX: the volume leaves the
-// drive.
+// Ends a volume's use. `token` names the volume while idle in its drive; UINT32_MAX: the volume leaves the drive.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
 // For a client that has restarted: takes back all that it has in the library and has not confirmed since `sinceNs`.

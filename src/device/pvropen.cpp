@@ -228,8 +228,7 @@ PvrRc PvrOpenVolume::open(PvrMountPoint on)
     return pvrOk;
 }
 
-// Writes a block, and notes in the request what is needed to open the volume again: after its first block it is no
-// longer empty.
+// Writes a block, and notes in the request how to reopen the volume: after its first block it is no longer empty.
 PvrRc PvrOpenVolume::write(std::span<std::byte> block)
 {
     return useAnyDrive([&](PvrVolume& on) {
@@ -242,8 +241,7 @@ PvrRc PvrOpenVolume::write(std::span<std::byte> block)
     });
 }
 
-// Opens the volume in another drive. If the volume is being written, its last block is read there, which shows whether
-// data were lost.
+// Opens the volume in another drive. While writing, its last block is read there, which shows whether data were lost.
 bool PvrOpenVolume::changeDrive()
 {
     const DevClassPointer devClass = mountPoint ? mountPoint.devClassPointer() : nullptr;

@@ -16,8 +16,7 @@ bool pvrWouldDeadlock(const std::string& library, DeviceType type, std::size_t f
 
 // Whether the volume that the calling session writes to stays in its drive until the session ends.
 bool pvrKeepsForSession();
-// Releases the mount points of the class that the user no longer needs, but that are kept for its next use. False:
-// there were none.
+// Releases mount points of the class that are unused, but kept for the user's next use. False: there were none.
 bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass);
 
 class PvrWait

@@ -1,6 +1,5 @@
-// REMOVABLEFILE volumes: each is a file on a removable medium with a file system. The label of the medium names the
-// volume and its file, so that nothing is written on the medium of another volume. A file of that name from another
-// program is not overwritten.
+// REMOVABLEFILE volumes: each is a file on a removable medium. The medium's label names the volume and its file, so
+// that nothing is written on another volume's medium. Another program's file of that name is not overwritten.
 #include "db/db.h"
 #include "device/labelledmedia.h"
 #include "device/mms/mmsmounted.h"
@@ -55,8 +54,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOpenFile(request, place, volume);
 }
 
-// Gives the size of a volume that is being defined: the capacity of its class. The medium itself is needed only when it
-// is written.
+// The size of a volume being defined: the capacity of its class. The medium is needed only when it is written.
 static PvrRc measure(const DevClass& devClass, const std::string&, std::uint64_t& bytes)
 {
     bytes = devClass.capacity;

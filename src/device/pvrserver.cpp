@@ -57,8 +57,7 @@ int ServerVolume::open()
     return volume.open(modes[static_cast<int>(request.mode)]);
 }
 
-// Gives the result for an answer of the other server. When that server fails, the volume is reported as unreachable,
-// not as damaged.
+// The result for an answer of the other server. If that server fails, the volume is unreachable, not damaged.
 PvrRc ServerVolume::answerOf(int rc) const
 {
     enum { refused = 1, notFound = 4 };
@@ -78,8 +77,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
     return pvrOk;
 }
 
-// A position: version (2), unused (2), object (8), offset (8), all big-endian. Databases hold such positions: keep the
-// layout.
+// A position: version (2), unused (2), object (8), offset (8), big-endian. Databases hold positions: keep the layout.
 static constexpr std::size_t positionSize = 20;
 static constexpr std::uint16_t positionVersion = 1;
 
@@ -198,8 +196,7 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
 
 static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // unknown
 
-// The volume's attributes: fourteen numbers, big-endian: the record's version, the first number of objects, and
-// constants.
+// The volume's attributes: 14 big-endian numbers: the version, the first number of objects, and constants.
 static std::string_view attributes()
 {
     static const std::string record = [] {

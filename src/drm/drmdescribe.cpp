@@ -1,5 +1,4 @@
-// The stanzas for people: the description of the plan, the requirements of the recovery, and the machine that holds the
-// server.
+// The stanzas for people: the plan's description, the recovery's requirements, and the machine that holds the server.
 #include "command/admsettings.h"
 #include "db/db.h"
 #include "db/icvolhist.h"

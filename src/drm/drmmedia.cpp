@@ -76,8 +76,7 @@ MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, c
 
 using State = DrmMediaState;
 
-// Whether nothing on the volume is needed. A volume that is away stays pending until it is back, since it cannot be
-// reused there.
+// Whether nothing on the volume is needed. A volume that is away stays pending: it can only be reused when it is back.
 static bool isEmpty(const VolumeStatus& status, std::uint32_t reuseDelayDays)
 {
     if (status.state != VolumeState::pending) return status.state == VolumeState::empty;

@@ -53,8 +53,7 @@ struct DrmMediaWanted {
 // Lists volumes of copy pools first, then those of backups, the newest ones first. As TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
-// The state into which a command brings a volume: `to` or, if it is not given, the usual next one. none: there is no
-// way from `now` to that state.
+// The state into which a command brings a volume: `to`, or the usual next one. none: no way from `now` to that state.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
 // The usual place of media in this state.
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
@@ -78,7 +77,6 @@ private:
     pkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
-// The library that has the volume now; empty: none has it, or people have to bring it. False, after a message: that
-// cannot be found out.
+// The library that has the volume now; empty: none, or people have to bring the volume. False, after a message: failed.
 [[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                   MmsBatches& batches, std::string& library);

@@ -34,8 +34,7 @@ public:
     bool keepsFile = false;     // the plan is also kept as a file here
     bool isTested = false;      // the plan is read back into a file
 
-    // Write commands for the machine that will replace this one. The components that read such commands also write
-    // them.
+    // Write commands for the machine that will replace this one. The components that read the commands also write them.
     std::string (*deviceConfig)() = nullptr;
     std::string (*describeClass)(const DevClass& one) = nullptr; // the class's keywords; empty: it has no device type
 

@@ -1,5 +1,4 @@
-// Finds stanzas in a plan. Each begins with the line "begin NAME" and ends with "end NAME"; a word that tells the
-// stanza's kind can follow the name.
+// Finds a plan's stanzas, from the line "begin NAME" to "end NAME". A word for the stanza's kind can follow the name.
 #include "drm/drmplantext.h"
 
 #include <algorithm>

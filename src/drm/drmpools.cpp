@@ -1,5 +1,4 @@
-// The storage pools and their volumes, and the stanzas that bring them back: administrative commands, and a script that
-// makes the files of disk volumes.
+// Storage pools and volumes, and the stanzas that restore them: commands, and a script that makes disk volumes' files.
 #include <sstream>
 
 #include "command/admsettings.h"

@@ -1,5 +1,4 @@
-// PREPARE as a whole: the stanzas in their order, and the file. The file is written when the plan is complete, so that
-// no file has only a part of a plan.
+// PREPARE as a whole: the stanzas in their order, and the file, which is only written when the plan is complete.
 #include "drm/drmprepare.h"
 
 #include <algorithm>
@@ -253,8 +252,7 @@ static void removeOld(const DrmPlan& plan)
     }
 }
 
-// Stores the plan as a file or on another server. A plan has passwords in it, so one on another server is only kept as
-// a file here on request.
+// Stores the plan in a file or on another server, and then in a file only on request, since a plan has passwords.
 static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::string& text)
 {
     const DrmPrParms& parms = plan.parms;

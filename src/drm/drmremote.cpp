@@ -1,5 +1,4 @@
-// Stores, finds and reads plans on other servers. A plan is a stream on one volume, with this header in the code page
-// of the machine:
+// Stores, finds and reads plans on other servers: streams on one volume, with this header in the machine's code page:
 //
 //    0  RPFID1; 10 bytes of the text, in digits (32); 42 the platform that has written it
 //
@@ -132,8 +131,7 @@ DrmPrRc DrmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, 
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// The size of a plan's text on a volume with `stored` bytes. Every block has a header. The first block has only the
-// plan's header behind it.
+// The size of a plan's text in `stored` bytes. Every block has a header; the first block holds only the plan's header.
 static std::uint64_t sizeOfText(std::uint64_t stored)
 {
     static constexpr std::uint64_t first = pvrBlockHeader + streamHeader + headerSize;
@@ -172,8 +170,7 @@ int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plan
     return rc == servNotFound ? servOk : rc;
 }
 
-// Finds the objects of plans among all volumes that another server keeps here. An object's other rows are only read if
-// it has the name of a plan.
+// Finds plans among the volumes that another server keeps here. Other rows are only read of objects with a plan's name.
 static ImRc readObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::vector<VolumeObject>& objects,
                         std::map<std::uint64_t, std::uint32_t>& classes)
 {

@@ -1,6 +1,5 @@
-// Recovery plans on other servers: each is a volume of a device class of the type SERVER. Both the server that has made
-// a plan and the one that keeps it can find it. When the first server is lost, the plan on the second one
-// tells how to bring it back.
+// Recovery plans on other servers: volumes of a device class of the type SERVER. Both the server that made a plan and
+// the one that keeps it can find it. When the first server is lost, the plan on the second one tells how to restore it.
 #pragma once
 
 #include <string>

@@ -243,8 +243,7 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
            endIf("[ -e \"$home\"recovery.begun ]", // this file exists until the database is restored
                  outGetMsgText(DRM_SCR_NORMAL_MODE_009, psGetInstancePath() + "recovery.begun")) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + " || rc=1\n\n" +
-           // Files of an earlier try are there already, so a failure does not count here: the restore of the pools
-           // reports what is really missing.
+           // Files of an earlier try may exist, so a failure is ignored: the pools' restore reports what is missing.
            "before=$rc\n" + run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=$before\n" +
            run(DRM_SCR_NORMAL_MODE_006, DRM_STGPOOL_REST_000) + enableSchedulesCommand() +
            end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n");

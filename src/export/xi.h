@@ -1,5 +1,4 @@
-// Exports and imports: their parameters and results, where their records go to or come from, and the handlers for the
-// types of records.
+// Exports and imports: parameters, results, where records go to or come from, and the handlers for types of records.
 //
 //     export command -> XiParms -> XiExport: header, definitions, file data, trailer -> XiOutput (volumes, a server)
 //     import command -> XiParms -> XiImport: reads XiInput record by record          -> the handler of each type
@@ -75,8 +74,7 @@ struct XiRestartFs { // a filespace that an earlier run of the export has begun
 
 class XiCancelHook;
 
-// One export or import, which its process shows and its threads share: parameters do not change after the command has
-// set them, and all else is atomic.
+// One export or import, shown by its process and shared by its threads: parameters stay as set, all else is atomic.
 class XiParms : public procStatus
 {
 public:
@@ -175,8 +173,7 @@ public:
     std::uint64_t mostBytes = 0;
     bool takesData = true; // false: only gets the descriptions of objects, not their data
 
-    // Ends the output. After a success all records have arrived. Otherwise no volumes are left, and another server only
-    // has what it has committed.
+    // Ends the output. Success: all records have arrived. Else no volumes remain, and a server has only committed ones.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
 };
 

@@ -73,8 +73,7 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     return tellTable(HERE, rc, DIAG_TB_INSERT);
 }
 
-// Sorts files by their place in storage. Their ids have another order, since sessions that store at the same time take
-// ids in turns.
+// Sorts files by place in storage. Their ids have another order, since sessions storing at the same time take turns.
 static XiRc orderByPlace(std::vector<ExportObject>& files)
 {
     const tmTxn reads(HERE);
@@ -205,8 +204,7 @@ private:
     int tableRc = tbOk;
     BfOrders orders;
     std::unordered_set<std::uint64_t> grouped; // ids in this filespace that were added with their groups
-    // Numbers that take the place of a position for files on disk: files that the importing server stores together have
-    // the same one.
+    // Numbers in place of positions for files on disk: equal for files that the importing server stores together.
     std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
 };
 } // namespace

@@ -1,6 +1,5 @@
 // The files that an export takes. All are chosen before the first one is read, so that each volume is read once, from
-// its beginning to its end. The list is kept in the database if the export can be restarted; any other list is
-// temporary.
+// beginning to end. The list is kept in the database if the export can be restarted; any other is temporary.
 #pragma once
 
 #include <set>
@@ -28,8 +27,7 @@ public:
     // restart, since the importing server discards incomplete groups.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
 
-    // Marks the files of these filespaces as not exported. Afterwards `from` has only the filespaces that had exported
-    // files.
+    // Marks these filespaces' files as not exported. Afterwards `from` has only the filespaces that had exported files.
     [[nodiscard]] XiRc exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>>& from);
 
 private:
@@ -55,6 +53,5 @@ struct XiReplaced {                            // for exporting what has replace
 // Chooses files in the filespaces of the export; with `replaced`, only those that have replaced expired versions.
 [[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
-// Whether a backup was stored before the first date of the export. The importing server has it, and only has to mark it
-// as inactive.
+// Whether a backup was stored before the export's first date. The importing server has it and only marks it inactive.
 bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup);

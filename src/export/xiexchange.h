@@ -1,5 +1,4 @@
-// The sessions of programs that export and import: administrative sessions with verbs of their own besides the
-// commands.
+// Sessions of programs that export and import: administrative sessions with their own verbs besides the commands.
 #pragma once
 
 #include <functional>

@@ -45,8 +45,7 @@ struct Secret {
 };
 } // namespace
 
-// Enciphers a stored password for the record. If it cannot be read, that is reported, and the definition is exported
-// without a password.
+// Enciphers a stored password for the record. An unreadable one is reported, and the definition exported without it.
 static Secret secretOf(const XiExport& run, const std::string& owner, const StoredPassword& stored, std::uint32_t id,
                        Message<Text, Text, Text, Text> missing)
 {
@@ -228,8 +227,7 @@ static XiRc exportRules(XiExport& run, const std::vector<Node>& nodes)
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// The proxy partners of a node. Each pair is in the records of both nodes, so names that do not fit into one can be
-// left out.
+// A node's proxy partners. Each pair is in the records of both nodes, so names that do not fit can be left out.
 static XiRc partnersOf(const Node& node, XiNode& record)
 {
     static constexpr std::size_t longestList = 12'000;

@@ -1,6 +1,5 @@
-// The files of an export. Each is read as a client would get it, without its stored header; a file that cannot be read
-// is reported and left out. To another server files go in transactions, and those committed there are not sent again
-// after a restart.
+// The files of an export. Each is read as a client would get it, without its stored header; an unreadable file is
+// reported and left out. To another server files go in transactions, and a restart does not repeat committed ones.
 #include <array>
 #include <set>
 
@@ -28,8 +27,7 @@
 
 namespace
 {
-// Writes the record and the data of an object. The record needs fields of the stored header, so the header is read
-// first.
+// Writes an object's record and data. The record needs fields of the stored header, so the header is read first.
 class ObjectWriter
 {
 public:
@@ -264,8 +262,7 @@ XiRc FileExport::skipShreddable()
     return stored.copy == ImCopy::spaceManaged ? xiShreddable : xiOk;
 }
 
-// Whether the backup is an image that a file server has written to tape itself, which has no header, or the table of
-// contents of such an image.
+// Whether the backup is an image that a file server wrote to tape itself, without a header, or its table of contents.
 bool FileExport::isOnFilerTapes(const BackupObject& row) const
 {
     StoredObject image = stored;
@@ -632,8 +629,7 @@ XiRc FileExport::exportChosen()
     return rc ? rc : endBatch();
 }
 
-// Exports what has replaced chosen versions that have expired since. Files that their client has deleted are left out
-// without a message.
+// Exports what has replaced chosen versions that have expired since. Files deleted by the client are silently left out.
 XiRc FileExport::exportReplaced()
 {
     while (std::exchange(haveExpired, false)) {

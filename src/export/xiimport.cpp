@@ -1,5 +1,4 @@
-// The loop of an import, which calls the registered handler for each record. A stream without a valid end has failed,
-// whatever was imported from it.
+// The import's loop: calls each record's registered handler. A stream without a valid end fails, whatever was imported.
 #include <algorithm>
 
 #include "export/xi_private.h"
@@ -135,8 +134,7 @@ static XiRc readTrailer(XiImport& import)
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
 
-// Handles a record of file data. After a failure the other files of the transaction are skipped, since the exporting
-// server will undo the transaction.
+// Handles a record of file data. After a failure skips the transaction's other files: the exporting server undoes it.
 static XiRc readFile(XiImport& import, const XiRecordRow& row)
 {
     if (import.receiveFailure) return xiOk;

@@ -1,5 +1,4 @@
-// The objects of an import. Each is bound to its node's policy on this server, gets a new id, and is stored with a new
-// header, like a file from a client.
+// The objects of an import. Like a client's file, each is bound to its node's policy here and gets a new id and header.
 #include "export/xiimportfiles.h"
 
 #include <algorithm>

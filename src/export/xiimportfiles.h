@@ -1,5 +1,4 @@
-// The import of files. Filespaces and access rules come first, then objects. The rows of an object are committed in one
-// transaction with its data.
+// The import of files: first filespaces and access rules, then objects. An object's rows are committed with its data.
 #pragma once
 
 #include <array>
@@ -42,8 +41,7 @@ public:
     explicit XiFileImport(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // Uses an existing filespace of this name, which was not imported. Files that are in it already are recognised,
-    // whatever their origin.
+    // Uses an existing filespace, which was not imported. Files already in it are recognised, whatever their origin.
     void useFilespace(const std::string& node, const std::string& filespace);
 
     XiRc readFilespace();

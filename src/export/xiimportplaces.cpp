@@ -107,8 +107,7 @@ XiRc XiFileImport::defineFilespace(const XiFilespace& record, const std::string&
     return xiInternal;
 }
 
-// Tells the exporting server the name of the filespace here, which it needs for a restart. Empty: the filespace is not
-// taken.
+// Tells the exporting server the filespace's name here, needed for a restart. Empty: the filespace is not taken.
 XiRc XiFileImport::answerFilespace(const XiFilespace& record, const std::string& name)
 {
     if (!parms.isRestartable || parms.isRestarted || parms.preview) return xiOk;

@@ -1,5 +1,4 @@
-// The transactions of an import. The rows of many files are committed together with their data; a file with incomplete
-// data leaves nothing behind.
+// An import's transactions commit many files' rows with their data. A file with incomplete data leaves nothing behind.
 #include "bitfile/bfquery.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imdelete.h"
@@ -177,8 +176,7 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
     return 0;
 }
 
-// Reports why a file could not be stored. A file that is too large for its pool is skipped; any other failure undoes
-// the transaction.
+// Reports why a file was not stored. A file too large for its pool is skipped; other failures undo the transaction.
 XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
 {
     isStored = false;

@@ -1,5 +1,4 @@
-// The records of objects that clients have stored. Each is followed by the object's data without a header: the
-// importing server makes a new one.
+// Records of clients' objects. Each is followed by the object's data without a header: the importing server makes one.
 #pragma once
 
 #include "export/xi.h"
@@ -57,8 +56,7 @@ struct XiTxnAnswer { // the result of a transaction on the importing server
     std::uint8_t vote = hasLasted;
     std::string leftOut{};                             // ids of files that were not stored, 8 bytes each
     static constexpr std::uint64_t wholeFilespace = 0; // as the first id: the filespace was deleted
-    // An id with this bit reports a filespace that has no files on the importing server. The other bits are the number
-    // of the filespace's record.
+    // In an id: the filespace has no files on the importing server. The other bits are the filespace record's number.
     static constexpr std::uint64_t isEmpty = std::uint64_t{1} << 63;
 };
 extern const XiLayout<XiTxnAnswer> xiTxnAnswers;

@@ -1,5 +1,4 @@
-// Records: what export streams consist of, on volumes and between servers. The fields of a record are declared once,
-// for writing and reading:
+// Records form export streams, on volumes and between servers. Their fields are declared once, for writing and reading:
 //
 //     struct XiDomain { std::string name{}, description{}; std::uint16_t backupDays = 0, archiveDays = 0; };
 //     const XiLayout<XiDomain> domains{XiType::domain, 16,

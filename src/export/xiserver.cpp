@@ -1,6 +1,5 @@
 // Exports to another server. The administrator of the same name must have system authority there. The stream of records
-// follows, and after some of them this side waits for an answer: at the end of a transaction, and for the name of a
-// filespace.
+// follows, and after some this side waits for an answer: at a transaction's end, and for the name of a filespace.
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "export/xi_private.h"
@@ -22,8 +21,7 @@
 
 static constexpr std::uint64_t mostBytesInTxn = 25 << 20;
 
-// Limits the time for the other server's answers after a cancel or a suspension. When it is over, the connection is
-// closed.
+// Limits the time for the other server's answers after a cancel or suspension, then closes the connection.
 namespace
 {
 class AnswerLimit
@@ -176,8 +174,7 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
     return xiTxnFailed;
 }
 
-// Tells the other server whether a failed export is cancelled or can go on. A suspended export has done so in its last
-// record.
+// Tells the other server whether a failed export is cancelled or can go on. A suspended one did so in its last record.
 XiRc TargetServer::close(XiRc result)
 {
     XiRc rc = xiOk;
@@ -332,8 +329,7 @@ static std::shared_ptr<XiParms> parmsOf(const SESSDESC& sess, const Verb& verb)
     return parms;
 }
 
-// Imports on the session's own thread. False, after a message: the session has to end, since the begin of the next verb
-// is unknown.
+// Imports on the session's thread. False, after a message: the session must end, since the next verb cannot be found.
 static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
 {
     XiRc rc = xiInternal;

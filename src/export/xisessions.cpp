@@ -187,8 +187,7 @@ XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
     return rc ? xiTxnFailed : xiOk;
 }
 
-// Suspends an export that can go on, and deletes any other. An export that the other server has not authorised at its
-// first run cannot go on.
+// Suspends an export that can go on; deletes any other, such as one whose first run the other server did not authorise.
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;

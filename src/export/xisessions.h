@@ -85,11 +85,9 @@ enum class XiWhichObjects { all, finished }; // finished: exported, and not need
 // Deletes the list of files in several transactions, so that a long one does not fill the log. TbRc.
 [[nodiscard]] int imDelExportObjects(const std::string& identifier, XiWhichObjects which, std::uint64_t& count);
 
-// Adds a new export to a server. Without an identifier it gets one. RC_EXISTS: the identifier is in use, RC_ERROR: a
-// table has failed.
+// Adds an export to a server. Without an identifier it gets one. RC_EXISTS: identifier in use, RC_ERROR: table failed.
 [[nodiscard]] AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process);
-// Note the progress when a phase begins, and the result at the end. An export that can go on is kept. xiNoteEnd returns
-// the totals of all runs.
+// Note a phase's begin, and the result. An export that can go on is kept. xiNoteEnd returns the totals of all runs.
 [[nodiscard]] XiRc xiNotePhase(const XiParms& parms, XiPhase phase);
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
@@ -98,6 +96,5 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 // Start step: suspends exports that a halt has interrupted, and deletes what is left of other exports.
 int xiInit();
 
-// Restarts a suspended export that the transaction has locked, and ends the transaction. RC_OK, or another code after a
-// message.
+// Restarts a suspended export locked by the transaction, and ends the transaction. RC_OK, or a code after a message.
 [[nodiscard]] AdmRc XiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session);

@@ -25,8 +25,7 @@ private:
     std::vector<std::byte> buffer;
 };
 
-// Imports objects of a program. Those of one transaction are committed together or not at all. Reasons are those of
-// client nodes.
+// Imports a program's objects. Those of one transaction are committed together or not at all. Reasons: as for clients.
 class XiUpload
 {
 public:
@@ -35,8 +34,7 @@ public:
     XiUpload(const XiUpload&) = delete;
     XiUpload& operator=(const XiUpload&) = delete;
 
-    // Takes an object with its data. `reason`: the transaction's first failure; the data of later objects is skipped.
-    // False: the session has ended.
+    // Takes an object. `reason`: the transaction's first failure; later objects' data is skipped. False: session ended.
     [[nodiscard]] bool take(const Verb& verb, int& reason);
     [[nodiscard]] int endTxn(int reason); // 0: all objects are stored
     bool isInTxn() const { return import.isInTxn; }

@@ -1,6 +1,5 @@
-// Exports on volumes of a device class. They are written in pieces, each with a checksum of everything up to its end,
-// so that changed, missing and repeated parts are detected. An incomplete export leaves no volumes; after a crash its
-// last record is missing.
+// Exports on volumes of a device class, written in pieces, each with a checksum of all up to its end, against changed,
+// missing and repeated parts. An incomplete export leaves no volumes; after a crash its last record is missing.
 #include "db/icvolhist.h"
 #include "export/xi_private.h"
 #include "kernel/bytes.h"

@@ -77,8 +77,7 @@ void imShowGlobalVars(outStreamDesc* out);
 
 // Creates the node's counters, in the transaction that registers the node. imNodeExists, imLockConflict, ...
 [[nodiscard]] ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node);
-// Deletes the node's counters. Refused while the node has data: imHasSets, imHasFilespaces. imNoNode: there were no
-// counters.
+// Deletes the node's counters. Refused while the node has data: imHasSets, imHasFilespaces. imNoNode: no counters.
 [[nodiscard]] ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node);
 // Whether any node has stored objects. No session can store any until the transaction ends.
 [[nodiscard]] ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored);
@@ -96,8 +95,7 @@ struct StoredNames {
 [[nodiscard]] ImRc ImGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row,
                                    StoredObject* object = nullptr);
 [[nodiscard]] ImRc imSetHeaderSize(tmTxnDesc* txn, std::uint64_t id, std::uint16_t size);
-// The group under which storage pools keep a node's data of one kind and filespace. The number is fixed, since it is
-// stored.
+// The group under which pools keep a node's data of one kind and filespace. The number is fixed, since it is stored.
 std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 // Fills in an object's node and filespace if they are 0. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs);
@@ -121,8 +119,7 @@ bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has delete
 // ---- Display of objects --------------------------------------------------------------------------------------------
 
 std::string imDataTypeName(std::uint8_t setData); // of an object set
-// An object's high-level and low-level name as one text of at most `longest` bytes. If it is longer, the middle of the
-// path is left out, and the text begins with `prefix`. Without a transaction, references to long names are not
-// replaced.
+// An object's high-level and low-level name as one text of at most `longest` bytes. If longer, the middle of the path
+// is left out, and the text begins with `prefix`. Without a transaction, references to long names stay.
 [[nodiscard]] ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
                                   std::size_t longest, std::string_view prefix, std::string& shown);

@@ -27,8 +27,7 @@ struct FsKey {
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// The answer for a failed table operation: imNoDbSpace, imNoLogSpace, or imInternal after a message with the place in
-// the source and the table.
+// For a failed table operation: imNoDbSpace, imNoLogSpace, or imInternal after a message with source line and table.
 //
 //     return imTableRc(HERE, filespaces.insert(txn, fs), DIAG_TB_INSERT, filespaces);
 [[nodiscard]] ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
@@ -60,8 +59,7 @@ struct ImVars {
     explicit ImVars(bool isUtility) : isUtility(isUtility) {}
     const bool isUtility; // the process works on the database without clients
 
-    // To assign ids a thread holds the latch. The mutex is only held to take the latch and to write the result, never
-    // during table operations.
+    // To assign ids a thread holds the latch. The mutex guards latch and result, and is free during table operations.
     pkMutex mutex{"&IMV->mutex", LockRank::inventory};
     XLatch idLatch;
 
@@ -80,8 +78,7 @@ struct ImVars {
     // Cache of filespaces known to be defined. Each key has one fixed slot, which other keys share.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};
 
-    // Counts changes of a filespace's archived files, so that cached directory trees become invalid. Filespaces may
-    // share a counter.
+    // Counts a filespace's archive changes, which invalidate cached directory trees. Filespaces can share a counter.
     std::atomic<std::uint32_t>& archiveChangesIn(std::uint32_t node, std::uint32_t fs)
     {
         return archiveChanges[(node * std::size_t{31} + fs) % archiveChanges.size()];
@@ -107,13 +104,11 @@ struct ImExpirationClaim { // releases the claim at the end of a scope
 // Whether the backup has an entry for expiration: it must be inactive and not kept by a peer or attribute group.
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
-// Marks a backup, so that the next expiration deletes it, whatever its retention. `givesBack`: see
-// imReactivatePrevious. imNotFound.
+// Has the next expiration delete a backup, whatever its retention. `givesBack`: see imReactivatePrevious. imNotFound.
 [[nodiscard]] ImRc MarkObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
 // Changes a backup's roles in groups, and adds or deletes its entry for expiration accordingly.
 [[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
-// End a membership in a group, even if one of its two rows is missing. Only imLeaveGroup also changes the roles of both
-// backups.
+// End a membership in a group, even if one of its two rows is missing. Only imLeaveGroup changes both backups' roles.
 [[nodiscard]] ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row);
 [[nodiscard]] ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row);
 
@@ -160,13 +155,11 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 [[nodiscard]] ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
                                    std::uint64_t id, LockMode access);
 
-// Locks an archive and reads it. Without a node and owner any archive is accepted. imNotFound; imIsSet; imWrongOwner,
-// ...
+// Locks and reads an archive. Without a node and owner any archive is accepted. imNotFound; imIsSet; imWrongOwner, ...
 [[nodiscard]] ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
                                  ArchiveObject& archive);
 
-// Finds a filespace's id by its name, even while the filespace is being deleted. The caller has locked the node's
-// names.
+// Finds a filespace's id by name, even during the filespace's deletion. The caller has locked the node's names.
 [[nodiscard]] ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 
 // Deletes the row of an access rule with its long pattern, without a message.
@@ -178,9 +171,8 @@ ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the
 
 // ---- Versions of backups -------------------------------------------------------------------------------------------
 
-// A file has at most one active version, and inactive ones. Each inactive version has an entry for expiration unless
-// its group keeps it. A version above the limit is marked with the deactivation date noDate; it no longer counts and is
-// deleted by the next expiration.
+// A file has at most one active version. Each inactive version has an entry for expiration unless its group keeps it. A
+// version above the limit gets the deactivation date noDate, no longer counts, and is deleted by the next expiration.
 
 inline bool imIsKept(const BackupObject& inactive) { return !inactive.deactivated.value_or(noDate).isNone(); }
 inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // imported versions may have higher ids
@@ -197,8 +189,7 @@ ImObject imPartnerOf(ImObject type); // the type that shares its versions' names
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
 
-// An inactive version's rank among those of its file. The last versions of a deleted file have a retention of their
-// own.
+// An inactive version's rank among those of its file. The last versions of a deleted file have their own retention.
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 
@@ -225,14 +216,12 @@ ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
 // be deleted again. A session uses the policy that was active at its sign-on, but the limit comes from the policy that
 // is active now, if it still has the class.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
-// Marks the oldest inactive versions above the limit for expiration. `rebindTo`: the new management class of all
-// inactive versions, unless 0.
+// Marks the oldest inactive versions above the limit for expiration. `rebindTo`: new class of all inactive ones, or 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------
 
-// Encrypts a client's key with a key made from the node's id; the text begins with the number of the cipher. 0, or the
-// error has been reported.
+// Encrypts a client's key with one made from the node's id, behind the cipher's number. 0, or the error was reported.
 [[nodiscard]] int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped);
 [[nodiscard]] int imUnwrapEncryptionKey(std::uint32_t node, std::string_view wrapped, std::string& key);

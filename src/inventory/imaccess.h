@@ -15,8 +15,7 @@
 [[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
                                     std::uint32_t number); // imNotAuthorized: no such rule
 
-// Called when a node is renamed or removed: changes its name in the access rules by which it may read. Without a new
-// name these rules are deleted.
+// Renames a node in the access rules by which it may read. Without a new name, for a removed node, deletes these rules.
 [[nodiscard]] ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName = {});
 
 struct ImRuleQuery {
@@ -34,8 +33,7 @@ struct ImAccess { // the object to be read
     ImCopy copy = ImCopy::any;
     std::string accessNode{}, accessOwner{}; // the reader
 };
-// Checks an access. `granted` is the session's last successful rule, which is tried first and is usually sufficient.
-// imNotAuthorized.
+// Checks an access. `granted`: the session's last successful rule, tried first and usually sufficient. imNotAuthorized.
 [[nodiscard]] ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted);
 
 // ---- Readers -------------------------------------------------------------------------------------------------------
@@ -52,7 +50,6 @@ struct ImReader { // a node, or one of its users
 // The rules that let the reader see objects of a node, in one filespace or in all.
 [[nodiscard]] ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query,
                                  std::vector<AccessRule>& rules);
-// Whether the reader owns the backup, or an access rule permits reading it. `backup` has its full names.
-// imNotAuthorized.
+// Whether the reader owns the backup, or a rule permits reading it. `backup` has its full names. imNotAuthorized.
 [[nodiscard]] ImRc imTestRetrieve(tmTxnDesc* txn, const ImReader& reader, const BackupObject& backup,
                                   std::optional<AccessRule>& granted);

@@ -1,5 +1,4 @@
-// Stores, renames, changes and deletes archives for clients. A deleted archive is hidden and keeps its rows until the
-// next expiration.
+// Stores, renames, changes and deletes clients' archives. Deleted archives keep hidden rows until the next expiration.
 #include "inventory/imarchive.h"
 
 #include "inventory/im_private.h"

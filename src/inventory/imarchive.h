@@ -1,5 +1,4 @@
-// Changes of stored archives that take effect at once. Most other changes are made at the end of the transaction; see
-// imchange.h.
+// Changes of stored archives that take effect at once. Most others are made at the transaction's end; see imchange.h.
 #pragma once
 
 #include <optional>

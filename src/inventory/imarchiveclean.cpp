@@ -1,6 +1,5 @@
 // Cleans up a node's archives. They are read backwards in one long transaction and changed in many short ones, so that
-// other sessions can use the node in between. The newest archive of a directory is found first and compared with the
-// older ones.
+// other sessions can use the node in between. A directory's newest archive is found first and compared with older ones.
 #include "inventory/imarchiveclean.h"
 
 #include <array>
@@ -151,8 +150,7 @@ ImRc Cleanup::resetDescription(const ArchiveObject& archive)
     return update(archive, after, &ArchiveObject::description);
 }
 
-// Updates an archive, and also its entry under its description if another command has sorted the archives by
-// descriptions again.
+// Updates an archive, and its entry under its description if the archives have been sorted by descriptions again.
 template <typename Field>
 ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field)
 {
@@ -163,8 +161,7 @@ ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Fi
     return asked || !isSorted ? asked : imMoveDescribed(steps.txn(), before, after, LocalDate());
 }
 
-// Whether this archive of a directory is the one to be kept: no newer equal one exists, or the newer one was deleted
-// meanwhile.
+// Whether this archive of a directory is to be kept: no newer equal one exists, or the newer one was deleted meanwhile.
 bool Cleanup::isNewest(const ArchiveObject& directory)
 {
     const bool anyDescription = work.action == ImCleanup::resetDescriptions;

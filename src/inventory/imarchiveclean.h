@@ -17,10 +17,8 @@ struct ImCleanupWork {
     std::string nodeName{}, text{}; // for messages
     ImCleanup action = ImCleanup::showStatistics;
 };
-// Begins a background process and writes a message about that to `out`; with `waits` also the result. Archives that
-// must be kept are skipped.
+// Begins a process and reports that to `out`; with `waits` also the result. Archives that must be kept are skipped.
 [[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits);
 
-// Whether an archived directory still has files: below it, with the same owner and, unless `anyDescription`, the same
-// description.
+// Whether an archived directory still has files below it, of the same owner and, unless `anyDescription`, description.
 [[nodiscard]] ImRc imIsArchDirReferenced(tmTxnDesc* txn, const ArchiveObject& directory, bool anyDescription, bool& is);

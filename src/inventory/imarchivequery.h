@@ -6,8 +6,7 @@
 //     while (!(rc = query.next(archive))) ...
 //     if (rc != imEnd) return rc;
 //
-// Archives that the reader may not see, or that their client has deleted, are left out. New archives can be stored
-// during the query.
+// Leaves out archives that the reader may not see or the client has deleted. Archives can be stored during the query.
 #pragma once
 
 #include <memory>

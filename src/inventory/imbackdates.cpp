@@ -12,8 +12,7 @@ static Date deactivated(const BackupObject& row)
     return row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate);
 }
 
-// Whether a newer version was stored when this one was deactivated. Versions of a file that was renamed to this name
-// may be in between.
+// Whether storing a newer version deactivated this one. Versions of a file renamed to this name may be in between.
 static bool hasSuccessor(const Versions& newestFirst, std::size_t which)
 {
     const Date date = deactivated(newestFirst[which]);

@@ -1,6 +1,5 @@
-// Imports backups from other servers. The versions arrive in any order, but finally have the same state as if they had
-// been stored here: each one was deactivated when the next one was stored, and the last one is active unless the file
-// was deleted.
+// Imports backups from other servers. The versions arrive in any order, but finally have the same state as if stored
+// here: each one was deactivated when the next one was stored, and the last one is active unless the file was deleted.
 #include <algorithm>
 
 #include "inventory/im_private.h"
@@ -87,8 +86,7 @@ static std::uint32_t leaderBit(ImGroup type) { return memberBit(type) << 16; }
 
 static std::uint32_t rolesOf(const BackupObject& row) { return imGetGroupMap(row) & ~imWasGrouped; }
 
-// Adds a member's role to the backup's roles. The row names the leader of the group that is needed to restore the
-// backup, preferably its base.
+// Adds a member's role. The row names the leader of the group needed to restore the backup, preferably its base.
 static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t leader)
 {
     const std::uint32_t map = rolesOf(row);

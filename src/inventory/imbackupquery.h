@@ -5,8 +5,7 @@
 //     while (!(rc = query.next())) ... query.row().low ...
 //     if (rc != imEnd) return rc;                           // the result is incomplete
 //
-// Only the part of the filespace with the patterns' common beginning is read, so listing one directory takes the same
-// time in a filespace of any size.
+// Reads only names with the patterns' common beginning, so listing a directory takes equally long in any filespace.
 #pragma once
 
 #include <deque>
@@ -59,9 +58,8 @@ public:
     void goOnAt(ImBackupPlace place);
     [[nodiscard]] ImRc next(); // imEnd; imLockConflict, ...
     const BackupObject& row() const { return *current; }
-    // Releases the filespace until the next row is read. Names that are changed meanwhile may be missing, and a
-    // replaced version may be returned again as inactive. False: queries for a point in time must be complete, and keep
-    // their lock.
+    // Releases the filespace until the next row is read. Names changed meanwhile may be missing, and a replaced version
+    // may be returned again as inactive. False: queries for a point in time must be complete, and keep their lock.
     bool pause();
 
 private:
@@ -104,8 +102,7 @@ private:
     const BackupObject* current = nullptr;
 };
 
-// To be called when a query has locked the filespace again after a pause. imLockConflict: the filespace was deleted, so
-// the result would be incomplete.
+// Called after a pause, with the filespace locked again. imLockConflict: filespace deleted, result incomplete.
 [[nodiscard]] ImRc imGoOnIn(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
 // ---- Other attributes of a backup ----------------------------------------------------------------------------------
@@ -113,10 +110,8 @@ private:
 // The date on which the policy lets the version expire; noDate: never in its present state.
 [[nodiscard]] ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires);
 
-// The place from which the object is read. Zeros: unknown. `known` keeps intermediate results, for callers with many
-// objects.
+// The place from which the object is read; zeros: unknown. `known`: intermediate results, if there are many objects.
 [[nodiscard]] ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, class BfOrders* known = nullptr);
 
-// Whether the reader may read the data of a backup now. imNotFound: it does not exist or was deleted by its client;
-// imNotAuthorized.
+// Whether the reader may read a backup's data now. imNotFound: missing, or deleted by its client; imNotAuthorized.
 [[nodiscard]] ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id);

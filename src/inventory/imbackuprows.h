@@ -17,9 +17,8 @@ public:
     ImBackupRows(const ImBackupRows&) = delete;
     ImBackupRows& operator=(const ImBackupRows&) = delete;
 
-    // `bounds`: as for a scan of the table, with full names, and both with the same node and filespace, which the
-    // caller has locked for reading. May be called again for other bounds in that filespace. Rows outside of `limits`
-    // may be left out.
+    // `bounds`: as for a table scan, with full names and the same node and filespace, which the caller has locked for
+    // reading. May be called again for other bounds in that filespace. Rows outside of `limits` may be left out.
     [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, std::span<const tbLimits> limits = {});
     [[nodiscard]] ImRc next(const BackupObject*& row); // valid until the next call; imEnd
     std::uint64_t longNameId() const

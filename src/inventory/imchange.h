@@ -4,8 +4,7 @@
 //     changes.add(ImBackupInsert{...});             // once the object's data is stored
 //     ImRc rc = changes.apply(txn);                 // then commit, or abort after a failure
 //
-// Filespaces are locked by ascending id before the first change, which avoids deadlocks. Names may be long; see
-// imlongname.h.
+// Filespaces are locked by ascending id before any change, to avoid deadlocks. Names may be long; see imlongname.h.
 #pragma once
 
 #include <cstdint>

@@ -71,8 +71,7 @@ static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& chan
     return rc == imNotFound ? imOk : rc;
 }
 
-// Whether active-data pools need the backup: a group member is needed if one of its leaders is active, and a base if
-// one of its differences is needed.
+// Whether active-data pools need the backup: the backup, a leader of its groups or one of its differences is active.
 static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& is)
 {
     const std::uint32_t map = imGetGroupMap(row);

@@ -24,9 +24,8 @@ struct ImDeletion {
 // Deletes an object. Like imDeleteWithDependents, it counts the deleted objects, including dependent ones, and its
 // changes must not be committed after a failure. imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
 [[nodiscard]] ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted);
-// Also deletes the members of a backup's groups, and the groups to which it belongs. Commits as often as necessary and
-// leaves the last changes to the caller. After an interruption the rest of the groups is hidden from clients and
-// deleted by the next expiration.
+// Also deletes the members of a backup's groups and the groups to which it belongs. Commits as needed, and leaves the
+// last changes to the caller. After an interruption the rest is hidden from clients and deleted by the next expiration.
 [[nodiscard]] ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
 // Whether the backup is in a group with backups of other owners, and must therefore be kept when one owner's objects
 // are deleted. `others` caches results for further calls.

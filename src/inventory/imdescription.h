@@ -12,17 +12,14 @@ inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry
 
 // Adds an archive's entry under its description. `date`: for a new description.
 [[nodiscard]] ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const Date& date);
-// Deletes an archive's entry. When the node has no archives left, it no longer counts as sorted. Forced: missing rows
-// are ignored.
+// Deletes an archive's entry. A node without archives no longer counts as sorted. Forced: missing rows are ignored.
 [[nodiscard]] ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive, bool isForced);
 
-// Change an archive's entry: imRenameDescribed when its names have changed, imMoveDescribed when its description or
-// owner has.
+// Change an archive's entry: imRenameDescribed after a change of names, imMoveDescribed of the description or owner.
 [[nodiscard]] ImRc imRenameDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after);
 [[nodiscard]] ImRc imMoveDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after,
                                    const Date& date);
 
 [[nodiscard]] ImRc imIsArchConverted(tmTxnDesc* txn, std::uint32_t node, bool& is); // whether the node is sorted
-// Moves a node's entries to the older table (`withNames`) or to the newer one. The node must have only entries of
-// object sets.
+// Moves a node's entries to the older table (`withNames`) or the newer one. All entries must be of object sets.
 [[nodiscard]] ImRc imReorgSets(tmTxnDesc* txn, std::uint32_t node, bool withNames);

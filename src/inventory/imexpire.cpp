@@ -1,8 +1,7 @@
-// Expiration reads the entries of expiring objects without locks. When it finds one that has expired, it locks the
-// filespace briefly and deletes this and the following expired objects in one transaction. Several threads do that in
-// parallel, each in a filespace of its own, taken in the order of the entries. The batches of the first unfinished
-// filespace also store the position up to which everything is done, so that the next run can continue after an
-// interruption.
+// Expiration reads the entries of expiring objects without locks. When it finds an expired one, it locks the filespace
+// briefly and deletes this and the following expired objects in one transaction. Several threads do that in parallel,
+// each in a filespace of its own, in the order of the entries. The batches of the first unfinished filespace also store
+// the position up to which everything is done, so that the next run can continue after an interruption.
 #include "inventory/imexpire.h"
 
 #include <array>
@@ -251,8 +250,7 @@ void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
             names.managementClass, row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
 }
 
-// Begins with a new group of entries. Filespaces of other servers are left for the end, since those servers decide
-// about their objects.
+// Begins a new group of entries. Filespaces of other servers come last, since those servers decide about their objects.
 std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsBeingDeleted(row.node, row.fs)) return Behind::filespace;
@@ -321,8 +319,7 @@ ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
     }
 }
 
-// Finds out whether the filespace has groups. Most have none: then the objects' groups need not be looked up while the
-// filespace is locked.
+// Finds out whether the filespace has groups. Most have none, which saves looking up objects' groups under the lock.
 ImRc ExpirationThread::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
 {
     GroupMember byLeader;
@@ -340,8 +337,7 @@ static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
     return rc || !hasData ? rc : imDestroyBitfile(txn, row.id, false);
 }
 
-// Deletes an object after the members of its groups. If these are too many for one batch, the object remains as the
-// next one to be deleted.
+// Deletes an object after its groups' members. If these exceed one batch, the object remains the next to be deleted.
 ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
 {
     ImDeletion deletion{.id = row.id, .ignoresRetention = true};

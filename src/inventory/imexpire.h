@@ -17,14 +17,12 @@ struct ImExpiration {     // the parameters of a run
 };
 enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
 
-// Begins an expiration. If another one is running: procFailed, after a message to the stream. With `waits` the stream
-// also gets the result.
+// Begins an expiration. procFailed, after a message to `out`: one is running. With `waits` `out` also gets the result.
 [[nodiscard]] ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out = nullptr,
                                        bool waits = false);
 ImExpirationRc imCancelExpiration();
 
-// The thread for periodic expiration. It ends when the interval is 0 or the server halts; imStartExpiration can start
-// it again.
+// The thread for periodic expiration. Ends when the interval is 0 or the server halts; imStartExpiration restarts it.
 int ImExpirationThread();
 // Starts the periodic expiration if its interval is not 0 and it is not running. Called as the last start step, and
 // when the option was changed. 0, or -1 after a message.

@@ -15,8 +15,7 @@
 #include "process/process.h"
 #include "storage/sequential/assdstream.h" // to release the volumes
 
-// The series to which a volume belongs, which is kept or deleted as a whole. Snapshots are counted separately, and each
-// plan is a series of its own.
+// A volume's series, which is kept or deleted as a whole. Snapshots count separately, and each plan is its own series.
 static std::pair<VolHistType, std::uint64_t> seriesOf(const VolHistRow& entry)
 {
     if (icIsRecoveryPlan(entry.type)) return {entry.type, entry.time};

@@ -1,5 +1,4 @@
-// Deletes expired volumes that other servers have stored here. Each object has its own transaction, since the objects
-// are few and large.
+// Deletes expired volumes that other servers stored here, each in its own transaction, since they are few and large.
 #include "inventory/imexpirevolumes.h"
 
 #include <span>

@@ -45,8 +45,7 @@ ImRc readObject(tmTxnDesc* txn, std::uint64_t id, KnownObject& object)
     return unlessNotFound(rc);
 }
 
-// The correct entry of an object; null: it needs none. `unknownBegin`: the date for archives whose rows do not say when
-// their retention began.
+// An object's correct entry, if it needs one. `unknownBegin`: for archives whose rows lack the begin of retention.
 std::optional<ExpiringObject> entryOf(const BackupObject& row)
 {
     if (row.state == ImState::active || !imHasExpiringEntry(row)) return {};

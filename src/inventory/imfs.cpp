@@ -27,8 +27,7 @@ ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
     return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, filespaces);
 }
 
-// Deletes the row of the filespace's name. In databases of older releases two filespaces can have the same name; the
-// row then belongs to the first.
+// Deletes the filespace's name row. Two filespaces of older releases can share a name; the row is then the first one's.
 static int removeName(tmTxnDesc* txn, const Filespace& fs)
 {
     FilespaceName name{fs.node, fs.name};
@@ -223,8 +222,7 @@ static bool isServer(std::uint32_t node)
     return entry && entry->type == NodeType::server;
 }
 
-// Reads the information that another server has stored with its filespace: a version, and the grace period in days for
-// deleted volumes.
+// Reads what another server has stored with its filespace: a version, and the grace period in days for deleted volumes.
 static bool readServerInfo(std::string_view info, std::uint32_t& graceDays)
 {
     if (info.size() != 5 || info[0] != 1) return false;

@@ -15,8 +15,7 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000; // name code for Unicode
 // imNameTooLong, imLockConflict: a filespace of this name is being deleted, ...
 [[nodiscard]] ImRc imAddFs(tmTxnDesc* txn, Filespace& fs);
 [[nodiscard]] ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
-// Insert and delete a filespace's row together with the row of its name. The caller has locked the filespace or its
-// node. imExists.
+// Insert and delete a filespace's row and its name's row. The caller has locked the filespace or its node. imExists.
 [[nodiscard]] ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs);
 [[nodiscard]] ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
@@ -78,13 +77,11 @@ struct ImFsPolicy {
 
 using ImPattern = std::optional<std::string>; // encoded; null: matches all names; an empty pattern matches none
 
-// Calls `work` for each filespace of a node that matches, until it answers false. They are read in portions, and the
-// node is not locked during `work`.
+// Calls `work`, without a lock on the node, for each matching filespace until it answers false. Reads them in portions.
 [[nodiscard]] ImRc imForEachFs(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
                                const std::function<bool(const Filespace&)>& work);
 
-// Whether any of the node's filespaces has names in Unicode, or long ones. imNodeHasUnicodeFs: also true if the
-// filespaces cannot be read.
+// Whether a filespace of the node has Unicode or long names. imNodeHasUnicodeFs: also true after a failure to read.
 [[nodiscard]] bool imNodeHasUnicodeFs(tmTxnDesc* txn, std::uint32_t node);
 [[nodiscard]] ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has);
 

@@ -167,8 +167,7 @@ static void hide(std::uint32_t node, std::span<const std::uint32_t> ids)
     for (const std::uint32_t id : ids) IMV->deletedFs.insert({node, id});
 }
 
-// Deletes the rows of finished deletions. If that fails, the filespaces remain hidden, since the next start would also
-// delete new objects in them.
+// Deletes finished deletions' rows. On failure the filespaces stay hidden: the next start would delete new objects too.
 static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
     if (deletion.percent < 100) return;

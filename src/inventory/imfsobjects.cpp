@@ -93,8 +93,7 @@ ImRc FsObjects::remove(const BackupObject& row)
     return imOk;
 }
 
-// Deletes an archive or space-managed file, whose data may be missing. A missing row by id is restored, so that
-// everything is deleted.
+// Deletes an archive or space-managed file, even without data. A missing row by id is restored, so that all is deleted.
 ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tmTxnDesc*, std::uint64_t, bool, bool&))
 {
     tmTxn& txn = steps.txn();

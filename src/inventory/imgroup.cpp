@@ -1,6 +1,5 @@
 // Groups of backups. A relationship has a row in two tables, found by the leader and by the member; a backup's own row
-// also has its roles in groups. An inactive backup that is kept by a peer or attribute group has no entry for
-// expiration.
+// has its roles in groups. An inactive backup kept by a peer or attribute group has no entry for expiration.
 #include <unordered_set>
 
 #include "inventory/im_private.h"
@@ -122,8 +121,7 @@ ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
 }
 
-// Called when a member has left: a backup without other members is no leader any more. A peer leader remains one, since
-// the client can add members.
+// After a member leaves: a backup without members is no leader any more, except a peer leader, which can get new ones.
 static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;

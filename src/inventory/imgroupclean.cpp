@@ -92,8 +92,7 @@ template <typename Row> ImRc GroupRepair<Row>::leave(tmTxnDesc* txn, const Group
     return imLeaveGroup(txn, relationship);
 }
 
-// Restores a missing row of a relationship, so that no difference loses its base. If one of the two objects is missing,
-// the relationship is deleted.
+// Restores a relationship's missing row, so no difference loses its base. Deletes a relationship with a missing object.
 template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft)
 {
     GroupLeader byMember = relationship;

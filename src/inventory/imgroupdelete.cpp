@@ -84,8 +84,7 @@ ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
-// Whether the next version of the leader was stored without members. The leader's active members are then files like
-// any others.
+// Whether the leader's next version was stored without members. The leader's active members are then ordinary files.
 ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
 {
     BackupObject leader;

@@ -1,5 +1,4 @@
-// Pairs of objects: a difference and its base, or an object and the one with its attributes. The second one is kept as
-// long as the first.
+// Pairs of objects: a difference and its base, or an object and its attributes. The second is kept while the first is.
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imgroups.h"
@@ -10,8 +9,7 @@
 // An expired version that is kept for its differences can also be the base of new ones.
 static bool canBeBase(const BackupObject& row) { return !imHasExpired(row) || imGetGroupMap(row) & imDeltaLeader; }
 
-// Calls `visit` for the possible bases, the active version first and then from the newest to the oldest, until it
-// answers true.
+// Calls `visit` for the possible bases, first the active version, then from newest to oldest, until it answers true.
 template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, ImObjectDesc& of, Visit visit)
 {
     if (const ImRc rc = ImResolveLongName(txn, of.node, of.fs, of.high, of.low)) return rc;

@@ -1,5 +1,4 @@
-// Groups are read from their own tables, which are authoritative. The roles in a backup's row only tell whether a
-// look-up is necessary.
+// Reads groups from their own tables, which are authoritative. A backup's roles only tell whether a look-up is needed.
 #include "inventory/imgroupquery.h"
 
 #include <algorithm>

@@ -40,8 +40,7 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // of the most signifi
 [[nodiscard]] ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object,
                                             std::vector<ImGroupRole>& groups); // including groups that it leads
 [[nodiscard]] bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type);
-// Finds the topmost leaders of the peer groups to which an object belongs, directly or through other groups. `above`:
-// all leaders above it.
+// Finds the topmost leaders of an object's peer groups, direct and indirect. `above`: all leaders above the object.
 [[nodiscard]] ImRc ImGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
                                     std::vector<std::uint64_t>* above = nullptr);
 
@@ -68,11 +67,9 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // of the most signifi
 // the last one that is not a difference itself. imNoBase.
 [[nodiscard]] ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token,
                                      std::uint64_t& base);
-// As imGetBaseObjectid, for an image, and also gives the base's token. If `base` is not 0, only that version is
-// accepted.
+// As imGetBaseObjectid, for an image, and also gives the base's token. If `base` is not 0, only that version counts.
 [[nodiscard]] ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token);
-// Finds what a client needs to restore a backup: a difference and its base. If the backup is no difference, `base` is
-// the backup itself and `delta` 0.
+// Finds what restoring a backup needs: a difference and its base, or the backup itself as `base` and 0 as `delta`.
 [[nodiscard]] ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta);
 // Notes that a backup is the base of differences.
 [[nodiscard]] ImRc ImMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken);

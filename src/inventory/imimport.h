@@ -64,9 +64,8 @@ public:
     // read. Other imports wait, no backup expires, and remains of interrupted imports have been deleted.
     // imLockConflict: another import has held the filespace for COMMTIMEOUT, perhaps in a deadlock; imCancelled.
     [[nodiscard]] ImRc fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver);
-    // Finds the groups of an imported backup. `isNew`: it is being stored in this transaction. An existing backup joins
-    // its peer groups at the end of the import; members that have waited for it as their leader are added after the
-    // transaction.
+    // Finds the groups of an imported backup. `isNew`: stored in this transaction. An existing backup joins its peer
+    // groups at the end of the import; members that have waited for it as their leader are added after the transaction.
     [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // false: undoes what resolve() has recorded

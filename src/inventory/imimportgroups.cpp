@@ -100,8 +100,7 @@ static ImRc joinLate(const std::string& import, const ImImportedGroup& group)
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
-// Adds the members that have waited for the group's leader. If that fails, for example because the recovery log is
-// full, end() tries again.
+// Adds the members that have waited for the group's leader. On failure, such as a full recovery log, end() tries again.
 void ImImportGroups::joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, Group& group)
 {
     if (!group.leader || group.waiting.empty()) return;
@@ -281,8 +280,7 @@ ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::funct
     return imAborted;
 }
 
-// Adds existing backups to an imported group. The group must be one that is kept, since members are deleted with their
-// group.
+// Adds existing backups to an imported group. The group must be one that is kept: members are deleted with the group.
 static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 {
     tmTxn txn(HERE);

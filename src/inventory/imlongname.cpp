@@ -66,8 +66,7 @@ static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
     return insertPart(tree, part);
 }
 
-// Finds the last of these parts, each of which is below the previous one. Without `inserts`: imNotFound if one is
-// missing.
+// Finds the last of these parts, each below the previous one. Without `inserts`: imNotFound if one is missing.
 static ImRc findParts(const ImNameTree& tree, std::vector<std::string> parts, bool inserts, NamePart& last)
 {
     last = {tree.node, tree.fs};

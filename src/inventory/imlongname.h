@@ -21,8 +21,7 @@ struct ImNameTree { // of one filespace
 [[nodiscard]] ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree);
 [[nodiscard]] ImRc HasLongNames(const ImNameTree& tree, bool& has);
 
-// These two functions replace a long name with its reference, and leave short names unchanged. ImInsertLongName also
-// counts a use.
+// Replace a long name with its reference, and leave short names unchanged. ImInsertLongName also counts a use.
 [[nodiscard]] ImRc ImInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                     std::string& low);
 [[nodiscard]] ImRc ImResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
@@ -45,7 +44,6 @@ std::vector<std::string> imPartsOfName(std::string_view high);
 // The names whose last part has this id.
 [[nodiscard]] ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
 
-// Converts a part of an older release, which had a part for each directory, and the names ending in it to the present
-// form. Existing references remain valid. A part that has others below it is only converted with the last of them.
-// `delimiter`: of the filespace.
+// Converts a part of an older release (one for each directory) and the names ending in it to the present form.
+// References remain valid. A part above others is only converted with the last of them. `delimiter`: of the filespace.
 [[nodiscard]] ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter);

@@ -20,8 +20,7 @@ std::string ImNameQuery::high() const
     return name;
 }
 
-// Goes down to the first part below the current one or, with `text`, to the first one from that text on. imEnd: there
-// is none.
+// Goes down to the first part below the current one or, with `text`, to the first one from that text on. imEnd: none.
 ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
 {
     const std::uint64_t parent = path.empty() ? 0 : path.back().id;
@@ -106,8 +105,7 @@ int ImBkNameQuery::Bound::compare(tbColumns row) const
     return tbCompareKeys(encode(row), key, std::min(columns, static_cast<int>(row.size())));
 }
 
-// Compares rows that begin with these columns with the bounds, in the query's direction: -1 before, 0 possibly between,
-// 1 behind.
+// Compares rows with this beginning with the bounds, in the query's direction: -1 before, 0 possibly between, 1 behind.
 int ImBkNameQuery::sideOf(tbColumns row) const
 {
     const int count = static_cast<int>(row.size()), direction = backwards ? -1 : 1;

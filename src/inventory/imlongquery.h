@@ -16,8 +16,7 @@ public:
         : parts(parts), node(node), fs(fs), backwards(backwards)
     {
     }
-    // Starts at this name or the next existing one; without a low-level name at the first one with this high-level
-    // name.
+    // Starts at this name or the next one; without a low-level name at the first one with this high-level name.
     void from(std::string_view high, const std::optional<std::string_view>& low = {});
     [[nodiscard]] ImRc next(); // imEnd
 

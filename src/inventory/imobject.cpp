@@ -1,5 +1,4 @@
-// Finds objects by id. Their rows in "Object.Ids" have the key of the object's own row; both rows are inserted and
-// deleted together.
+// Finds objects by id. A row in "Object.Ids" has the key of the object's row; both are inserted and deleted together.
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imlonginfo.h"

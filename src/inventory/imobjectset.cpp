@@ -165,9 +165,8 @@ ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vec
     return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
 }
 
-// Completes the filespaces of a set of an older release, which has recorded their names without the ids. A single
-// filespace gets its id. Otherwise the present names are added, so that a filespace is found by its old or its present
-// name.
+// Completes the filespaces of a set of an older release, which recorded their names without the ids. A single filespace
+// gets its id. Otherwise the present names are added, so that a filespace is found by its old or present name.
 static ImRc findOldFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<ObjectSetFilespace>& held)
 {
     std::vector<std::uint32_t> ids;

@@ -1,5 +1,4 @@
-// Object sets: copies of nodes' backups on volumes of their own. A set has one object for each node, all with the same
-// name.
+// Object sets: copies of nodes' backups on volumes of their own. A set has one object per node, all with the same name.
 #pragma once
 
 #include <map>

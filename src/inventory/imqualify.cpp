@@ -124,8 +124,7 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// Collects the archives with files under this high-level name or, unless `isWhole`, also below it. Stops at a file of
-// the wanted archive.
+// Collects archives with files under this high-level name or, unless `isWhole`, also below it, until `wanted` is found.
 ImRc ImArchivedTrees::read(tmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted, Tree& tree,
                            bool& has)
 {

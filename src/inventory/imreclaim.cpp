@@ -1,6 +1,5 @@
-// The list of files that a faulty reclamation has damaged. Its names are only for display and selection; an object is
-// identified by its id. The list is read in one long transaction, and each entry is deleted with its object in a short
-// one.
+// The list of files that a faulty reclamation has damaged. Its names are only for display and selection; objects are
+// identified by id. The list is read in one long transaction, and each entry is deleted with its object in a short one.
 #include "inventory/imreclaim.h"
 
 #include "bitfile/bfreclaim.h" // files damaged by reclamation
@@ -142,8 +141,7 @@ static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const Im
     return is ? matchesType(txn, suspect, wanted.type, is) : imOk;
 }
 
-// Whether the object still has no data. A marked object may have been restored from a copy; then only its entry is
-// deleted.
+// Whether the object still has no data. If a marked object was restored from a copy, only its entry is deleted.
 static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, bool& is)
 {
     is = true;

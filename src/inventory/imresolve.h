@@ -1,5 +1,4 @@
-// Names of objects for messages, found by their ids. Missing names are replaced by a text, so that a message is always
-// complete.
+// Names of objects for messages, found by id. Missing names are replaced by a text, so that messages are complete.
 #pragma once
 
 #include <cstdint>

@@ -33,8 +33,7 @@ struct RestorePoint {
     bool isSecond = false;           // only with a point in time: the second search
 };
 
-// The position of an interrupted restore. Older servers did not store the state: their restores start again, and some
-// objects are sent twice.
+// An interrupted restore's position. Older servers stored no state: their restores start again and send objects twice.
 static RestorePoint pointOf(const RestoreSession& row)
 {
     if (!row.restartState2) return {};
@@ -173,8 +172,7 @@ ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
     return imOk;
 }
 
-// Finds the position by its object. If that was deleted, the search starts again, and the client gets some objects
-// twice.
+// Finds the position by its object. If that was deleted, the search restarts and the client gets some objects twice.
 ImRc ImRestore::findPlace(tmTxnDesc* txn)
 {
     if (hasPlace || !point.id) return imOk;
@@ -292,8 +290,7 @@ ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreB
 // Whether the database or its log is full. A restore must work even then.
 static bool isFull(ImRc rc) { return rc == imNoLogSpace || rc == imNoDbSpace; }
 
-// Called when there is no space to list objects: sends them at once, although volumes may have to be read several
-// times.
+// Without space to list objects: sends them at once, although volumes may have to be read several times.
 ImRc ImRestore::sendUnlisted(Step& step)
 {
     const tmTxn txn(HERE);
@@ -503,8 +500,7 @@ RestorePoint ImRestore::pointWithout(const ImRestoreShare* holder) const
     return point;
 }
 
-// Stores the position of the search. The caller has locked the restore's objects. After a cancellation the row may
-// belong to another restore.
+// Stores the position. The caller has locked the objects. After a cancellation the row may belong to another restore.
 ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
 {
     RestoreSession now = row;
@@ -623,8 +619,7 @@ void ImRestoreShare::forget()
 
 static ImRc endTransaction(SourceLine place, tmTxn& txn, ImRc rc) { return rc ? rc : imCommit(place, txn); }
 
-// Called when a session ends; the last session ends the restore. The lock on all rows keeps other sessions from joining
-// meanwhile.
+// Called when a session ends; the last one ends the restore. The lock on all rows keeps others from joining meanwhile.
 static void leave(const std::shared_ptr<ImRestore>& restore)
 {
     tmTxn txn(HERE);

@@ -1,7 +1,6 @@
-// Restores without a query: the client sends its selection once, and the server finds the objects. Several sessions of
-// the client can share the work. Progress is committed with the transactions in which objects are sent, so that an
-// interrupted restore can be continued. Until that happens, or the time set by an option is over, nothing in its
-// filespace is deleted.
+// Restores without a query: the client sends its selection once, and the server finds the objects. Several sessions can
+// share the work. Progress is committed with the transactions in which objects are sent, so that an interrupted restore
+// can continue. Until that happens, or the time set by an option is over, nothing in its filespace is deleted.
 #pragma once
 
 #include <functional>
@@ -14,8 +13,7 @@
 
 // ---- Known restores ------------------------------------------------------------------------------------------------
 
-// A running restore's row has the number of its session, an interrupted one's a negative number. Long patterns and
-// options are stored as long texts.
+// `number`: a running restore's session; negative: interrupted. Long patterns and options are stored as long texts.
 inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >= 0 || row.fromActive || row.sinkCount; }
 // Replaces references with the texts. imNotFound: the restore has ended meanwhile.
 [[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
@@ -29,8 +27,7 @@ struct ImRestoreClient { // a session's node and user; empty: all users
     }
 };
 
-// Cancel a restore for good. If it is running, it ends soon after the call. imNotFound: no such number, or another
-// client's restore.
+// Cancel a restore for good. A running one ends soon after the call. imNotFound: no such number, or another client's.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
                                        std::optional<std::int32_t> number = {});
@@ -40,9 +37,8 @@ struct ImRestoreClient { // a session's node and user; empty: all users
 // Deletes interrupted restores that are older than the option allows. Commits at once.
 void imPurgeExpiredRestores();
 
-// To be called before objects in a filespace expire, are moved or deleted. imLockConflict: an unfinished restore of any
-// node needs the filespace. With `names`, for replacing or deactivating a backup, only restores of the same node that
-// include this name count.
+// Called before objects in a filespace expire, are moved or deleted. imLockConflict: any node's unfinished restore
+// needs the filespace. With `names`, to replace or deactivate a backup, only the node's restores with this name count.
 [[nodiscard]] ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
                                    const StoredNames* names = nullptr);
 
@@ -68,8 +64,7 @@ public:
     // commit what it has sent, and release its resources. imEnd: everything has been sent; imCancelled.
     [[nodiscard]] ImRc next(const ImRestoreObject*& object);
 
-    // Records everything up to the last object as sent when the transaction commits. hasCommitted() must follow the
-    // commit.
+    // Records everything up to the last object as sent when the transaction commits; then hasCommitted() must follow.
     void recordIn(tmTxnDesc* txn);
     void hasCommitted();
     void forget(); // the restore need not be continued later

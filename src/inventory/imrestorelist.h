@@ -21,8 +21,7 @@ class ImRestoreReader // merges the runs of one volume, for one session
 {
 public:
     explicit ImRestoreReader(Date stamp) : stamp(stamp) {}
-    // Adds at most `most` further rows. If it adds none, all are read. After a failure, the rows that were already
-    // added belong to the caller, too.
+    // Adds at most `most` further rows; none: all are read. Rows added before a failure belong to the caller, too.
     [[nodiscard]] ImRc read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows);
 
     void add(const ImRestoreRun& run) { runs.push_back(run); }
@@ -46,8 +45,7 @@ class ImRestoreList
 public:
     explicit ImRestoreList(Date stamp) : stamp(stamp) {}
 
-    // Deletes the stored rows in its own transactions, when no other session uses the list. After an interruption the
-    // next expiration deletes the rest.
+    // Deletes the rows in its own transactions, when no other session uses the list. Expiration deletes what is left.
     ImRc clear() const;
 
     // The following functions require the restore's mutex. Rows must be numbered, then stored, and then added.

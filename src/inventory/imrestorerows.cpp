@@ -171,8 +171,7 @@ ImRc imResetRestoreSessions(tmTxnDesc* txn)
     return imOk;
 }
 
-// Whether the restore can no longer be continued. The row may still be marked as running, if there was no space to
-// update it when the restore ended.
+// Whether the restore cannot continue. The row may still be marked as running if there was no space to update it.
 static bool isExpired(const RestoreSession& row)
 {
     return !imRunsRestore(row.stamp) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
@@ -224,8 +223,7 @@ void imPurgeExpiredRestores()
 
 // ---- Filespaces in use ---------------------------------------------------------------------------------------------
 
-// Answers imLockConflict if the restore still needs its filespace. One that has sent everything does not, even if its
-// client never ended it.
+// Answers imLockConflict if the restore still needs its filespace. One that has sent everything does not, ended or not.
 static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
 {
     if (isExpired(row)) return imOk;
@@ -237,9 +235,8 @@ static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects) : imLockConflict;
 }
 
-// Called for every backup, and usually ends after one read, since there is no restore. Must not lock the restores,
-// since the caller locks filespaces afterwards. Restores of other nodes do not prevent storing, since the node can
-// neither see nor cancel them.
+// Called for every backup, usually with one read, since there is no restore. Must not lock restores, since the caller
+// locks filespaces afterwards. Restores of other nodes, which the node cannot see or cancel, do not prevent storing.
 ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;

@@ -1,5 +1,4 @@
-// Retention and hold of archives. Changes take the same locks as a deletion, so that an archive cannot be deleted while
-// it is put on hold.
+// Retention and hold of archives. Changes take a deletion's locks: no archive is deleted while it is put on hold.
 #include "inventory/imretention.h"
 
 #include "command/admdate.h"

@@ -1,6 +1,5 @@
-// The rows of the inventory. An object has a row in "Object.Ids", which is found by its id, and one in the table of its
-// kind, which is sorted by names. Object id 0 means none. Names can be any bytes; names that end with the Unicode tag
-// are UTF-8.
+// The rows of the inventory. An object has a row in "Object.Ids", found by its id, and one in the table of its kind,
+// sorted by names. Object id 0 means none. Names can be any bytes; names that end with the Unicode tag are UTF-8.
 #pragma once
 
 #include <cstdint>

@@ -1,6 +1,5 @@
-// Tables of contents list the files in an image. They are stored as backups of their own, which are attributes of the
-// image. To restore single files, a table of contents is loaded into temporary tables, together with the backups of its
-// filespace. Names can be long.
+// Tables of contents list the files in an image. They are backups of their own, attributes of the image. To restore
+// single files, a table is loaded into temporary tables with the backups of its filespace. Names can be long.
 #pragma once
 
 #include <cstdint>
@@ -16,8 +15,7 @@ struct ImBackupInsert;
 struct ImGroupRole;
 struct ImRequester;
 
-// Inserts a table of contents, whose data has been stored, and replaces an older one of the same name. Its group leader
-// is the image or object set.
+// Inserts a stored table of contents, and replaces one of the same name. Its group leader: the image or object set.
 [[nodiscard]] ImRc imInsertBackupToc(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert contents,
                                      std::uint64_t entries);
 
@@ -41,8 +39,7 @@ struct ImTocTables { // deleted with this object
 [[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // replaces an older one
 [[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);
 
-// `shown`: a transaction in which queries use these tables (see imShowTables). Information that is too long for a row
-// can only be stored with it.
+// `shown`: a transaction whose queries use these tables (imShowTables); required for information too long for a row.
 
 // Adds all backups in a filespace, which gets the id `shownFs` in the tables. An undefined filespace has none.
 [[nodiscard]] ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,

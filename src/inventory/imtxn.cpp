@@ -66,8 +66,7 @@ ImRc ImIsArchConverted(ImTxn& part, std::uint32_t node)
     return imOk;
 }
 
-// Whether a change must lock the whole node: an archive's change also affects descriptions if the node is sorted by
-// them.
+// Whether a change must lock the whole node: archive changes affect descriptions if the node is sorted by them.
 static bool locksNode(const ImTxn& part, ImCopy kind, std::uint32_t node)
 {
     return kind == ImCopy::archive && part.archiveNode == node && part.isConverted;

@@ -1,5 +1,4 @@
-// Upgrades the inventory of an older release. Each step commits in portions, can be repeated, and does nothing if there
-// is nothing to do.
+// Upgrades an older release's inventory. Each step commits in portions, and can be repeated, even with nothing to do.
 #pragma once
 
 #include "inventory/im.h"
@@ -8,6 +7,5 @@
 // objects could be deleted that other objects need.
 [[nodiscard]] ImRc imUpgrade();
 
-// Deletes the groups that could not be converted, with their objects. Called when data can be deleted. After a failure
-// the next start tries again.
+// Deletes unconvertible groups with their objects, once data can be deleted. After a failure the next start retries.
 ImRc imRemoveOldGroups();

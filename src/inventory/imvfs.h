@@ -1,5 +1,4 @@
-// Virtual filespaces: names for paths on network file servers, under which these are backed up. No filespace of the
-// node can have the same name.
+// Virtual filespaces: names to back up paths on network file servers. No filespace of the node can have the same name.
 #pragma once
 
 #include <set>

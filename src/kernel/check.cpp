@@ -1,5 +1,4 @@
-// Internal errors. When the output service itself fails, for instance because the failing thread holds its mutexes, the
-// report still goes to the console.
+// Internal errors. Reports reach the console even if the output service fails, as when the thread holds its mutexes.
 #include "kernel/check.h"
 
 #include <cstdlib>

@@ -1,5 +1,4 @@
-// The run-time assertion, for invariants only. Wrong input from users, peers or disks is answered with an error
-// instead.
+// The run-time assertion, for invariants only. Wrong input from users, peers or disks is answered with an error.
 #pragma once
 
 #include <exception>

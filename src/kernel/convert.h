@@ -1,5 +1,4 @@
-// Texts in other character sets: EBCDIC for labels of tapes and for peers that use it, and the forms in which names
-// are stored, typed and shown.
+// Texts in other character sets: EBCDIC, for tape labels and some peers, and names as stored, typed and shown.
 #pragma once
 
 #include <span>

@@ -73,8 +73,7 @@ Date LocalDate()
     return now;
 }
 
-// Notes the local dates of the last two hours: local time may have been set back, as in autumn, before this process
-// started.
+// Notes the local dates of the last two hours: local time may have been set back, as in autumn, before the start.
 static bool noteLastHours()
 {
     const std::int64_t now = clockSeconds() + localOffset, passed = clockPassedSeconds();

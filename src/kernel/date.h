@@ -1,5 +1,4 @@
-// Dates: six bytes, in local time. The date of all zeros means "none" and is earlier than every other, the date of
-// all 255 means "forever" and is later.
+// Dates: six bytes, in local time. All zeros mean "none", earlier than every date; all 255 mean "forever", later.
 #pragma once
 
 #include <cstdint>
@@ -35,8 +34,7 @@ bool IsDaylightTime(Date local);
 void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds);
 Date ApplyServerTimeOffset(Date local); // for a local date that was taken before MoveServerTime()
 
-// AddSeconds, AddDays and AddMonths return "none" and "forever" unchanged. Results are limited to the calendar's range,
-// 1901 to 2154.
+// AddSeconds, AddDays and AddMonths return "none" and "forever" unchanged. Results stay in the years 1901 to 2154.
 Date AddSeconds(Date date, std::int64_t seconds); // negative: earlier
 Date AddDays(Date date, int days);
 Date AddMonths(Date date, int months); // the day is cut to the length of the new month

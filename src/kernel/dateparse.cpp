@@ -1,5 +1,4 @@
-// Dates and times as operands of commands. An operand that starts with a digit is absolute; all others are relative to
-// now, such as TODAY-7.
+// Dates and times as operands of commands: absolute if they start with a digit, else relative to now, such as TODAY-7.
 #include <charconv>
 #include <ctime>
 

@@ -16,8 +16,7 @@
 
 enum LatchMode { latchShared = 0, latchExclusive = 1, latchSharedNoWait = 2, latchExclusiveNoWait = 3 };
 
-// Held by any number of sharers or by one thread alone. While a thread waits for exclusive access, no new sharers get
-// the latch.
+// Held by many sharers or by one thread alone. While a thread waits for exclusive access, no new sharers get the latch.
 class Latch
 {
 public:

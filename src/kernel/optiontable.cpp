@@ -322,8 +322,7 @@ static const OptionRow table[] = {
     flag("NTEVENTLOG", platformOptions.systemLogEvents, false),
 };
 
-// Options that are accepted from the options files of other servers. What they ask for always happens, or means nothing
-// here.
+// Options accepted from the options files of other servers. What they ask for always happens, or means nothing here.
 static const OptionRow withoutEffect[] = {{"_STATUSMSGCNT_", 3},
                                           {"ACQUIREVOLCONT"},
                                           {"ALLOWFILESHARING"},

@@ -84,8 +84,7 @@ PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth,
     return PATTERN_PREFIX;
 }
 
-// True when the directory matches the pattern up to a delimiter or up to an asterisk, which can also stand for
-// subdirectories.
+// True: the directory matches the pattern up to a delimiter or an asterisk, which can also stand for subdirectories.
 static bool leadsTo(std::string_view directory, std::string_view pattern, std::string_view delimiters)
 {
     while (!directory.empty() && delimiters.find(directory.back()) != directory.npos) directory.remove_suffix(1);

@@ -1,6 +1,5 @@
-// Name patterns: "*" stands for any characters, "?" for one. An encoded pattern has the bytes 24 and 25 instead, so
-// that names can contain asterisks; patterns are stored and sent encoded. A name with the Unicode tag matches only
-// patterns with the tag.
+// Name patterns: "*" stands for any characters, "?" for one. Patterns are stored and sent encoded, with the bytes 24
+// and 25 instead, so that names can contain asterisks. A name with the Unicode tag matches only patterns with the tag.
 #pragma once
 
 #include <string>
@@ -21,8 +20,7 @@ int PatternPrefixLen(std::string_view pattern); // bytes before the first wildca
 enum PatternPrefixRc { PATTERN_ANY = 0, PATTERN_PREFIX = 1, PATTERN_EXACT = 2 }; // any: there are no bounds
 PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth, std::string& low, std::string& high);
 
-// Whether a directory, given by its high-level and low-level name, matches a high-level pattern or can have
-// subdirectories that do.
+// Whether the directory with these names matches a high-level pattern or can have subdirectories that do.
 bool MatchPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern); // "/" or "\"
 bool MatchUniPathPattern(std::string_view highLevel, std::string_view lowLevel, std::string_view pattern,
                          char delimiter);

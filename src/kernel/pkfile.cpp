@@ -1,5 +1,4 @@
-// Each file has one buffer, for reading or for writing. After an error nothing more is written, so that a file may be
-// too short but never has a gap.
+// Each file has one buffer, for reading or writing. Nothing is written after an error, so that a file never has a gap.
 #include "kernel/pkfile.h"
 
 #include <algorithm>

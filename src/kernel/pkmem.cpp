@@ -130,8 +130,7 @@ namespace
 {
 struct PagePool;
 
-// Pages are cut from chunks that are aligned to their size, so that the chunk and its pool can be found from a page's
-// address.
+// Pages are cut from chunks that are aligned to their size, so that a page's address leads to its chunk and pool.
 struct Chunk {
     static constexpr std::size_t size = 1 << 20;
     PagePool* pool;

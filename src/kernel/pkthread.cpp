@@ -79,8 +79,7 @@ int ThreadTable::countOthers()
     }));
 }
 
-// A thread that breaks the rules of mutexes ends as if an assertion had failed. It can hold any mutex, so the report
-// goes to the console only.
+// Ends a thread that breaks the rules of mutexes. The thread can hold any mutex, so only the console gets the report.
 static void endForMutexFault(const char* text)
 {
     pkReporter().lastWords(text + stackText());

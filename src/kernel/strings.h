@@ -20,8 +20,7 @@ bool strIsValidName(std::string_view text);      // A-Z 0-9 _ . - + &
 bool strIsValidPrefix(std::string_view text);    // for volume names: up to 8 characters between periods
 char strFirstInvalidChar(std::string_view text); // the first character that no name may contain; 0: none
 
-// The routines below remove a piece from the front of a text. The first two return an empty piece at the end of the
-// text:
+// The routines below remove a piece from the front of a text. The first two return an empty piece at the text's end:
 //
 //     for (std::string_view word = strNextWord(line); !word.empty(); word = strNextWord(line)) ...
 std::string_view strNextWord(std::string_view& text);

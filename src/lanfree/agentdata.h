@@ -7,12 +7,10 @@
 #include "lanfree/agentclient.h"
 #include "storage/sequential/asshared.h"
 
-// Opens the volume that the server has named. In place of a new scratch volume, any scratch volume of the library is
-// used.
+// Opens the volume that the server has named. For a new scratch volume, any scratch volume of the library is used.
 [[nodiscard]] PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume);
 
-// The data that a client's transaction stores. All routines answer false when the session with the client or the server
-// is over.
+// The data that a client's transaction stores. Routines answer false when the session with client or server is over.
 class AgentStore
 {
 public:
@@ -33,8 +31,7 @@ private:
     bool isOpen = false, isEnding = false;
 };
 
-// The data that a client reads. The last bitfile and its volume stay open, since the next object is often in the same
-// bitfile.
+// The data that a client reads. The last bitfile, which often has the next object, and its volume stay open.
 class AgentRetrieve
 {
 public:

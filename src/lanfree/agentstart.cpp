@@ -77,8 +77,7 @@ static int askServer()
     return rc;
 }
 
-// Serves a sign-on while the agent has no path: each makes the agent ask the server again, so that clients can work as
-// soon as a path is defined.
+// Serves a sign-on while the agent has no path: asks the server again, so that clients can work once a path is defined.
 static bool serveEarly(SESSDESC& client)
 {
     constexpr std::uint32_t momentMs = 20;

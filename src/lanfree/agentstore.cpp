@@ -1,5 +1,4 @@
-// Stores objects of clients on the server's volumes. The agent divides the data into frames, as the server does for its
-// own clients.
+// Stores clients' objects on the server's volumes, divided into frames as the server does for its own clients.
 #include "bitfile/bf.h"
 #include "device/blame.h"
 #include "device/mms/mms.h"

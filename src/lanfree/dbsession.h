@@ -5,8 +5,7 @@
 //     const Verb answer = exchange.ask(question, VB_TbOp);
 //     if (!answer) return tbBadHandle;     // the error has been reported
 //
-// A session returns to the pool only when all its questions are answered: else the next exchange would take a late
-// answer for its own.
+// A session returns to the pool only when all questions are answered: a late answer would confuse the next exchange.
 #pragma once
 
 #include "session/signon/outbound.h"
@@ -21,23 +20,20 @@ public:
 
     explicit operator bool() const { return server != nullptr; } // false: no session; this has been reported
 
-    // Asks the server. The answer is valid as long as the exchange. An empty verb: the session is lost, or another verb
-    // has come.
+    // Asks the server. The answer is valid as long as the exchange. Empty: the session is lost, or another verb came.
     [[nodiscard]] Verb ask(VerbBuilder& question, VerbCode expected);
     [[nodiscard]] Verb tryToAsk(VerbBuilder& question, VerbCode expected); // without a message: the caller tries again
     [[nodiscard]] bool tell(VerbBuilder& verb);                            // sends a verb that has no answer
 
-    // send() and receive() are the halves of ask(), without a message about errors. Several questions can be sent
-    // before their answers are received, in the same order. They must fit into the connection's buffers, or both sides
-    // wait for each other to read.
+    // send() and receive() are the halves of ask(), without error messages. Several questions can be sent before their
+    // answers are received, in order. They must fit into the connection's buffers, or both sides wait for each other.
     [[nodiscard]] bool send(VerbBuilder& question); // goes out with the next receive() or flush()
     [[nodiscard]] bool flush();
     [[nodiscard]] Verb receive(VerbCode expected);
     void rest(); // until receive() the caller does other work, and a halt does not wait for this exchange
     // For an answer that can be long in coming: the exchange ends when the session for which the thread works is ended.
     void endWithSession();
-    // Receives the next verb of an answer that has several; the caller must receive all of them. An empty verb: the
-    // session is lost.
+    // Receives the next verb of an answer that has several; the caller must receive all. Empty: the session is lost.
     [[nodiscard]] Verb receiveMore();
     void spoil() { isClean = false; } // the session must not be used again
 

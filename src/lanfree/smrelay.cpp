@@ -128,8 +128,7 @@ bool Relay::toClient(const Verb& verb)
     return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : SmSendVerb(client, verb.bytes()) == 0;
 }
 
-// Enciphers data within a verb anew, since the client's session and the server's have different keys. Empty: the data
-// is damaged.
+// Enciphers a verb's data anew, since the client's session and the server's have different keys. Empty: damaged data.
 static std::vector<std::byte> rewrap(const SecretKey& from, const SecretKey& to, std::span<const std::byte> data)
 {
     std::vector<std::byte> clear(data.begin(), data.end()), wrapped;
@@ -150,8 +149,7 @@ bool Relay::passAuthResult(const Verb& verb)
     return SmSendVerb(client, result) == 0;
 }
 
-// Notes that the client works for another node from now on, or for its own again: it sends checksums as that node's
-// settings ask.
+// Notes that the client now works for another node, or its own: it sends checksums as that node's settings ask.
 void Relay::HandlePNOpResp(const Verb& verb)
 {
     using namespace vb::PNOpResp;
@@ -173,8 +171,7 @@ void Relay::endWork()
     ctl.retrieve.reset();
 }
 
-// When the server has undone the transaction at the agent's request, puts the agent's reason into the verb for the
-// client.
+// If the server has undone the transaction at the agent's request, puts the agent's reason into the client's verb.
 void Relay::reportAbortReason(const Verb& verb)
 {
     constexpr std::byte undone{2};
@@ -392,8 +389,7 @@ static void endProxy(SESSDESC& client)
     if (proxy) SmAbortSession(*proxy, TermReason::cancelled);
 }
 
-// Ends the sessions of clients whose session on the server has ended, so that a silent client learns it before its next
-// verb.
+// Ends the sessions of clients whose server session has ended, so that a silent client learns it before its next verb.
 static void endLostClients()
 {
     std::vector<std::uint32_t> lost;
@@ -421,8 +417,7 @@ Verb SmStgAgentCtl::ask(VerbBuilder& question, AgentMedia expected)
     return isGood ? answer : Verb();
 }
 
-// Closes the session on the server without a sign-off: the client's own sign-off was passed on, or the server must see
-// that the client has gone.
+// Ends the server session without a sign-off: the client's was passed on, or the server must see that the client left.
 SmStgAgentCtl::~SmStgAgentCtl()
 {
     served = nullptr;

@@ -221,9 +221,8 @@ TbRc RemoteTable::remove(tbColumns key, tbRow* removed)
 
 // ---- Scans ---------------------------------------------------------------------------------------------------------
 //
-// Several rows are asked for at once, so that the server's place in the scan is ahead of the caller's. Rows that have
-// come too early, before a change or a lock of the caller, are forgotten: the scan begins again behind the row that was
-// given last.
+// Several rows are asked for at once, so the server's place in the scan is ahead of the caller's. Rows that came before
+// a change or a lock of the caller are forgotten: the scan begins again behind the row that was given last.
 
 static std::atomic<std::uint64_t> lastChange{0};
 static thread_local std::uint64_t threadChange = 0; // differs between threads, since several threads can use one scan
@@ -250,8 +249,7 @@ void RemoteTable::beginAgain(TableOp way)
     scan.atOnce = canQueue ? 4 : 1;
 }
 
-// Asks for the part of the scan's range that has not been returned yet: the rows behind the last one, in the direction
-// of the scan.
+// Asks for the rest of the scan's range: the rows behind the last one, in the direction of the scan.
 TbRc RemoteTable::askForRest(VerbBuilder& verb) const
 {
     Bound low = scan.low, high = scan.high;
@@ -317,8 +315,7 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// The columns of the server's tables, as far as they are known: a known table can be used before the server has
-// answered its opening.
+// The known columns of the server's tables: a known table can be used before the server has answered its opening.
 static pkMutex knownMutex{"remote tables"};
 static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
 

@@ -24,8 +24,7 @@ static constexpr std::uint64_t second = 1'000'000'000;
 
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
 
-// Whether an idle session still works. If the server has ended the session, another one can take its place, and no
-// transaction is lost.
+// Whether an idle session still works. If not, another session takes its place, and no transaction is lost.
 static bool isUsable(const SmServSess& server)
 {
     return !smHasEnded(*server.sess) && !server.sess->connection->isClosed();
@@ -88,8 +87,7 @@ static void SmTbReleaseSession(ServerSession server, bool isClean)
 
 // ---- Ending sessions of other threads ------------------------------------------------------------------------------
 
-// Ends an idle session with a sign-off. If the agent's last session just broke off, the server would undo all of the
-// agent's work.
+// Signs off an idle session. If the agent's last session just broke off, the server would undo all the agent's work.
 static bool endIdle(const SESSDESC& sess) // false: the session is in use
 {
     ServerSession ended; // closed after the mutex is released
@@ -130,16 +128,14 @@ static void forgetLongWait(const Session& server)
     std::erase_if(longWaits, [&](const LongWait& wait) { return wait.server == server; });
 }
 
-// Shows the server that the agent lives. The server undoes the transactions of an agent that has no session left, or
-// that sends nothing for long.
+// Shows the server that the agent lives: transactions of an agent without sessions, or silent for long, are undone.
 static void pingServer()
 {
     VerbBuilder ping(VB_Ping);
     (void)DbExchange().tryToAsk(ping, VB_Ping);
 }
 
-// Ends the exchanges for which the session waits. The server learns it from the end of the transaction, which comes in
-// another session.
+// Ends the exchanges for which the session waits. The server learns it from the transaction's end in another session.
 static void endLongWaits(SESSDESC& user)
 {
     std::vector<Session> ended;
@@ -184,8 +180,7 @@ DbExchange::~DbExchange()
     SmTbReleaseSession(std::move(server), isClean && awaited == 0);
 }
 
-// Describes the wait for an answer, which only RESOURCETIMEOUT limits: the server can answer late, for instance when a
-// lock becomes free after an hour.
+// Describes the wait for an answer, which only RESOURCETIMEOUT limits: the server may wait an hour for a lock.
 static ResourceWaiter waitOf(const SESSDESC& sess)
 {
     const auto cancel = [number = sess.sessNum] {
@@ -344,8 +339,7 @@ int smStartTbSessPool()
 
 static ThreadIndex hurry = -1; // only used by the main thread
 
-// During the halt, ends exchanges that wait too long: a lock may be free after an hour, and a server that hangs never
-// answers.
+// In a halt, ends exchanges that wait too long: a lock may be free after an hour, and a hanging server never answers.
 static int abortSlowExchanges()
 {
     std::uint64_t next = clockMonotonicNs() + 5 * second;

@@ -21,8 +21,7 @@ RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn)
     return tmAddParticipant(tmPartDb, txn, std::move(record)) == tmOk ? result : nullptr;
 }
 
-// Gives up the session with the server. Later operations report a full database or log as such, any other failure as a
-// lost session.
+// Gives up the session. Later operations report a full database or log as such, any other failure as a lost session.
 TbRc RemoteTxn::fail(TbRc rc)
 {
     if (!failure) failure = rc == tbNoDbSpace || rc == tbNoLogSpace ? rc : tbNoSession;
@@ -67,8 +66,7 @@ TbRc RemoteTxn::settle()
     return rc ? fail(rc) : tbOk;
 }
 
-// Sends the queued operations as a batch. Only one batch is on its way at a time: with more, the server could block on
-// answers that are not read.
+// Sends the queued operations, one batch at a time: otherwise the server could block on answers that are not read.
 TbRc RemoteTxn::sendQueued()
 {
     if (const TbRc rc = settle()) return rc;

@@ -24,8 +24,7 @@ inline constexpr std::size_t logMaxRecord = 65535;                       // larg
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
 // Makes the whole log volume an empty log, with its first restart record. 0, or -1 after a message or during a halt.
-// The log begins behind all records that the volume held, and behind `behind`, an LSN that pages of the database may
-// have already.
+// The log begins behind all records that the volume held, and behind `behind`, an LSN that database pages may have.
 [[nodiscard]] int logFormat(logLsn behind = 0);
 // Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
 // size. `poolPages` are kept in memory. 0, or -1 after a message.
@@ -72,8 +71,7 @@ void logResetMaxUtil();
 
 // The database's routines that the log calls as it fills.
 struct LogUsers {
-    // Cancels the work whose transactions keep the log from being truncated past `keptFrom`; true: something is being
-    // cancelled.
+    // Cancels the work whose transactions prevent the log's truncation past `keptFrom`; true: cancelling has begun.
     bool (*cancelPinning)(logLsn keptFrom) = nullptr;
     void (*showTransactions)() = nullptr; // to the server's output
     void (*setTxnDelay)(int milliseconds) = nullptr;
@@ -129,8 +127,7 @@ public:
 class LogScan
 {
 public:
-    // Starts at the first record at or behind `from`, and forces the log up to `end`. The constructor and next() throw
-    // LogLost.
+    // Starts at the first record at or behind `from`; forces the log up to `end`. Constructor and next() throw LogLost.
     LogScan(logLsn from, logLsn end);
     ~LogScan();
     LogScan(const LogScan&) = delete;

@@ -67,8 +67,7 @@ public:
     static std::size_t usedBetween(std::size_t offset, std::size_t end); // bytes of records between two offsets
     void stampMarkers();                                                 // with the value of pageLsn()
     bool markersFit() const;
-    // Cuts a half-written page at its lowest marker, up to which its old and its new content are the same. False: no
-    // part of the page is valid.
+    // Cuts a half-written page at its lowest marker, up to which old and new content agree. False: nothing is valid.
     bool salvage(logLsn base);
     bool recordsFit() const; // every record that begins in the page has a valid header
 
@@ -124,9 +123,8 @@ private:
     std::atomic<bool> held{false};
 };
 
-// The place of the next record. This is the only shared data that every append changes, so it has a latch and a cache
-// line of its own. A record that leaves the head page also needs the mutex: while the mutex is held, the head stays in
-// its page.
+// The place of the next record. Every append changes this and no other shared data, so it has its own latch and cache
+// line. A record that leaves the head page also needs the mutex: while the mutex is held, the head stays in its page.
 struct alignas(64) LogHead {
     LogHeadLatch latch;
     std::atomic<logLsn> lsn{0};

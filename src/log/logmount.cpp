@@ -105,9 +105,8 @@ int Tail::salvage(std::uint64_t number)
     bool isDamaged = images.empty();
     for (LvmImage& image : images) {
         LogPage half(image.bytes);
-        // The page is not torn, but has no valid content: it was written whole and has been damaged since. Equal
-        // markers do not prove a whole page: they stay the same when a page is written again without new records, or to
-        // repair it.
+        // The page is not torn, but has no valid content: it was written whole and damaged since. Equal markers do not
+        // prove a whole page: they stay the same when a page is rewritten without new records, or to repair it.
         isDamaged |= logPageNumber(half.pageLsn()) == number && half.markersFit() && !image.isTorn;
         if (!half.salvage(base) || (best && LogPage(best.get()).pageLsn() >= half.pageLsn())) continue;
         if (!best) best = pkNewPage();

@@ -1,5 +1,4 @@
-// Reads records: single ones for rollbacks, from memory if possible, and long sequences for recovery and backups. Every
-// record is checked against its LSN.
+// Reads records, checked by LSN: single ones for rollbacks, if possible from memory, and many for recovery and backups.
 #include <algorithm>
 #include <optional>
 

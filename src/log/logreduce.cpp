@@ -1,6 +1,5 @@
-// Makes the log smaller: segments in the slots to be given up move to remaining slots, one by one, and then the volume
-// is cut. While a segment has two copies, the restart record says which one is valid, until the first page of the other
-// copy is cleared.
+// Reduces the log: segments move one by one from the slots to be given up to others, and then the volume is cut. While
+// a segment has two copies, the restart record says which is valid, until the other copy's first page is cleared.
 #include <algorithm>
 #include <memory>
 

@@ -1,6 +1,5 @@
-// Segments: the place of each megabyte of the log on the volume. A segment gets a slot when its first page is written;
-// the slot is empty again when the log is truncated behind it. The new truncation point is on the volumes before the
-// slot is reused.
+// Segments: the place of each megabyte of the log on the volume. A segment has a slot from the write of its first page
+// until the log is truncated behind it. The new truncation point is on the volumes before the slot is reused.
 #include <algorithm>
 
 #include "kernel/check.h"
@@ -123,8 +122,7 @@ static void readFirstPages(Slots& slots)
     }
 }
 
-// The segments in these slots, by their first pages; 0: none. The pages are far apart on the volumes, so several are
-// read at once.
+// The segments in these slots, by their first pages; 0: none. The pages are far apart, so several are read at once.
 static std::vector<logLsn> readBases(std::uint32_t firstSlot, std::uint32_t endSlot, std::vector<bool>* damaged)
 {
     std::vector<logLsn> bases;
@@ -193,8 +191,7 @@ void logTruncate(logLsn lsn)
     if (lsn <= LOGV->truncLsn) return;
     KORB_CHECK(lsn <= LOGV->head.lsn, "LOGSEG014");
     LOGV->truncLsn = lsn;
-    // The next start searches the end of the log from this segment on, so it must be the one with the last byte on the
-    // volume, or an older one.
+    // The next start searches the log's end from this segment on, so it must have the volume's last byte or be older.
     const logLsn base = logSegBaseLsn(std::min(lsn, logEndOnVolume() - logPageHeader - 1));
     if (base <= LOGV->restart.truncBase) return;
     logChangeRestart([base](LogRestart& restart) { restart.truncBase = std::max(restart.truncBase, base); });

@@ -1,7 +1,6 @@
-// Appending and forcing. A record gets its place under the head's latch and is copied there without it, so that
-// appending threads hardly wait for each other. A full page stays in the ring until it is on the volume; then its slot
-// is reused. One thread at a time writes the oldest pages, when all records in them have been copied. All bytes before
-// writtenLsn are on the volume.
+// Appending and forcing. A record gets its place under the head's latch and is copied there without it, so that threads
+// hardly wait for each other. A page's slot in the ring is reused when the page is on the volume. One thread at a time
+// writes the oldest pages, when all their records have been copied. All bytes before writtenLsn are on the volume.
 #include <algorithm>
 #include <cstring>
 
@@ -51,9 +50,8 @@ private:
     const std::uint64_t startNs;
 };
 
-// Makes the calling thread the writer of a batch. At the end all threads wake that waited for this batch. If others
-// wait for the next one, the writer thread writes it and goes on in this way, so that the disk is not idle until one of
-// them has woken.
+// Makes the calling thread the writer of a batch. At the end all threads wake that waited for this batch. While others
+// wait for the next one, the writer thread goes on writing, so that the disk is not idle until one of them has woken.
 class Writing
 {
 public:
@@ -109,8 +107,7 @@ public:
 };
 } // namespace
 
-// Notes that the record at this LSN is being copied. A thread mostly gets the same entry, which then stays in its
-// processor's cache.
+// Notes that the record at this LSN is being copied. A thread mostly gets the same entry, from its processor's cache.
 static LogCopier& beginCopy(logLsn lsn) REQUIRES(LOGV->head.latch)
 {
     for (unsigned i = threadOrdinal();; i++) {

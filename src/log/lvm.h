@@ -84,8 +84,7 @@ enum class LvmMode {
 // Completes the transfers that have begun. Threads that read or write afterwards wait for the end of the process.
 void lvmHalt();
 // Redirects all later writes from the volumes to a temporary file, so that a recovery can be tried without changing the
-// volumes. A page that was found lost stays lost until it is written. When the file has no room, all pages count as
-// lost.
+// volumes. A page found lost stays lost until it is written. When the file has no room, all pages count as lost.
 void lvmKeepWrites();
 // Decides about the pages that were redirected since lvmKeepWrites. True: they stay in use. False: they are not wanted
 // or are incomplete, and all pages are read from the volumes.
@@ -124,8 +123,7 @@ struct LvmImage {
 };
 std::vector<LvmImage> lvmReadImages(LvId volume, std::uint32_t page);
 
-// For a thread that writes copies of a page which stays in memory: changes the stamp there, so that the next write gets
-// a new one.
+// For writing copies of a page that stays in memory: changes the stamp there, so that the next write gets a new one.
 inline void lvmToggleStamp(std::byte* page) { page[4092] ^= std::byte{1}; }
 
 // How pages are read: `verify` compares all copies, `normal` reads from the copies in turn, `noSwap` keeps to one copy.

@@ -3,9 +3,8 @@
 // A volume has 1 MB of tables (pages 0 to 255), followed by partitions of 1024 pages. A logical volume is a sequence of
 // partitions. Each of them is on one copy set, which is one to three volumes with the same data.
 //
-// Latches are taken in this order: configuration, partitions ascending, copy set, checkpoint, disk. All latches and
-// tables are guarded by LVMV->mutex, which is released during waits for latches and during transfers. After either,
-// every state must be checked again.
+// The order of latches: configuration, partitions ascending, copy set, checkpoint, disk. LVMV->mutex guards latches and
+// tables, but is released during waits for latches and transfers. After either, every state must be checked again.
 #pragma once
 
 #include <array>
@@ -76,8 +75,7 @@ struct lvmLogicalVolume {
     LvmReadMode readMode = LvmReadMode::verify;
     LvmWriteMode writeMode = LvmWriteMode::parallel;
     int syncsRunning = 0;
-    // The latches of partitions, by number: shared by reads and writes; exclusive to move the partition and to repair
-    // its pages.
+    // The latches of partitions, by number: shared for reads and writes, exclusive to move partitions or repair pages.
     std::unordered_map<std::uint32_t, Latch> latches;
     Statistics readTime, writeTime, readSize, writeSize;
     std::uint64_t pagesRead = 0, pagesWritten = 0;
@@ -192,17 +190,15 @@ private:
 
 // ---- Tables on the volumes (lvmckpt.cpp). Under the mutex and the checkpoint latch. --------------------------------
 enum class LvmCkpt { record = 0, disks = 1, disksAndCopies = 2, partitions = 3, all = 4 };
-// Writes tables and restart records to every volume in use, with the same checkpoint number. lvmWriteFailed: the last
-// good copy of a set has failed.
+// Writes tables and restart records to all volumes in use, as one checkpoint. lvmWriteFailed: a set has no good copy.
 [[nodiscard]] LvmRc lvmCheckpoint(LvmCkpt what, LvId volume = lvNone);
 [[nodiscard]] LvmRc lvmInitVolumeArea(lvmDisk& disk); // writes all tables to a new or returning volume
 bool lvmCheckTables();                                // checks references between the tables; false after traces
 void lvmVaryOffDisk(lvmDisk& disk);                   // with a message; the caller writes the checkpoint
 
 // ---- Layout of the tables on the volumes (lvmarea.cpp) -------------------------------------------------------------
-// Pages 1 and 16 both hold the restart records. Page 16 is written after the tables, and page 1 after page 16. So one
-// of them is always valid, and the tables are as old as that page or newer. Every page begins with the number of the
-// checkpoint that wrote it.
+// Pages 1 and 16 both hold the restart records. After the tables, page 16 is written, then page 1. So one of them is
+// always valid, and the tables are as old as that page or newer. Every page begins with its checkpoint's number.
 inline constexpr std::uint32_t lvmRecordAddress = 1, lvmRecordCopyAddress = 16;
 
 // The volume manager's own restart record, which differs between the volumes.
@@ -297,8 +293,7 @@ struct LvmCopyStatus : procStatus { // status of a process that copies partition
 // Sets the state of a new or returning copy. False: the set has no data, so the copy is good. True: the copy is stale,
 // and its set is locked until the caller calls lvmStartSync. Under the mutex and the configuration latch.
 [[nodiscard]] bool lvmBeginSync(lvmDisk& disk);
-// Fills the stale copy, in a process or, with a stream, before it returns. After a failure the copy is offline. Call it
-// without the mutex or a latch.
+// Fills the stale copy, in a process or, with a stream, before it returns; offline on failure. Call it without locks.
 [[nodiscard]] LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits);
 
 // ---- New volumes (lvmadd.cpp) --------------------------------------------------------------------------------------

@@ -1,5 +1,4 @@
-// New volumes, and new copies of volumes. A file enters the tables only after it could be written, and only if no other
-// server may need its content.
+// New volumes and copies. A file enters the tables only if it was writable and no other server may need its content.
 #include <cerrno>
 
 #include "kernel/check.h"

@@ -1,6 +1,5 @@
-// The layout of the tables in the first megabyte of every volume. Each table has a fixed range of pages. Its records
-// are stored one after the other, and none is split between pages. Numbers are little-endian; bytes without a meaning
-// are zero.
+// The layout of the tables in the first megabyte of every volume. Each table has a fixed range of pages. Records follow
+// one another, and none is split between pages. Numbers are little-endian; bytes without a meaning are zero.
 #include <cstring>
 
 #include "kernel/bytes.h"

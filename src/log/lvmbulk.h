@@ -15,8 +15,7 @@ private:
     const LvId volume;
 };
 
-// Reads the pages that logFormat and logInit need, so that they are in the page cache. Call it while an LvmCached for
-// the recovery log exists.
+// Reads pages for logFormat and logInit into the page cache. Call it while an LvmCached for the recovery log exists.
 void logReadAhead();
 
 class LvmBulkWrite // until end(), writes to the logical volume are not synced one by one

@@ -60,8 +60,7 @@ static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIR
     if (lvmCheckpoint(LvmCkpt::partitions, volume)) pkException("LVMDEL264");
 }
 
-// Moves a partition's data to another copy set. The table of partitions cannot change its size meanwhile, since the
-// logical volume is busy.
+// Moves a partition's data to another copy set. The table of partitions keeps its size, as the logical volume is busy.
 static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, LvmCopyStatus& status)
     REQUIRES(LVMV->mutex)
 {

@@ -1,6 +1,5 @@
-// The start of the volume manager. It reads the tables of all volumes, takes the newest valid ones, and opens the
-// volumes that they name. Nothing is written before it is certain that the volumes belong together and that all data
-// has a good copy.
+// The start of the volume manager: reads the tables of all volumes, takes the newest valid ones, and opens the volumes
+// that they name. Nothing is written until it is certain that the volumes belong together and all data has a good copy.
 #include <tuple>
 
 #include "log/lvm_private.h"
@@ -22,8 +21,7 @@ static std::uint64_t highest(const Areas& areas, const LvmArea& ofServer, std::u
     return found;
 }
 
-// Whether the volume has at least the last complete checkpoint. A later one that is not on all volumes was never
-// confirmed.
+// Whether the volume has at least the last complete checkpoint. A later one, not on all volumes, was never confirmed.
 static bool hasLastCompleteCheckpoint(const Areas& areas, const LvmArea& area)
 {
     return !area.rc && area.own.checkpoint >= highest(areas, area, &LvmOwnRecord::complete);
@@ -250,8 +248,7 @@ static lvmDisk* firstIn(const lvmCopySet& set, LvmCopyState state)
     return nullptr;
 }
 
-// Keeps one copy as the good one, for a logical volume that will be written anew. The others are synchronized from it
-// later.
+// Keeps one copy as good, for a logical volume that will be written anew. The others are synchronized from it later.
 static void keepOneCopy(const lvmCopySet& set)
 {
     lvmDisk* kept = firstIn(set, LvmCopyState::synced);

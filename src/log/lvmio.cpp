@@ -1,9 +1,8 @@
 // Transfers between buffers and volumes. The calling thread does the work itself while the mutex is released, so that
 // any number of threads use a volume at once.
 //
-// A first read happens in parallel with other threads. Only pages that are damaged, or that differ between the copies,
-// are read a second time, with their partitions locked exclusively: the newest good copy of each page is then written
-// over the others.
+// A first read happens in parallel with other threads. Only pages that are damaged or differ between copies are read
+// again, with their partitions locked exclusively: each page's newest good copy is then written over the others.
 #include <bitset>
 #include <cerrno>
 #include <cstring>
@@ -256,8 +255,7 @@ static lvmDisk* diskAt(const lvmCopySet& set, std::size_t slot)
 static bool isSynced(const lvmDisk* disk) { return disk && disk->state == LvmCopyState::synced; }
 static bool isInUse(const lvmDisk* disk) { return disk && disk->state != LvmCopyState::offline; }
 
-// Latches a volume for a transfer. False: its copy does not take part, since it may have gone offline during the wait
-// for the latch.
+// Latches a volume for a transfer. False: its copy takes no part, since it may have gone offline during the wait.
 static bool latchCopy(std::optional<Copy>& copy, lvmDisk* disk, bool (*takesPart)(const lvmDisk*)) REQUIRES(LVMV->mutex)
 {
     if (!takesPart(disk)) return false;
@@ -295,8 +293,7 @@ static void chooseWriters(Copies& copies)
     }
 }
 
-// Writes the pages to all copies. Those with threads come last in the set, so the loop goes backwards and starts them
-// first.
+// Writes the pages to all copies. Copies with threads come last in the set, so a backward loop starts them first.
 static void writeCopies(Copies& copies, const Elements& pages)
 {
     for (std::size_t slot = copies.size(); slot-- > 0;) {
@@ -400,8 +397,7 @@ static void latchToRead(Copies& copies, const lvmCopySet& set) REQUIRES(LVMV->mu
     }
 }
 
-// Whether the page was reported as lost. It is reported only once, since requests for it can be repeated, even by the
-// activity log itself.
+// Whether the page was reported as lost. Repeated requests, even by the activity log itself, cause only one report.
 static bool isKnownLost(const lvmLogicalVolume& volume, const lvmPhysical& page)
 {
     return volume.lostPages.contains(page.logical);
@@ -446,8 +442,7 @@ static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
 
 static bool wasWritten(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::damaged; }
 
-// Whether a page that was read is good. When pages are only moved, a page that was never written is good, too, unless
-// another copy may have its content.
+// Whether the page is good. For a move, a page never written is good, too, unless another copy may have its content.
 static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
 {
     if (!asTheyAre) return lvmCheckPage(page.buffer, page.logical) == LvmPageFault::none;

@@ -1,6 +1,5 @@
-// The volume manager's part of a page. The low bits of two bytes in each sector are moved to the trailer and replaced
-// by the page's stamp: after an interrupted write the sectors have different stamps. A checksum over the page and its
-// address finds all other damage.
+// The volume manager's part of a page. The low bits of two bytes in each sector move to the trailer, and the page's
+// stamp replaces them: an interrupted write leaves different stamps. A checksum of page and address finds other damage.
 //
 // The trailer: the address, then two words of 16 bits. Their low halves have the displaced bits of the eight sectors,
 // their high halves the checksum; 0: a page of an older version, which has no checksum.

@@ -59,8 +59,7 @@ static std::string newToken()
     return std::to_string(least + number % (9 * least));
 }
 
-// Makes the content of the shadow invalid. If the definition file cannot be written, it keeps its old token, which is
-// then read back.
+// Makes the shadow's content invalid. If the definition file cannot be written, its old token is read back.
 static void renewToken() REQUIRES(LVMV->mutex)
 {
     LVMV->shadowTokenOut = newToken();
@@ -153,8 +152,7 @@ static void writeBatch(LvmShadow& shadow, std::span<const lvmPage> pages) REQUIR
     if (error) giveUp(shadow, error);
 }
 
-// Whether a batch must be written to the shadow. Once in use, the shadow stays in use, so that the file always has the
-// last batch.
+// Whether a batch must be written to the shadow. Once used, the shadow stays in use, so that it has the last batch.
 static bool isNeeded(const LvmShadow& shadow)
 {
     return shadow.state == ShadowState::on || (shadow.state == ShadowState::waiting && !isProtected());
@@ -222,8 +220,7 @@ static bool isOnVolumes(std::uint32_t address, std::uint64_t version)
            (!images.empty() && std::all_of(images.begin(), images.end(), isThere));
 }
 
-// Writes the pages again that did not reach the database. The result is the same as that of the interrupted write, so
-// this can be interrupted, too.
+// Writes the pages again that did not reach the database, with the same result, so this can be interrupted, too.
 static LvmRc completeBatch(std::byte* contents)
 {
     std::vector<lvmPage> missing;
@@ -244,8 +241,7 @@ static LvmRc completeBatch(std::byte* contents)
     return rc;
 }
 
-// Repairs the database with the file if it has the last batch, even if shadowing is off now, since it may have been on
-// before.
+// Repairs the database with the file if it has the last batch, even if shadowing is off now: it may have been on.
 static LvmRc useFile(std::uint32_t key1, std::uint32_t key2, bool isExpected)
 {
     const std::string name = shadowFileName();

@@ -1,5 +1,4 @@
-// Displays of the volume manager for service. The texts are composed under the mutex and written without it, since the
-// reader may be slow.
+// Service displays of the volume manager: composed under the mutex, written without it, since the reader may be slow.
 #include <cstdarg>
 #include <cstdio>
 

@@ -1,5 +1,4 @@
-// The tables of volumes, copy sets and partitions. Changes are written to the volumes afterwards, so entries that do
-// not fit there are refused.
+// The tables of volumes, copy sets and partitions. Entries for which the volumes have no room are refused.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/outmsg.h"

@@ -11,8 +11,7 @@ static LvmRc findIdle(const std::string& name, lvmDisk*& disk)
 
 static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
 
-// Opens an offline volume again. It is refused if its size has changed: then it is not the same volume, and the tables
-// would not match it.
+// Opens an offline volume again. A volume whose size has changed is refused, since the tables would not match it.
 static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const std::uint32_t capacity = disk.capacity, partitions = disk.partitions, residual = disk.residual;

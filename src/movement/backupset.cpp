@@ -183,8 +183,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
     });
 }
 
-// Chooses the filespace's image: the leader of its group, and the members that describe and hold its data. imNotFound:
-// the filespace has no image.
+// Chooses the filespace's image: its group's leader, and the members that describe and hold its data. imNotFound: none.
 ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, const Filespace& fs, std::vector<Chosen>& chosen,
                             Date& since) const
 {
@@ -326,8 +325,7 @@ static VerbBuilder newEntry(const BackupSetNode& node, const Filespace& fs)
     return entry;
 }
 
-// Adds all groups of an object, from which the client learns what it must restore together. A group's leader cannot be
-// restored alone.
+// Adds all groups of an object: they tell the client what to restore together. A leader cannot be restored alone.
 static ImRc addGroups(VerbBuilder& entry, const BackupObject& backup)
 {
     namespace V = vb::ObjectInsNorm;
@@ -468,8 +466,7 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
     return true;
 }
 
-// Writes a chosen object. In front of a delta goes its base; of a file that the node no longer had, only the name is
-// written.
+// Writes a chosen object: a delta behind its base, and only the name of a file that the node no longer had.
 bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
 {
     BackupObject backup, base;

@@ -1,6 +1,5 @@
-// Migration from disk pools. Each process takes the node with most data in the pool, and all other nodes whose data the
-// next pool keeps together with that. It moves their data until none is left, or until the pool is down to its low
-// limit.
+// Migration from disk pools. Each process takes the node with most data in the pool, and all nodes whose data the next
+// pool keeps together with that. It moves their data until none is left, or the pool is down to its low limit.
 #include "movement/migration.h"
 
 #include "bitfile/bftables.h"
@@ -139,8 +138,7 @@ BfRc MigrationProcess::takeNode(tmTxnDesc* txn)
     return findNode(txn);
 }
 
-// Ends the work on a node. This process can take the node again when it has new data, unless none of its data could be
-// moved.
+// Ends the work on a node. The process takes the node again for new data, unless none of its data could be moved.
 void MigrationProcess::leaveNode()
 {
     if (items == filesBefore) done.insert(*node);

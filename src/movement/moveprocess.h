@@ -93,8 +93,7 @@ public:
     void cancel() override { session.cancel(); }
 
 protected:
-    // Moves one batch after another until choose() finds nothing. bfOk: all is moved, except for bitfiles that could
-    // not be moved.
+    // Moves one batch after another until choose() finds nothing. bfOk: all that could be moved is moved.
     [[nodiscard]] BfRc moveAll();
     [[nodiscard]] virtual BfRc choose(MoveBatch& batch) = 0; // fills the next batch; bfNotFound: nothing is left
     virtual void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) = 0;

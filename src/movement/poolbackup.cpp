@@ -325,8 +325,7 @@ void BackupProcess::tellEnd(BfRc rc) const
     outTextLogf(shared.listener(), message, command, process);
 }
 
-// Copies volume after volume, or node after node. Bitfiles that cannot be read do not keep the process from the next
-// one.
+// Copies volume after volume, or node after node. Bitfiles that cannot be read do not end the process.
 BfRc BackupProcess::work()
 {
     const bool isPreview = shared.preview != BackupPreview::none;

@@ -1,5 +1,4 @@
-// Processes that work through a pool together. Only one run at a time empties a pool, and only one copies it into each
-// other pool.
+// Processes that work on a pool together. Only one run at a time empties a pool, or copies it into a given other pool.
 #pragma once
 
 #include <string>
@@ -44,8 +43,7 @@ using PoolProcessPointer = std::shared_ptr<PoolProcess>;
 class PoolRun
 {
 public:
-    // `isBusy`: the answer to another run that wants the pool meanwhile. `copyPool`: the pool that gets the copies; for
-    // a restore it is the pool itself.
+    // `isBusy`: the answer to other runs that want the pool. `copyPool`: gets the copies; for a restore, `pool` itself.
     PoolRun(PoolWork work, std::int32_t pool, BfRc isBusy, std::int32_t copyPool = 0)
         : work(std::move(work)), pool(pool), isBusy(isBusy), key(pool, copyPool)
     {

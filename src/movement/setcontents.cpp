@@ -139,8 +139,7 @@ static SsRc writeTable(BfSetOutput& output, const std::string& deviceClass, cons
     return rc ? rc : output.settle();
 }
 
-// Writes a table for each part, and then the set's own table, which lists all volumes. If writing that takes another
-// volume, it is written again.
+// Writes a table for each part, then the set's own, which lists all volumes: again if writing it takes another volume.
 SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                       std::deque<BackupSetPart>& parts)
 {

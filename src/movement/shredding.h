@@ -1,5 +1,4 @@
-// Shredding overwrites deleted data: automatically by a thread, or by the command SHRED DATA, as the option SHREDDING
-// says.
+// Shredding overwrites deleted data: automatically or by the command SHRED DATA, as the option SHREDDING says.
 #pragma once
 
 #include "bitfile/bf.h"
@@ -11,8 +10,7 @@ int bfStartShredding(); // start step; 0, or not after a message
 void bfHaltShredding();
 bool bfIsShredding();
 
-// Whether the option SHREDDING can change to this value now. After a message: bfNotRequired, it has this value;
-// bfInUse, SHRED DATA is running.
+// Whether SHREDDING can change to this value. After a message: bfNotRequired, no change; bfInUse, SHRED DATA runs.
 [[nodiscard]] BfRc bfCheckShredMode(outStreamDesc* out, bool isAutomatic);
 
 struct ShredRequest {

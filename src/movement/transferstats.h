@@ -1,5 +1,4 @@
-// Figures of the last migration, backup and reclamation of each pool, to see how fast they were. They are lost when the
-// server halts.
+// Figures of the last migration, backup and reclamation of each pool. They are lost when the server halts.
 #pragma once
 
 #include <cstdint>

@@ -393,8 +393,7 @@ bool BfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
     return rc == tbOk;
 }
 
-// Treats a volume as offsite if its files continue on a volume that cannot be read: both are then emptied from other
-// copies.
+// Treats a volume as offsite if its files continue on an unreadable volume: both are then emptied from other copies.
 static void treatAsOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
 {
     for (Candidate& one : found) {
@@ -417,9 +416,8 @@ static void dropUseless(std::vector<Candidate>& found)
     found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
 }
 
-// Counts only the room outside of aggregates while these must not be rebuilt, since deleted files inside them free no
-// room when the aggregates move. Volumes under retention and active-data pools are excepted. True: some volumes are not
-// reclaimed for this reason.
+// Counts only the room outside of aggregates while these must not be rebuilt: they move with the room of their deleted
+// files. Volumes under retention and active-data pools are excepted. True: this keeps some from being reclaimed.
 static bool ignoreRoomInAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
                                    std::vector<Candidate>& found)
 {
@@ -442,8 +440,7 @@ static std::vector<VolumeJob> jobsOf(std::vector<Candidate> found, bool reclaims
     return jobs;
 }
 
-// Removes the volumes that reach the threshold from the list, and returns them. The volume with most room to be freed
-// comes last, and is taken first.
+// Takes the volumes that reach the threshold out of the list. The last one has most room to free, and is taken first.
 static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std::uint32_t threshold)
 {
     const auto isOther = [=](const Candidate& one) { return one.status.sequential->reclaimablePct < threshold; };
@@ -586,8 +583,7 @@ static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const Sto
                   [&](const Candidate& one, const Candidate& other) { return rank(one) > rank(other); });
 }
 
-// Begins to migrate a sequential pool. If the request says so, volumes that can be reclaimed within the pool are taken
-// first.
+// Begins to migrate a sequential pool. If the request says so, volumes that can be reclaimed in the pool come first.
 BfRc BfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
 {
     VolumeRun::Targets targets;

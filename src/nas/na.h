@@ -92,13 +92,11 @@ using PathPointer = std::shared_ptr<const NaPath>;
 // Whether the source reaches any drive of the library by a path that is online.
 [[nodiscard]] NaRc naTestAnyDrivePath(const std::string& library, const PathFrom& from, bool& exists);
 
-// Locks all paths and data movers against changes by others until the transaction ends. To delete a drive or library,
-// call this before looking for its paths: the definition of a path locks, too, before it looks for its destination.
-// naLockConflict
+// Locks all paths and data movers against changes until the transaction ends. To delete a drive or library, call this
+// before looking for its paths: definitions of paths lock, too, before they look for the destination. naLockConflict
 [[nodiscard]] NaRc naLockCatalogue(tmTxnDesc* txn);
 
-// The routines below use the caller's transaction, or without one make their own. Other threads see the changes after
-// the commit.
+// The routines below use the caller's transaction, or else their own. Other threads see the changes after the commit.
 [[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline); // naNoPath
 [[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naPathInUse; naOk also when there are none
 // Changes the path's device, which answers at a new address now. The path becomes online. naNoPath

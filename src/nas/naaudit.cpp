@@ -1,5 +1,4 @@
-// Deletes paths whose source or destination does not exist, and data movers that lack a value: neither can be
-// corrected.
+// Deletes paths without an existing source or destination, and data movers that lack a value: neither can be corrected.
 #include "nas/naaudit.h"
 
 #include "db/audittables.h"

@@ -1,5 +1,4 @@
-// Data movers, and what paths and data movers have in common: the lock of the catalogue, and answers for failed changes
-// of its tables.
+// Data movers, and what they share with paths: the lock of the catalogue, and answers for failed changes of its tables.
 #include "command/admsettings.h"
 #include "db/tbanswer.h"
 #include "db/tm.h"

@@ -356,8 +356,7 @@ bool naIsPathInUse(const NaPath& path)
 
 // ---- The device configuration --------------------------------------------------------------------------------------
 
-// The commands that define the paths. Paths that are offline or belong to a data mover are left out: they are not
-// needed without a database.
+// The commands that define the paths, without those offline or of data movers: they are not needed without a database.
 std::string naConfigLines()
 {
     std::string lines;

@@ -1,5 +1,4 @@
-// Remote procedure calls (ONC RPC, version 2) over UDP and TCP, as NFS clients make them. A program answers calls on
-// many threads at once.
+// Remote procedure calls (ONC RPC, version 2) over UDP and TCP, for NFS. Programs answer calls on many threads at once.
 #pragma once
 
 #include <memory>
@@ -34,8 +33,7 @@ struct RpcProgram {
     RpcResult (*serve)(RpcCall& call);
 };
 
-// Receives a record, which is sent in several pieces, each behind its length. False: the connection has ended, or the
-// record is longer than `longest`.
+// Receives a record, sent in pieces behind their lengths. False: the connection has ended, or `longest` is exceeded.
 [[nodiscard]] bool rpcReceiveRecord(Socket& from, std::size_t longest, std::vector<std::byte>& record);
 [[nodiscard]] bool rpcSendRecord(Socket& to, std::span<const std::byte> record);
 

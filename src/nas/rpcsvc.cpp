@@ -253,8 +253,7 @@ void RpcService::acceptConnections()
     }
 }
 
-// Ends the connection that has been silent for longest, to make room for the next one. Clients connect again when
-// needed.
+// Ends the connection that has been silent for longest, to make room for a new one. Clients connect again when needed.
 bool RpcService::makeRoom()
 {
     static constexpr std::size_t most = 100;

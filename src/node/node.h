@@ -4,8 +4,7 @@
 //     static int SmDoBackQry(NodeSession& node, const Verb& verb) { ... }
 //     static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, SmDoBackQry}};
 //
-// Each handler itself checks that its session may use the objects which a verb names, before it reads, sends or changes
-// anything.
+// Each handler itself checks that its session may use a verb's objects, before it reads, sends or changes anything.
 #pragma once
 
 #include <cstdint>
@@ -172,8 +171,7 @@ struct NodeAnswer { // the reason and the message for another component's result
     int reason;
     Message<Int, Text, Text> message = {}; // empty: the log gets no message
 };
-// Looks up the result `rc`, and issues its message. A result that is not listed gives nodeInternal, after the message
-// `otherwise`.
+// Looks up the result `rc`, and issues its message. Unlisted results give nodeInternal, after the message `otherwise`.
 [[nodiscard]] int nodeReasonIn(const NodeSession& node, std::span<const NodeAnswer> answers, int rc,
                                Message<Int, Text, Text> otherwise);
 // The reason for a result of the inventory, after its message.
@@ -189,8 +187,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 // nodeNotAuthorized: the session works as one user of the node, and `owner` is another user.
 [[nodiscard]] int nodeCheckUser(const NodeSession& node, std::string_view owner);
 [[nodiscard]] int nodeCheckOwner(const NodeSession& node, const ImObjectDesc& object); // as nodeCheckUser, for backups
-// Checks whether a backup can be replaced or made inactive now. nodeRestoreRuns: a restore of the node still has to
-// send this backup.
+// Whether a backup can be replaced or made inactive now. nodeRestoreRuns: a restore of the node still has to send it.
 [[nodiscard]] int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object);
 
 int SmDoEventLog(NodeSession& node, const Verb& verb); // also called while a restore waits for its client

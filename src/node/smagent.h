@@ -9,13 +9,11 @@
 class BfAgent;
 
 enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; // fixed: sent
-// Tells the agent that it does not write an object. `reason`: why the server does not store it either. 0, or -1: the
-// session is over.
+// Tells the agent not to write an object. `reason`: why the server does not, either. 0, or -1: the session is over.
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
 bool smAwaitsAgentOp(const Verb& insert); // whether the agent waits for the decision: not for an object without data
 
-// Ends early the five minutes in which a storage agent that could open no volume gets none. Called when the agent's
-// last session has ended.
+// Ends early the five minutes without volumes for an agent that could open none. Called after the agent's last session.
 void smEndAgentRest(const std::string& agent);
 
 std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess); // valid as long as the session

@@ -9,8 +9,7 @@
 #include "storage/sequential/asshared.h"
 
 // Whether the agent can send the data from this volume, and the volume's name there. False: it has no path to the
-// volume, or the object is so small that the server is faster. On tape no object is too small, since the server would
-// need the volume in another drive.
+// volume, or the server is faster for a small object; not on tape, where the server would need another drive.
 static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
 {
     constexpr std::uint64_t worthTheQuestion = 32 * 1024;
@@ -63,8 +62,7 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
     }
 }
 
-// Also gives none when the agent could not read a volume: this server then reads it, and finds out whether the volume
-// is damaged.
+// Also none when the agent could not read a volume: this server then reads it, and finds out whether it is damaged.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;

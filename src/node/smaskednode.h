@@ -1,5 +1,4 @@
-// The node that a verb names: mostly the session's own. Another node is found only if access rules let this session
-// read some of its objects.
+// The node that a verb names: the session's own, or one whose access rules let this session read some of its objects.
 #pragma once
 
 #include <string_view>

@@ -1,5 +1,4 @@
-// Queries of backups, by names and many other conditions or by their group. Each backup gets one answer, in the newest
-// form that the client knows.
+// Queries of backups, by many conditions or by group. Each backup gets one answer, in the newest form the client knows.
 #include "node/smbackupquery.h"
 
 #include "command/admdirectory.h"

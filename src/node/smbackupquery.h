@@ -3,8 +3,7 @@
 
 #include "node/node.h"
 
-// The id of the node whose backups a verb asks for. nodeClientTooOld: the client could not read all backups that the
-// node may have.
+// The id of the node whose backups a verb asks for. nodeClientTooOld: the client may be unable to read some of them.
 [[nodiscard]] int nodeFindBackups(NodeSession& node, std::string_view name, std::uint32_t& id);
 
 // Answers nodeClientTooOld, after a message.

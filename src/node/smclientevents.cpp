@@ -75,8 +75,7 @@ static bool read(const Verb& verb, ClientEvent& event)
 
 // ---- Texts ---------------------------------------------------------------------------------------------------------
 
-// The text of the message. The client's own text is taken when this server does not know the event, or knows it with
-// other inserts.
+// The message's text: the client's own when this server does not know the event, or knows it with other inserts.
 static std::string composed(const ClientEvent& event)
 {
     const std::string identifier = outMsgIdentifier(event.number, event.severity) + ' ';
@@ -94,8 +93,7 @@ static std::string composed(const ClientEvent& event)
     return isNumbered && text.starts_with("KVJ") ? event.text : identifier + event.text;
 }
 
-// The receivers of an event. Events of applications have rules of their own, by the identifier that their text begins
-// with.
+// The receivers of an event. Events of applications have their own rules, by the identifier that begins their text.
 static ReceiverSet receiversOf(const SESSDESC& sess, const ClientEvent& event)
 {
     constexpr std::size_t identifierSize = 7;

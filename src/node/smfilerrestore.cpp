@@ -75,8 +75,7 @@ static int SmDoImageObjRtrv(NodeSession& node, const Verb& verb)
 
 // ---- Whole images --------------------------------------------------------------------------------------------------
 
-// Takes the image that the client wants back whole. It must belong to the file server over which the session has proved
-// its rights.
+// Takes the image that the client wants whole. It must be of the file server over which the session has proved rights.
 static int restoreImage(NodeSession& node, const Verb& verb)
 {
     NasRestore& restore = node.filerWork->restore;

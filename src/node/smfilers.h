@@ -27,8 +27,7 @@ enum FilerReason : int { // fixed: sent
     nodeNoTocPool = 243,
 };
 
-// nodeOk for a session of the node itself, or of an administrator with an owner's rights over it. Otherwise
-// nodeMayNotDelete, after a message.
+// nodeOk for the node's own session, or an administrator's with owner rights. Else nodeMayNotDelete, after a message.
 [[nodiscard]] int nodeDemandOwner(const NodeSession& node, const std::string& name);
 [[nodiscard]] int nodeAskFiler(const NodeSession& node, const std::string& name, NasFiler& filer);
 std::string nodeSessionLabel(const NodeSession& node); // the session, its node and platform, for messages

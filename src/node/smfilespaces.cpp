@@ -42,8 +42,7 @@ struct Change { // a change of a filespace, and the flag that requests it
 };
 } // namespace
 
-// Make one change of a filespace: `now` needs no value, `set` takes it from the verb. The longer verb begins with the
-// fields of the shorter one.
+// Change a filespace: `now` without a value, `set` with the verb's. The longer verb begins like the shorter one.
 template <auto update> static ImRc now(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
 {
     return update(txn, node, fs);

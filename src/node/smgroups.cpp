@@ -51,8 +51,7 @@ static int openStored(NodeSession& node, std::uint64_t leader)
     return nodeBadGroup;
 }
 
-// Lets stored objects join a group, or leave it. At the commit the inventory refuses members that belong to other
-// users.
+// Lets stored objects join or leave a group. At the commit the inventory refuses members that belong to other users.
 static int changeMembers(NodeSession& node, const Verb& verb, bool removes)
 {
     using namespace vb::GroupHandler;

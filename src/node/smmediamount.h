@@ -10,8 +10,7 @@
 
 [[nodiscard]] PvrRc smMayWaitForMedia(const Media& what); // see pvrMayWait
 
-// Whether the client's answer is for this volume alone. False: the client waits for all further volumes, and is only
-// told of them.
+// Whether the client answered for this volume alone. False: it waits for all further volumes, and is only told of them.
 bool smAnswersNextMount(const Verb& reply);
 
 class NodeMediaQuestion // lets the client be asked; to be destroyed before the object's first data is sent

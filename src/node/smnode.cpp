@@ -141,8 +141,7 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-// Marks the node as one that has deltas. Clients that do not know deltas would take one for the whole file, and are
-// refused.
+// Notes that the node has deltas. Clients that do not know them would take one for the whole file, and are refused.
 static int noteDelta(const NodeSession& node)
 {
     if (!node.hasDelta || node.signOn.node.hasSubfiles) return nodeOk;
@@ -385,8 +384,7 @@ static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb
     return nodeSend(node, end) ? int{nodeSessionLost} : endIfNoMemory(node);
 }
 
-// Serves the verb of an object that a storage agent may store. A copy of the verb is kept, since the agent's verbs use
-// the same buffer.
+// Serves the verb of an object that a storage agent may store. It is copied, since the agent's verbs use its buffer.
 static int serveAtAgent(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     std::vector<std::byte> kept(verb.bytes().begin(), verb.bytes().end());

@@ -98,8 +98,7 @@ static int sendNode(NodeSession& asking, const Node& node)
     return nodeSend(asking, verb);
 }
 
-// Whether the session may see the node: its administrator has rights over it, or the node lets the session read
-// something.
+// Whether the session may see the node: its administrator has rights over it, or it lets the session read something.
 static bool mayKnow(const NodeSession& asking, const Node& node)
 {
     AskedNode asked;

@@ -10,6 +10,5 @@ enum NodeQueryRc : int {
     queryLost = -1, // the session has ended
 };
 
-// The policy of a node's domain: the classes to which the client binds files, and when it backs them up. Takes both
-// forms of the question.
+// A domain's policy: the classes to which the client binds files, and when it backs them up. Takes both question forms.
 [[nodiscard]] int SmSendPSQryResp(SESSDESC& sess, const Verb& question);

@@ -22,8 +22,7 @@ static int deleteArchive(NodeSession& node, std::uint64_t id)
 
 static int SmDoArchDel(NodeSession& node, const Verb& verb) { return deleteArchive(node, verb[vb::ArchDel::objId]); }
 
-// Deletes a backup. Deleting the leader of a group deletes the whole group, and needs no permission, since clients give
-// up incomplete groups in this way.
+// Deletes a backup, or by its leader a group. The latter needs no permission, since clients give up incomplete groups.
 static int deleteBackup(NodeSession& node, std::uint64_t id)
 {
     StoredObject object;

@@ -47,8 +47,7 @@ static int sendTargets(NodeSession& node)
     return nodeOk;
 }
 
-// Sends the agent nodes of a node, and the node itself. It must be the session's own node, or one that the session may
-// work for.
+// Sends a node and its agent nodes. The node must be the session's own, or one that the session may work for.
 static int sendAgents(NodeSession& node, const std::string& name)
 {
     const std::optional<std::uint32_t> target = admGetNodeId(name);

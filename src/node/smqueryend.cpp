@@ -1,5 +1,4 @@
-// Answers that are kept until their query has released its lock. There can be one for each file of a node, so most of
-// them lie on the disk.
+// Answers kept until their query has released its lock. There can be one per file of a node, so most lie on the disk.
 #include "node/smqueryend.h"
 
 #include "kernel/paths.h"

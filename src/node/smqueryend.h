@@ -4,8 +4,7 @@
 #include "node/node.h"
 #include "platform/file.h"
 
-// The reason for the result with which a query of the inventory has ended. `hasAnswered`: the query has found
-// something.
+// The reason for the result of an inventory query. `hasAnswered`: the query has found something.
 inline int nodeEndQuery(const NodeSession& node, ImRc rc, bool hasAnswered)
 {
     switch (rc) {

@@ -157,8 +157,7 @@ static bool isWanted(const NodeSession& node, const SetRestore& restore, const V
     return false;
 }
 
-// Filespaces are sent under their present names. A client that asks for one by its name in the set gets it under that
-// name.
+// Filespaces are sent under their present names. A client that asks for one by its name in the set gets that name.
 static void renameAsRequested(const SetRestore& restore, ImSetNames& names)
 {
     const auto asksFor = [&restore](const std::string& name) {
@@ -189,8 +188,7 @@ static int reasonOf(SsRc rc)
     }
 }
 
-// Sends the chosen objects. Damaged objects are left out; if the client may have wanted one of them, the result at the
-// end is a failure.
+// Sends the chosen objects. Damaged ones are left out; if the client may have wanted one, the result is a failure.
 static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& input, ObjectSetSend& send)
 {
     std::vector<std::byte> verb;

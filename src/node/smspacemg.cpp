@@ -1,5 +1,4 @@
-// Queries and changes of migrated files. They belong to the node itself: a session that works as one of the node's
-// users has no access to them.
+// Queries and changes of migrated files. They belong to the node itself: sessions of the node's users have no access.
 #include "inventory/imspacemgquery.h"
 #include "node/smplace.h"
 #include "node/smqueryend.h"

@@ -1,6 +1,5 @@
-// Storage agents that write to volumes of this server. While an agent stores an object or closes a bitfile, it asks for
-// volumes and reports whether it could open them; then it reports what it has written. Each report is checked against
-// the volumes that the agent got.
+// Storage agents that write to volumes of this server. To store an object or close a bitfile, an agent asks for volumes
+// and reports whether it could open them, then what it has written. Each report is checked against the agent's volumes.
 #include <map>
 
 #include "bitfile/bfagent.h"

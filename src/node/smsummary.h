@@ -1,5 +1,4 @@
-// Records about a client's session after its end: a line of accounting, rows of the summary, and the node's traffic in
-// its last session.
+// Records of an ended client session: an accounting line, summary rows, and the node's traffic in its last session.
 #pragma once
 
 #include "session/session.h"

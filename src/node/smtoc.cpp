@@ -61,8 +61,7 @@ struct LoadAnswer {
 };
 } // namespace
 
-// Adds a set or an image to the request. A node can only load tables of its own objects, and of images in one
-// filespace.
+// Adds a set or an image to the request. A node loads only tables of its own objects, and of images in one filespace.
 static int find(const NodeSession& node, tmTxnDesc* txn, std::uint64_t id, std::uint8_t action, TocRequest& request)
 {
     StoredObject object;

@@ -1,5 +1,4 @@
-// Shared by the verbs of the former protocol level: short numbers of filespaces, texts in EBCDIC, and wildcards
-// with bytes of their own.
+// For verbs of the former protocol level: short filespace numbers, texts in EBCDIC, and wildcards with their own bytes.
 #pragma once
 
 #include <array>

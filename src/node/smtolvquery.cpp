@@ -1,5 +1,4 @@
-// Clients of the former protocol level look for their objects and get them back, each by its names and the lower half
-// of its id.
+// Clients of the former protocol level find their objects and get them back, by names and the lower half of the id.
 #include "inventory/imarchivequery.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imimport.h"

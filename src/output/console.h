@@ -10,7 +10,6 @@ void psConsolePuts(std::string_view text);
 
 int pkConsoleWidth(); // characters per line, at the moment; at least 50
 
-// Shows the prompt and waits for the next typed line. False: the input has ended or the server halts. For one thread at
-// a time.
+// Shows the prompt and waits for a line. False: the input has ended or the server halts. For one thread at a time.
 [[nodiscard]] bool pkConsoleGetLine(std::string_view prompt, std::string& line);
 [[nodiscard]] bool pkConsoleGetSecret(std::string_view prompt, std::string& line); // the input is not shown

@@ -1,5 +1,4 @@
-// The active receivers and the messages that each of them gets. One mutex guards these rules; it is never held during a
-// call that could issue a message.
+// The active receivers and their messages. The mutex for these rules is not held in a call that could issue a message.
 #include "output/events.h"
 
 #include <algorithm>
@@ -107,8 +106,7 @@ void admElBeginAtStart(int receiver)
     outMsgf(EVENTLOG_STARTED, admElReceiverName(receiver));
 }
 
-// Sets the receiver up from its option. "file" and "YES file" start it with the server; "NO file" leaves it to BEGIN
-// EVENTLOGGING.
+// Sets a receiver up from its option. "file" and "YES file" also start it; "NO file" leaves it to BEGIN EVENTLOGGING.
 static void setUp(int receiver, const std::string& option)
 {
     std::string_view target = option;

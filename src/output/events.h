@@ -30,8 +30,7 @@ enum EventReceiver : int { // fixed: stored in tables and known to other servers
 using ReceiverSet = unsigned; // bit n: receiver n
 
 // Whether a receiver gets a message. Only the server's own messages, 0 to 9999, have rules; other numbers reach no
-// receiver. The session of a client has already applied the rules for its events, so for them only the receiver's state
-// counts.
+// receiver. A client's session has applied the rules for its events, so for them only the receiver's state counts.
 bool admIsEventEnabled(int receiver, bool clientEvent, int number);
 ReceiverSet admGetEventReceivers(int number);
 ReceiverSet admGetActiveReceivers(); // for events that have their own set of receivers
@@ -57,9 +56,8 @@ void admPutEvent(ReceiverSet receivers, const Event& event);
 // Sets the file of FILE or FILETEXT, or the library of USEREXIT. Empty: the receiver cannot be started.
 void psSetEventReceiver(int receiver, const std::string& target);
 
-// Starts one of the receivers 3 to 10. Returns 0, or 1: no such receiver, or -1: it runs already, or it could not be
-// started, after a message to the log and the stream. `quiet`: a receiver without options is not reported. The caller
-// sets the receiver active.
+// Starts a receiver, 3 to 10. Returns 0, or 1: no such receiver, or -1: it runs already, or could not be started, after
+// a message to the log and the stream. `quiet`: a receiver without options is not reported. The caller sets it active.
 [[nodiscard]] int psStartEventReceiver(int receiver, bool quiet, outStreamDesc* out = nullptr);
 void psEndEventReceiver(int receiver); // the receiver writes its remaining events and ends; the caller sets it inactive
 bool admElIsRunning(int receiver);     // also true while an ended receiver still writes its remaining events

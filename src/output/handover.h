@@ -1,5 +1,4 @@
-// A queue to one thread that processes the items in their order. Adding an item never waits, so it is allowed under any
-// mutex.
+// A queue to one thread that processes items in order. Adding an item never waits, so it is allowed under any mutex.
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,4 @@
-// A log file that can be renamed while the server writes it: after outRenewLogs the next line goes to a new file with
-// the old name.
+// A log file that can be renamed during use: after outRenewLogs the next line goes to a new file with the old name.
 #pragma once
 
 #include "platform/file.h"

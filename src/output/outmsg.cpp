@@ -31,8 +31,7 @@ static HandOver<ServerMessage>& queue = *new HandOver<ServerMessage>;
 static ThreadIndex messenger; // the thread that passes messages on; only the main thread starts and ends it
 static thread_local bool isMessenger;
 
-// Writes a message before the service runs: messages go to the standard error output, requested output to the standard
-// output.
+// Writes a message to standard error, or requested output to standard output, before the service runs.
 static void writeWithoutQueue(const ServerMessage& message)
 {
     if (message.number)
@@ -41,8 +40,7 @@ static void writeWithoutQueue(const ServerMessage& message)
         terminalWrite(message.text + '\n');
 }
 
-// Queues a message. When the queue is long, the thread sleeps for a moment. It never waits for other threads, since it
-// can hold a mutex that they need.
+// Queues a message. With a long queue the thread sleeps briefly, but never waits for threads that may need its mutex.
 static void say(ServerMessage message)
 {
     static constexpr std::size_t many = 10'000;
@@ -51,8 +49,7 @@ static void say(ServerMessage message)
     if (queue.size() > many && !isMessenger) threadSleep(restMilliseconds);
 }
 
-// The receivers of a message. Only the server's own numbers have rules; all other output goes to consoles and the
-// activity log.
+// A message's receivers. Only the server's own numbers have rules; other output goes to consoles and the activity log.
 static ReceiverSet receiversOf(const ServerMessage& message)
 {
     static constexpr unsigned numbersWithRules = 10'000;

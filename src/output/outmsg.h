@@ -1,6 +1,5 @@
-// Messages: for the server's log and consoles (outMsgf), for the issuer of a command (outTextf), and diagnostics for
-// developers (outDiagf). All of these work from the start of main() on: before the output service runs they write to
-// the standard error output.
+// Messages: for the server's log and consoles (outMsgf), for a command's issuer (outTextf), and diagnostics for
+// developers (outDiagf). All work from the start of main(): before the output service runs, they go to standard error.
 #pragma once
 
 #include <initializer_list>

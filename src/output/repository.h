@@ -13,9 +13,8 @@ class outStreamDesc;
 // empty, or an error text for the console: the server must then not start.
 [[nodiscard]] std::string outLoadMessages(const std::string& fileName);
 
-// Composes a message, like the routine in outmsg.h, with inserts that are only known at run time. An unknown number
-// gives "<<message 123>>"; inserts that do not fit the message are left out, with a diagnostic. Lines within the text
-// end with '\n'.
+// Composes a message, like the routine in outmsg.h, with inserts only known at run time. An unknown number gives
+// "<<message 123>>"; inserts that do not fit are left out, with a diagnostic. Lines within the text end with '\n'.
 std::string outComposeMsg(std::uint16_t number, std::span<const Insert> inserts);
 
 // "KVQ0123E", the prefix of the text; empty for unknown numbers, parts of texts and headings.

@@ -405,8 +405,7 @@ void StreamWriter::finish()
         showAtConsole(collected);
 }
 
-// Ends the record. When the memory for the rest of it is missing, the stream is cancelled, since the reader would wait
-// for it.
+// Ends the record. When memory for the rest is missing, the stream is cancelled, since the reader would wait for it.
 StreamWriter::~StreamWriter()
 {
     try {

@@ -53,13 +53,11 @@ outStreamDesc* outReaderAtConsole(outStreamDesc& stream); // the stream that the
 // Writes whole lines, separated by '\n'; the last one needs no line end. No stream: the server's own output.
 void outWriteText(outStreamDesc* stream, std::string_view text);
 void outWriteBytes(outStreamDesc* stream, std::string_view bytes); // without a line end added
-// Writes a formatted text. "~" in the format ends a line, "\~" is a tilde. A line that has not ended is continued by
-// the next call.
+// Writes a formatted text. "~" in the format ends a line, "\~" is a tilde. The next call continues an open line.
 void outPrintf(outStreamDesc* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
 void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value = 0); // the end record of a command
 
-// Collects the output of one of several simultaneous commands. When the block ends, the output goes to the stream in
-// one piece.
+// Collects the output of one of several simultaneous commands. At the block's end it goes to the stream in one piece.
 class OutputBlock
 {
 public:
@@ -88,8 +86,7 @@ struct StreamRecord {
     std::uint32_t value = 0;                // end
     std::vector<std::byte> bytes;           // event: the record without its kind
 };
-// Reads the next record. 0, or 5 when the stream is cancelled. After a table record the caller reads the rows:
-// showTable.
+// Reads the next record. 0, or 5: the stream is cancelled. After a table record the caller reads the rows: showTable.
 [[nodiscard]] int outReadRecord(outStreamDesc& stream, StreamRecord& record);
 
 void outShowStreams(outStreamDesc* out);

@@ -29,7 +29,6 @@ private:
     std::string collected;
 };
 
-// Adds a whole event record, beginning with its kind, to every open stream that catches events and belongs to one of
-// these receivers (bit n: receiver n; consoles are 0, the activity log 2, the event server 8). Never waits: the event
-// is kept for slow readers.
+// Adds a whole event record, its kind first, to every open stream that catches events for one of these receivers (bit
+// n: receiver n; consoles 0, activity log 2, event server 8). Never waits: the event is kept for slow readers.
 void outCatchEvent(unsigned receivers, std::span<const std::byte> record);

@@ -121,8 +121,7 @@ void OutputTable::putRow(std::span<const Cell> cells)
     writer.append(row);
 }
 
-// Ends the table. Without its end record the reader would wait for ever, so the stream is cancelled when memory for it
-// is missing.
+// Ends the table. When memory for the end record is missing, the stream is cancelled: the reader would wait for ever.
 OutputTable::~OutputTable()
 {
     try {

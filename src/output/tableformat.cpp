@@ -1,5 +1,4 @@
-// Fits tables and long texts to the reader's width. The columns are laid out from the table's head alone, since only
-// one row at a time is in memory.
+// Fits tables and long texts to the reader's width. The head alone lays out the columns, since rows come one by one.
 #include "output/tableformat.h"
 
 #include <algorithm>
@@ -65,8 +64,7 @@ struct ScreenColumn {
     Alignment alignment = alignLeft;
 };
 
-// Splits a value into lines. A single word in a right-aligned column is a number: it is never split, but may extend
-// beyond its column.
+// Splits a value into lines. A single word in a right-aligned column is a number, which may overflow but is not split.
 static Lines linesOf(std::string_view text, const ScreenColumn& column)
 {
     if (column.alignment == alignRight && text.find_first_of(" \n") == std::string_view::npos) return {text};
@@ -248,8 +246,7 @@ static std::size_t longestWord(std::string_view text)
     return longest;
 }
 
-// Widens the columns for their headings, as far as there is room. Returns the number of blanks between columns, or 0
-// when the columns do not fit.
+// Widens columns for their headings, as room permits. Returns the blanks between columns, or 0 when they do not fit.
 static std::size_t fitColumns(std::vector<ScreenColumn>& columns, std::size_t width)
 {
     const std::size_t gaps = columns.size() - 1;

@@ -8,9 +8,8 @@ class outStreamDesc;
 
 enum class TraceForm { plain = 0, tagged = 1 }; // tagged: for programs, each record between <trstar> and <trstop>
 
-// Begins a trace; without a file it goes to the console. When the file has reached its maximum size, new lines replace
-// the oldest ones, except for the first 64 KB. An existing file is replaced only if it is a trace. 0, or -1: no trace
-// was begun.
+// Begins a trace; without a file it goes to the console. When the file is full, new lines replace the oldest ones,
+// except for the first 64 KB. An existing file is replaced only if it is a trace. 0, or -1: no trace was begun.
 int TrBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegabytes, TraceForm form);
 int TrFlush(outStreamDesc* out); // 0: all lines so far are on the disk
 void TrEndTrace(outStreamDesc* out);

@@ -30,6 +30,5 @@ public:
 };
 
 inline constexpr const char* controlPointModule = "libquenby.so";
-// Opens a manager. 0 or the system's error number; ELIBACC: the module is missing, ELIBBAD: the module has another
-// version.
+// Opens a manager. 0 or the system's error number; ELIBACC: the module is missing, ELIBBAD: it has another version.
 [[nodiscard]] int controlPointOpen(const std::string& name, std::unique_ptr<ControlPoint>& point);

@@ -1,5 +1,4 @@
-// The crypto library behind plain routines. Each call works with a context of its own, so any thread may call at any
-// time.
+// The crypto library behind plain routines. Each call has a context of its own, so any thread may call at any time.
 #include "platform/crypto.h"
 
 #include <openssl/crypto.h>
@@ -62,8 +61,7 @@ bool pbkdf2Sha256(std::span<const std::byte> password, std::span<const std::byte
                              static_cast<int>(result.size()), octets(result.data())) == 1;
 }
 
-// The library's cipher for the size of the key. It is looked up once, since the library takes longer to find a cipher
-// than to encrypt a small verb.
+// The library's cipher for the key's size, looked up once: a lookup takes longer than encrypting a small verb.
 static const EVP_CIPHER* aesFor(const SecretKey& key)
 {
     static const EVP_CIPHER* const aes128 = EVP_CIPHER_fetch(nullptr, "AES-128-CBC", nullptr);
@@ -103,8 +101,7 @@ bool aesDecrypt(const SecretKey& key, const AesVector& vector, std::span<const s
            runCipher(decrypting, aesFor(key), true, key, vector, data, result.data(), resultSize);
 }
 
-// The library offers DES only where its legacy ciphers are installed, but triple DES always. With the same key three
-// times, triple DES is DES.
+// Runs DES as triple DES with the same key three times: the library has DES only if its legacy ciphers are installed.
 static bool runDes(Way way, const SecretKey& key, const DesBlock& vector, std::span<std::byte> blocks)
 {
     static const EVP_CIPHER* const cipher = EVP_CIPHER_fetch(nullptr, "DES-EDE3-CBC", nullptr);

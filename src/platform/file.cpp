@@ -91,8 +91,7 @@ static int openWhole(const std::string& path, int flags, mode_t permissions)
     return handle;
 }
 
-// Whether the file belongs to the owner of its folder. In a folder that everybody may write to, the owner is the
-// machine's administrator.
+// Whether the file belongs to its folder's owner; where everybody may write, that is the machine's administrator.
 static bool isOfFolder(const struct stat& file, const std::string& path)
 {
     struct stat folder;
@@ -135,8 +134,7 @@ void File::setDirect(bool isDirect)
     (void)fcntl(handle, F_SETFL, isDirect ? flags | O_DIRECT : flags & ~O_DIRECT);
 }
 
-// Switches direct transfers off. Some file systems accept them when the file is opened, and then refuse every read and
-// write.
+// Switches direct transfers off. Some file systems accept them at the opening, and then refuse every read and write.
 static bool stopDirect(int handle)
 {
     const int flags = fcntl(handle, F_GETFL);
@@ -321,8 +319,7 @@ int fileReadAll(const std::string& path, std::string& content)
     if (const int error = file.open(path, fileRead)) return error;
     std::uint64_t size = 0;
     if (const int error = file.size(size)) return error;
-    // One byte more than the size shows the end of the file at once. Files in /proc have the size 0 and are read on to
-    // their end.
+    // One byte more than the size shows the file's end at once. Files in /proc have size 0 and are read to their end.
     for (std::size_t got = 0, length = 0, room = size + 1;; room = std::max<std::size_t>(length, 4096)) {
         content.resize(length + room);
         const int error = file.read(std::as_writable_bytes(std::span(content).subspan(length)), got);
@@ -363,9 +360,8 @@ static int keepPermissions(const std::string& from, const std::string& to, bool 
     return error;
 }
 
-// Writes the file that will replace another one. The permissions are set before the content is written, so that a
-// private file is never open to others. The name is created anew: a file or link that another user has put there is
-// never written to.
+// Writes the file that will replace another one. Permissions are set before the content, so that a private file is
+// never open to others. The name is created anew: a file or link that another user has put there is never written to.
 static int writeInstead(const std::string& path, const std::string& replaced, std::string_view content, unsigned mode)
 {
     File file;

@@ -22,9 +22,8 @@ enum FileMode : unsigned {
     // With fileExclusive: the file gets its name at the first sync(), which answers EEXIST when the name exists. A
     // process that is killed before leaves no file, unless the file system has no unnamed files.
     fileUnnamed = 256,
-    // For content that only this user may read. Opening fails with EPERM for a pipe, and for an existing file that
-    // belongs neither to this user nor to the owner of its folder. fileReplace then keeps no foreign owner, and no
-    // permissions.
+    // For content that only this user may read. Opening fails with EPERM for a pipe, and for a file that belongs
+    // neither to this user nor to its folder's owner. fileReplace then keeps no foreign owner and no permissions.
     filePrivate = 512,
 };
 
@@ -84,8 +83,7 @@ private:
 [[nodiscard]] int fileReadAll(const std::string& path, std::string& content);
 // Reads the first 4 KB of a regular file or a block device; the text is empty when there is none.
 [[nodiscard]] int fileReadStart(const std::string& path, std::string& start);
-// Replaces the whole content or nothing, also when the power fails. An existing file keeps its owner and permissions;
-// the mode counts for a new one.
+// Replaces all or nothing, even if the power fails. An old file keeps its owner and permissions; a new one gets `mode`.
 [[nodiscard]] int fileReplace(const std::string& path, std::string_view content, unsigned mode = 0);
 // Removes temporary files that a killed process has left in fileReplace. Nobody may be replacing the file meanwhile.
 void fileRemoveUnfinished(const std::string& path);

@@ -1,5 +1,4 @@
-// The system's calls for files, as a table that tests can replace by one whose calls fail. Each call returns and sets
-// errno as the system's own does.
+// The system's file calls, in a table that tests can replace by failing ones. Results and errno are as the system's.
 #pragma once
 
 #include <sys/types.h>

@@ -123,8 +123,7 @@ static int openOrMake(const char* path, int flags, mode_t permissions, bool& isN
     return systemFileCalls.open(path, flags & ~O_CREAT, permissions);
 }
 
-// Opens a file, unless a fault is due. A file that is opened to be emptied is emptied only after the journal has its
-// content.
+// Opens a file, unless a fault is due. A file to be emptied is emptied only after the journal has its content.
 static int openFaulty(const char* path, int flags, mode_t permissions)
 {
     if (const int error = errorFor(FileOperation::open, path)) return failWith(error);

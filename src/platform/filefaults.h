@@ -37,6 +37,5 @@ void filesForgetFaults();                // ends failing operations and the limi
 void filesKeepUnsynced(const std::string& journal);
 // From here on writes succeed but do not reach the disk, so that a test can end its work after the power failure.
 void filesCutPower();
-// Undoes the unsynced changes and ends the journal. With a seed, some unsynced pages stay as if they had reached the
-// disk.
+// Undoes unsynced changes and ends the journal. With a seed, some of the pages stay, as if they had reached the disk.
 void filesLoseUnsynced(const std::string& journal, unsigned seed = 0);

@@ -1,5 +1,4 @@
-// The file systems of folders: free space, kind of file, and how to remove large files. Results are 0 or the system's
-// error number.
+// File systems: free space, kind of file, and how to remove large files. Results are 0 or the system's error number.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,4 @@
-// Sockets within this machine. A killed process leaves the file of its socket behind, so an existing file is replaced
-// when no process listens there.
+// Sockets within this machine. A killed process leaves its socket's file behind: it is replaced if no process listens.
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/time.h>

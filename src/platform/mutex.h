@@ -115,8 +115,7 @@ private:
     pkMutex& mutex;
 };
 
-// Sets the routine that ends a thread which breaks the lock order. It gets a description and must not return; without a
-// routine the process ends.
+// Sets the routine that ends a thread which breaks the lock order. It must not return. Without one the process ends.
 void mutexOnFault(void (*endThread)(const char* text));
 
 struct MutexInfo {

@@ -1,5 +1,4 @@
-// The named points. Without any request of a test, passing a point costs the test of a flag; otherwise a search in the
-// table of requested points.
+// The named points. Passing one costs the test of a flag, or a search in the table of requests if a test made any.
 #include "platform/point.h"
 
 #ifdef KORB_POINTS

@@ -1,5 +1,4 @@
-// The registry file, kept as lines: a change of a value changes only its line. Capitals and small letters are the same
-// in keys and names.
+// The registry file, kept as lines: a new value changes only its line. Keys and names ignore the case of letters.
 #include "platform/registry.h"
 
 #include <strings.h>

@@ -1,5 +1,4 @@
-// The registry: one small text file per machine with the place of each instance of the system. People can read and edit
-// it:
+// The registry: one text file per machine with the place of each instance of the system. People can read and edit it:
 //
 //     [Server/server1]
 //     Path = /var/lib/korb/server1

@@ -1,6 +1,5 @@
 // The protection of files against deletion. Write-once file systems protect a read-only file until its time of last
-// access. Other file systems store the same two attributes without protecting the file. Results are 0 or the system's
-// error number.
+// access. Other file systems store the two attributes without protection. Results are 0 or the system's error number.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,4 @@
-// Waits for a taken latch: a thread polls for some microseconds, as long as most latches are held, then sleeps until
-// the latch is released.
+// A thread polls a taken latch for some microseconds, as long as most latches are held, then sleeps until its release.
 #include "platform/rwlatch.h"
 
 #include "platform/relax.h"

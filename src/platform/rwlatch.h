@@ -1,6 +1,5 @@
-// A latch for single objects that many threads read and few change, such as pages. It is cheap when it is free and held
-// only for moments, so that a waiting thread polls before it sleeps. For long waits, or waits that the displays show,
-// use the Latch of the kernel.
+// A latch for single objects that many threads read and few change, such as pages. It is cheap when free and held only
+// for moments, so that a waiting thread polls before it sleeps. For long or displayed waits, use the kernel's Latch.
 #pragma once
 
 #include <array>

@@ -48,9 +48,8 @@ static int errorOfHost(unsigned status)
     return status < errors.size() ? errors[status] : EIO;
 }
 
-// Sends a command. The drivers of tapes and disks take some commands only from privileged programs; the generic driver
-// takes all of them from every program that may open the device. The first handle stays open, since it keeps other
-// programs out.
+// Sends a command. Tape and disk drivers take some commands only from privileged programs; the generic driver takes all
+// from every program that may open the device. The first handle stays open, since it keeps other programs out.
 int SystemLink::send(sg_io_hdr& request)
 {
     int to = generic >= 0 ? generic : handle;
@@ -94,8 +93,7 @@ int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
     return 0;
 }
 
-// Asks whether the driver takes SCSI commands. After a reset of a drive that is now empty, the tape driver refuses all
-// requests until a rewind.
+// Whether the driver takes SCSI commands. After a reset of a now empty tape drive, all are refused until a rewind.
 static int askDriver(int handle)
 {
     int version = 0;
@@ -106,8 +104,7 @@ static int askDriver(int handle)
     return ioctl(handle, SG_GET_VERSION_NUM, &version) < 0 ? errno : 0;
 }
 
-// The tape driver lets only one program open a drive. Other drivers let several, so a file lock keeps other processes
-// of this system out.
+// Only the tape driver limits a drive to one program. Else a file lock keeps this system's other processes out.
 int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link)
 {
     constexpr int flags = O_NONBLOCK | O_CLOEXEC; // O_NONBLOCK: opens an empty drive, too

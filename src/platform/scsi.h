@@ -26,12 +26,10 @@ class ScsiLink // to one device; for one thread at a time
 {
 public:
     virtual ~ScsiLink() = default;
-    // The system's error number when the device gave no answer (ETIMEDOUT, EIO, ...); else 0, and the reply has the
-    // result of the command.
+    // 0, with the command's result in `reply`, or the system's error number: no answer (ETIMEDOUT, EIO, ...).
     [[nodiscard]] virtual int execute(const ScsiCommand& command, ScsiReply& reply) = 0;
     // Resets the device, which drops the reservations and settings of other initiators. 0 or the system's error number.
     [[nodiscard]] virtual int reset() = 0;
 };
-// Opens a device by its name. ENOENT; EBUSY: another program has the device open; ENOTTY: the device takes no SCSI
-// commands; EACCES, ...
+// Opens a device. EBUSY: another program has it open; ENOTTY: it takes no SCSI commands; ENOENT, EACCES, ...
 [[nodiscard]] int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link);

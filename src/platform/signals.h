@@ -1,5 +1,4 @@
-// Signals that ask the process to end: Ctrl-C, SIGTERM and SIGHUP. One thread takes them, so that their handlers may do
-// whatever a thread may.
+// Signals that ask the process to end: Ctrl-C, SIGTERM and SIGHUP. One thread takes them, so handlers may do anything.
 #pragma once
 
 #include <functional>

@@ -31,16 +31,14 @@ public:
     [[nodiscard]] int listenLocal(const std::string& name, LocalAccess access = {});
     std::uint16_t port() const; // this side's port
     bool hasVersion6() const;
-    // Waits for the next connection. An error concerns this machine, not the client: a resource is exhausted, or the
-    // socket was shut down.
+    // Waits for the next connection. Errors are this machine's: a resource is exhausted, or the socket was shut down.
     [[nodiscard]] int accept(Socket& connection);
     void pause(std::uint32_t milliseconds) const; // ends at once when the socket is shut down
 
     [[nodiscard]] int send(std::span<const std::byte> data, std::span<const std::byte> more = {}); // sends all bytes
     static constexpr std::size_t mostPieces = 64;
     [[nodiscard]] int send(std::span<const std::span<const std::byte>> pieces); // all bytes; at most mostPieces pieces
-    // Waits until some bytes arrive. Bytes that do not fit into `data` go to `ahead`. 0 bytes: the other side sends no
-    // more.
+    // Waits until bytes arrive. Those that do not fit into `data` go to `ahead`. 0 bytes: the other side sends no more.
     [[nodiscard]] int receive(std::span<std::byte> data, std::span<std::byte> ahead, std::size_t& got);
     std::size_t receiveNow(std::span<std::byte> data); // received bytes; 0: none yet, or the connection has ended
     bool isClosed() const;                             // the other side has closed, and no data is left; never waits
@@ -53,8 +51,7 @@ public:
     [[nodiscard]] int setNoDelay();
     // Lets the system check a silent connection from time to time. Calls fail when the other machine is gone.
     [[nodiscard]] int setKeepAlive(int silentSeconds);
-    // Sets the buffer sizes. The system no longer enlarges a buffer whose size was set, so only buffers that begin
-    // smaller are set.
+    // Sets the sizes of buffers that begin smaller. The system no longer enlarges a buffer whose size was set.
     [[nodiscard]] int setBufferSizes(int bytes);
 
 private:

@@ -1,5 +1,4 @@
-// The terminal. While a line is edited, each key is read at once and not echoed. These settings must be restored
-// however the process ends.
+// The terminal. To edit a line, keys are read at once and not echoed. Any end of the process must restore the settings.
 #include "platform/terminal.h"
 
 #include <fcntl.h>
@@ -147,8 +146,7 @@ static void restoreAtTheEnd()
     for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGQUIT}) sigaction(signal, &action, nullptr);
 }
 
-// Has the terminal pass on each key at once. Ctrl-C still asks the server to end. Ctrl-Z is disabled, since it would
-// stop the server.
+// Has the terminal pass on each key at once. Ctrl-C still asks the server to end; Ctrl-Z, which would stop it, is off.
 static void beginEditing()
 {
     if (isEditing || tcgetattr(STDIN_FILENO, &settingsFound) != 0) return;
@@ -162,8 +160,7 @@ static void beginEditing()
     tcsetattr(STDIN_FILENO, TCSADRAIN, &settings);
 }
 
-// Whether this program may use the terminal. False: a shell runs the program in the background and uses the terminal
-// itself.
+// Whether this program may use the terminal. False: a shell runs it in the background and uses the terminal itself.
 static bool isForeground()
 {
     const pid_t group = tcgetpgrp(STDIN_FILENO);

@@ -8,8 +8,7 @@
 #include <string_view>
 #include <vector>
 
-// Starts a thread. 0 or the system's error number. The routine must not throw. Each thread must be joined or detached
-// once.
+// Starts a thread. 0 or the system's error number. The routine must not throw. Join or detach each thread once.
 [[nodiscard]] int threadStart(std::function<void()> routine, pthread_t& thread);
 void threadJoin(pthread_t thread);
 // Detaches the calling thread. No thread can detach another one, which may have ended already.

@@ -1,5 +1,4 @@
-// A lock for reports about a failed thread, which may hold any mutex or wait for one. After some seconds the report
-// continues without the lock.
+// A lock for reports about a failed thread, which may hold any mutex. After some seconds a report goes on unlocked.
 //
 //     if (const TimedLock lock(mutex); lock) ...
 #pragma once

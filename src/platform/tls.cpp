@@ -193,8 +193,7 @@ template <typename Call> std::string TlsConnection::repeat(const Call& call, std
     }
 }
 
-// Checks the host's name in its certificate. If the chain has only one certificate, that is itself in the list of
-// trusted ones.
+// Checks the host's name in its certificate, unless that is itself trusted: then the chain has only one certificate.
 std::string TlsConnection::checkHost(const std::string& host)
 {
     const Locked lock(mutex);

@@ -13,8 +13,7 @@ struct ssl_ctx_st;
 struct ssl_st;
 
 struct TlsSettings { // all files in PEM form
-    // This side's own certificate and key. A server needs both, and makes a self-signed certificate if there is none
-    // yet.
+    // This side's own certificate and key. A server needs both, and makes a self-signed certificate if there is none.
     std::string certificateFile, keyFile;
     // Trusted certificates: the other side must show one of them, or one that they have signed. A client needs them; a
     // server with this file refuses all other clients.
@@ -45,8 +44,7 @@ private:
 inline constexpr const char* tlsPlainHttp = "the other side speaks HTTP without TLS"; // a result of the handshake
 
 // One thread may read while another one writes. The caller still owns the socket, which becomes non-blocking, and
-// closes it after this object is destroyed. Shutting the socket down wakes waiting threads. The process must ignore
-// SIGPIPE.
+// closes it after this object is destroyed. A socket shutdown wakes waiting threads. The process must ignore SIGPIPE.
 class TlsConnection
 {
 public:

@@ -273,8 +273,7 @@ static bool hasGoodName(const CopyGroup& group)
     return group.name == CopyGroup().name && (group.type == CopyType::backup || group.type == CopyType::archive);
 }
 
-// Corrects the name and the type. They belong to the key, so the row moves. False: another row has that key already,
-// and this one is deleted.
+// Corrects name and type, which changes the key. False: another row has the new key already, and this one is deleted.
 bool PolicyAudit::correctName(CopyGroup& group)
 {
     const std::string name = group.name;

@@ -17,18 +17,16 @@ void pmHalt();
 
 // ---- The domains of nodes ------------------------------------------------------------------------------------------
 
-// Put a node into a domain or another domain, or take it out. Called in the transaction that registers, changes or
-// removes the node, with the node locked; the caller then reports that the node has changed. The new domain counts from
-// the commit on, but open sessions keep their policy. admNoDomain; admNoPolicySet: the domain was never activated;
-// admLockConflict, ...
+// Put a node into a domain, or take it out. Called in the transaction that registers, changes or removes the node, with
+// the node locked; the caller then reports that the node has changed. The new domain counts from the commit on, but
+// open sessions keep their policy. admNoDomain; admNoPolicySet: the domain was never activated; admLockConflict, ...
 [[nodiscard]] AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
 [[nodiscard]] AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
 [[nodiscard]] AdmAnswer pmRemoveNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId); // admNoNode: the node is in no domain
 
 std::string pmDomainNameForNode(std::uint32_t nodeId); // empty: there is no such node
 
-// Deletes what components above policy keep for a domain, or for a node as its member, in the transaction that removes
-// the domain or the member.
+// Deletes what components above policy keep for a domain or a member node, in the transaction that removes either.
 struct PmBelongings {
     AdmAnswer (*removeOfMember)(tmTxnDesc* txn, std::uint32_t nodeId, const std::string& domain);
     AdmAnswer (*removeOfDomain)(tmTxnDesc* txn, const std::string& domain);

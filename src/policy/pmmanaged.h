@@ -13,8 +13,7 @@
 
 // ---- On the managed server -----------------------------------------------------------------------------------------
 
-// Deletes the domain of this name unless it has nodes. A managed domain that is to be replaced stays until then, and
-// its nodes keep their rules.
+// Deletes a domain unless it has nodes. A managed domain to be replaced stays until then; its nodes keep their rules.
 [[nodiscard]] AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& domain, CcDeletion reason,
                                               CcFate& fate);
 

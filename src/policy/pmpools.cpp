@@ -1,5 +1,4 @@
-// The lists of active-data pools. A stored list has the number of ids and then the ids, each in four bytes, the
-// highest byte first.
+// Lists of active-data pools. A stored list has the number of ids and then the ids, each in four bytes, big-endian.
 #include "policy/pmpools.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
-// Active-data pools: storage pools with copies of the active backups of some domains' nodes. A domain lists at most ten
-// of them.
+// Active-data pools: storage pools with copies of active backups of some domains' nodes. A domain lists at most ten.
 #pragma once
 
 #include <cstdint>

@@ -136,8 +136,7 @@ template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&...
     return rc ? rc : removeAll(txn, managementClasses, key...);
 }
 
-// Takes the domain from the administrators who have rights over it. The rights must not pass to a later domain of the
-// same name.
+// Revokes all administrators' rights over the domain: rights must not pass to a later domain of the same name.
 static AdmAnswer revokeRights(tmTxnDesc* txn, const std::string& domain)
 {
     for (const auto& admin : adminDirectory.all()) {

@@ -1,5 +1,4 @@
-// Changes of policy. All work in the transaction of the caller, who has locked the domain; what is in force changes
-// when that commits.
+// Changes of policy, in the transaction of the caller, who has locked the domain. They take effect when that commits.
 #pragma once
 
 #include <string>

@@ -9,8 +9,7 @@
 
 // ---- Fields --------------------------------------------------------------------------------------------------------
 
-// The place of a field in this verb. The older forms of verbs have the same fields, each one byte further to the front,
-// and lack the last ones.
+// A field's place in this verb. Older forms of verbs lack the last fields, and have the others one byte earlier.
 template <typename Field> static Field placeIn(VerbCode code, Field field)
 {
     const bool isOlder = code == VB_PolicySetDef || code == VB_MgmtClassDef || code == VB_CopyGroupDef;

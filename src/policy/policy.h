@@ -50,14 +50,12 @@ public:
     PoolIds activePools{};
     PolicyClasses classes{};
 
-    // Find a class of the active set, or its copy group. Null: there is none. pmDefaultClass finds the default class,
-    // which also has an id of its own.
+    // Find a class of the active set, or its copy group; null: none. The default class is also found as pmDefaultClass.
     const PolicyClass* findClass(std::uint32_t classId) const;
     const PolicyClass* findClass(std::string_view className) const;
     const CopyGroup* group(std::uint32_t classId, CopyType type) const;
 
-    // How long objects of the class are kept; for pmGraceClass, the domain's grace period. None: the class is gone,
-    // or has no copy group.
+    // How long a class's objects are kept; pmGraceClass: the domain's grace period. None: no such class or copy group.
     std::optional<BackupDays> backupDays(std::uint32_t classId) const;
     std::optional<ArchiveDays> archiveDays(std::uint32_t classId) const;
 

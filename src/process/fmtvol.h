@@ -33,8 +33,7 @@ enum class FormatState {
     cancelling
 };
 
-// One new volume, as its process shows it. After psMakeVolume() has made the file, the routine that defines the volume
-// advances the state.
+// A new volume, as its process shows it. After psMakeVolume() the routine that defines the volume advances the state.
 class psVolumeFormat : public procStatus
 {
 public:
@@ -55,8 +54,7 @@ private:
     std::atomic<FormatState> state{FormatState::allocating};
 };
 
-// Makes the file and its folder, and fills the file with zeros, counting the bytes. With any result but FMT_OK no new
-// file remains.
+// Makes the file and its folder, and fills the file with zeros, counting the bytes. Unless FMT_OK, no new file remains.
 [[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
 // Makes the file, then calls `define` to take it as a volume. False: the file could not be made, which is told to
 // `out`, or `define` has refused it. No file remains then.

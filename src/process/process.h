@@ -29,8 +29,7 @@ public:
 
     // The work calls this between its steps and ends early when it is true.
     bool isCancelled() const { return end.load(std::memory_order_relaxed) != End::none; }
-    // Whether the process ends for a halt, or for others that need its resources. Work that can be resumed continues
-    // later instead of starting over.
+    // Whether the process ends for a halt, or for others that need its resources. Resumable work then continues later.
     bool isInterrupted() const { return end.load(std::memory_order_relaxed) == End::interrupted; }
 
     std::atomic<std::uint64_t> items{0};

@@ -9,21 +9,18 @@
 #include "kernel/date.h"
 #include "platform/clock.h"
 
-// The scheduler's locks, which last until the transaction ends. A change of a schedule, or of which nodes have it,
-// locks the schedule exclusively. Work with the window of one node locks the schedule shared, and then the node.
-// Domains are locked before both.
+// The scheduler's locks, held until the transaction ends. A change of a schedule, or of its nodes, locks the schedule
+// exclusively. Work with one node's window locks the schedule shared, then the node. Domains are locked before both.
 enum class CsLock : std::uint32_t { settings = 53000, node = 53002, schedule = 53003 };
 [[nodiscard]] AdmAnswer csLock(tmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode = LockMode::exclusive,
                                bool waits = true);
 
 // Starts a thread of the scheduler; the halt waits for its end. False: no thread could be started.
 [[nodiscard]] bool csBeginThread(const char* name, std::function<void()> work);
-// Sleeps until `next`, for half a minute at most, or until a plan or a setting has changed since the last call. False:
-// the server halts.
+// Sleeps until `next`, at most half a minute, or until a plan or setting has changed since the last call. False: halt.
 [[nodiscard]] bool csWaitUntil(Date next, std::uint64_t& lastChange);
 
-// Slows down a thread that looks at all plans, which takes long when there are many: at the end it sleeps ten times as
-// long as the look has taken.
+// Slows down a thread that looks at all plans: at the end it sleeps ten times as long as the look has taken.
 class CsPace
 {
 public:

@@ -1,5 +1,4 @@
-// Schedules of DEFINE CLIENTACTION. The number in a schedule's name is stored as used in a transaction of its own,
-// before the schedule is defined.
+// Schedules of DEFINE CLIENTACTION. The number in a schedule's name is used up before, in a transaction of its own.
 #include "schedule/csactions.h"
 
 #include "command/admdate.h"
@@ -70,8 +69,7 @@ static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t 
         outTextf(out, CS_WAITSCHED_PROCESSED, name, awaited.domain, awaited.schedule, result);
 }
 
-// Whether the server still runs and the waiting administrator is connected. That is checked, since nothing is sent
-// meanwhile that could fail.
+// Whether the server runs and the administrator is connected. Checked, since nothing is sent that could fail.
 static bool isAwaited()
 {
     const Session sess = smFindSession(pkGetThreadContext().session);

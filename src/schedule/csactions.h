@@ -1,5 +1,4 @@
-// Schedules that DEFINE CLIENTACTION makes: client nodes do something once, soon. Their names are numbers, which no
-// other schedule can have.
+// Schedules of DEFINE CLIENTACTION: client nodes do something once, soon. Only their names are numbers.
 #pragma once
 
 #include <vector>

@@ -184,8 +184,7 @@ void CsEventWalk::plan(const Schedule& schedule, Date after)
         plans.emplace(std::tuple(window.start, schedule.domain, schedule.name), Plan{schedule, window.deadline});
 }
 
-// Plans the first window of each schedule. Windows from before its last change are not shown: they cannot be computed
-// any more.
+// Plans the first window of each schedule after its last change: earlier windows cannot be computed any more.
 int CsEventWalk::readSchedules()
 {
     int rc;

@@ -69,7 +69,6 @@ private:
 // ---- Deletion ------------------------------------------------------------------------------------------------------
 
 enum CsEventKinds : unsigned { csClientEvents = 1, csServerEvents = 2, csAllEvents = 3 };
-// Deletes the events of windows that began before the date and are over, in transactions of its own. admInternal:
-// another deletion runs.
+// Deletes the events of past windows begun before the date, in its own transactions. admInternal: a deletion runs.
 [[nodiscard]] AdmAnswer CsDelEventRecords(Date before, unsigned kinds, std::uint32_t& count);
 bool csIsDeletingEvents();

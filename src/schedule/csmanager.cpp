@@ -189,8 +189,7 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::begun);
 }
 
-// Whether the command backs up the database. That makes room in the log, so it must begin also when the log is full,
-// while all others wait.
+// Whether the command backs up the database: this makes room in the log, so it must begin even when the log is full.
 static bool backsUpDatabase(const PendingEntry& entry)
 {
     if (entry.node != csServerNode) return false;
@@ -202,8 +201,7 @@ static bool backsUpDatabase(const PendingEntry& entry)
            });
 }
 
-// Notes that the command begins, so that it begins only once in a window. False: it must not begin, or the schedule has
-// changed meanwhile.
+// Notes that the command begins, once in a window. False: it must not begin, or the schedule has changed meanwhile.
 static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
     std::optional<DbVitalWork> vital;
@@ -218,8 +216,7 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     return rc == tbOk && txn.end() == tmOk && !hasRun;
 }
 
-// Notes the command's end, and plans its next window. Without a result the event stays open: processes of the command
-// still work.
+// Notes the command's end, and plans its next window. Without a result the event stays open: processes still work.
 static int endCommand(const PendingEntry& entry, std::optional<int> result, bool hasFailed)
 {
     tmTxn txn(HERE);
@@ -327,8 +324,7 @@ static void CsReportNoResult(const PendingEntry& entry, const ScheduleEvent& eve
         outMsgf(CS_SCHED_NOREPORT, nodeName(entry.node), entry.domain, entry.schedule, before, status, now);
 }
 
-// Logs that the work of the previous window has begun and its end was not reported, though the next window opens. Each
-// case is logged once.
+// Logs once that the work of the previous window has begun but not reported its end, though the next window opens.
 static int CsCheckEventIssue(tmTxnDesc* txn, PendingEntry& entry)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, *entry.unreported};
@@ -349,8 +345,7 @@ static Date nextStep(const PendingEntry& entry)
     return entry.node == csServerNode || entry.unreported ? entry.start : entry.deadline;
 }
 
-// Does the work that is due for an entry. False: the entry is locked by others or cannot be handled now, and is tried
-// again.
+// Does the work due for an entry. False: the entry is locked by others or cannot be handled now, and is tried again.
 static bool treat(PendingEntry entry, Date now)
 {
     if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // continues when it ends

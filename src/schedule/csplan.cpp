@@ -28,8 +28,7 @@ AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::str
 
 // ---- The plan ------------------------------------------------------------------------------------------------------
 
-// Whether the window is used up. Work that was broken off can begin again; a server command only once, since it may be
-// the one that ends the server.
+// Whether the window is used up. Interrupted work can begin again; a server command only once: it may end the server.
 static bool isUsed(const ScheduleEvent& event)
 {
     if (event.node != csServerNode) return event.hasEnded();

@@ -1,6 +1,5 @@
 // Calls clients whose schedules are due. Each call has a thread of its own, since a client may be slow to answer or
-// gone. The client signs on over the connection, keeps it open, and uses it to ask for as many further connections as
-// it needs.
+// gone. The client signs on over the connection, keeps it open, and asks over it for as many further ones as it needs.
 #include "schedule/csprompter.h"
 
 #include <algorithm>

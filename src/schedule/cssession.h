@@ -32,6 +32,5 @@ int csFreeSessions(); // number of sessions that may still begin to work for sch
 // Whether a session of the node works for this window now.
 bool smIsSchedOpRunning(const ScheduleEvent& event);
 
-// The minutes until a client begins. They are random, so that many clients are spread over this percentage of the
-// window.
+// The minutes until a client begins: random, so that many clients are spread over this percentage of the window.
 std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent);

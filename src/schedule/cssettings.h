@@ -4,8 +4,7 @@
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-// Start step of a server, after policy: reads the settings, and makes them in a new database. 0, or an error after
-// a message.
+// Start step after policy: reads the settings, and makes them in a new database. 0, or an error after a message.
 int csInit();
 
 SchedulerSettings csGetSettings(); // a copy

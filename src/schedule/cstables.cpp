@@ -1,5 +1,4 @@
-// The columns of the scheduler's tables. Their names and numbers are fixed, since stored databases have them. So is the
-// misspelled "Schedule.Assocation".
+// Columns of the scheduler's tables. Stored databases fix names and numbers, even the misspelled "Schedule.Assocation".
 #include "schedule/cstables.h"
 
 void csAdd(DaySet& set, unsigned bit) { set.at(bit / 8) = static_cast<char>(set.at(bit / 8) | (0x80 >> bit % 8)); }

@@ -8,9 +8,8 @@ std::uint32_t csDayOfWeek(Date date); // 0: Sunday
 
 bool csRunsSeveralTimesADay(const Schedule& schedule);
 bool csFitsPeriod(const Schedule& schedule); // in the classic style: each window ends before the next begins
-// Faults of schedules in the enhanced style. csCountsTwice: days are given both by their number in the month and by
-// week or weekday. csLacksEndOfMonth: weekdays or weekends are given, but not whether in the first or the last week.
-// csNeverComes: no day fits.
+// Faults of schedules in the enhanced style. csCountsTwice: days are given by their number in the month and by week or
+// weekday. csLacksEndOfMonth: weekdays or weekends without the first or last week. csNeverComes: no day fits.
 bool csCountsTwice(const Schedule& schedule);
 bool csLacksEndOfMonth(const Schedule& schedule);
 bool csNeverComes(const Schedule& schedule);

@@ -1,6 +1,5 @@
-// Commands from the sessions of administrators. A command runs on a thread of its own, and its output leaves while it
-// still works: the records go to the peer byte for byte, in as many verbs as they need. Both threads are done before
-// the next verb is received.
+// Commands from administrators' sessions. A command runs on its own thread, and its output leaves while it works: the
+// records go to the peer byte for byte, in as many verbs as needed. Both threads end before the next verb is received.
 #include <array>
 
 #include "command/admdate.h"

@@ -1,6 +1,5 @@
-// The session of a storage agent that works in this server's database. It serves one verb after the other, in whatever
-// transaction of the agent each one names. When the agent breaks off its last session, it is gone, and so are its
-// transactions.
+// The session of a storage agent that works in this server's database. It serves one verb after the other, each in the
+// agent's transaction that it names. When the agent breaks off its last session, its transactions are gone, too.
 #include <map>
 
 #include "command/admres.h"

@@ -54,8 +54,7 @@ static OpenTables& openTables() // changes only while components start
 
 void smOpenToAgents(const std::string& table) { openTables()[table].isWhole = true; }
 
-// Whether agents may run the operation on the table. `name` must be that of the open table: the agent's verb can have
-// another one.
+// Whether agents may run the operation on the table. `name`: of the open table; the agent's verb can have another one.
 static bool mayChange(TableOp operation, const std::string& name, std::size_t column)
 {
     const OpenTable& open = openTables()[name];
@@ -292,8 +291,7 @@ static Verb takeVerb(SESSDESC& sess, std::span<std::byte>& rest)
     return verb.code() == VB_TbOp && SmIsValidVerbEx(sess, verb, false) ? verb : Verb();
 }
 
-// Runs a queued operation. If it fails, the transaction can only be undone: the agent has gone on as if the change were
-// made.
+// Runs a queued operation. If it fails, the transaction can only be undone: the agent has gone on as if it were done.
 static TbRc runQueued(const StaTxn& txn, const Verb& verb)
 {
     TableOperation operation(verb, false);

@@ -18,8 +18,7 @@ static std::optional<ReceiverSet> GetEventReceiverSet(const SESSDESC& sess, std:
     return admElReceiversOf(EventSource::server, sess.id, (isClients ? "KVJ" : "KVQ") + digits);
 }
 
-// Whether the log already has the event. After a session was lost, the sender begins the next one with its last event,
-// which may have arrived.
+// Whether the log has the event. After a lost session the sender repeats its last event, which may have arrived.
 static bool isLogged(const Event& event)
 {
     const tmTxn txn(HERE);

@@ -77,8 +77,7 @@ void SmLibraryServerSession(SESSDESC& sess, SignOn&)
 
 // ---- Owners of volumes ---------------------------------------------------------------------------------------------
 
-// Whether the name is that of a running storage agent of this server. Such an agent always has a session with the
-// server's database.
+// Whether the name is that of a running storage agent of this server: such an agent always has a database session.
 static bool isStorageAgentOfThisServer(const std::string& name)
 {
     const std::vector<Session> all = smSessions();
@@ -248,8 +247,7 @@ static bool DoVolumeUsed(LibrarySession& session, const Verb& verb)
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
-// Whether the peer may end the session. A storage agent's own server may end any session there, other peers only
-// sessions that work for them.
+// Whether the peer may end the session. An agent's own server may end all there, other peers those that work for them.
 static bool mayCancel(const LibrarySession& session, const SESSDESC& target)
 {
     if (isStorageAgent() && session.peer() == options.agentServerName.get()) return true;

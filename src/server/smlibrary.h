@@ -1,6 +1,5 @@
-// Sessions for library sharing. A library client asks for volumes and drives of a library that this server controls; a
-// library manager asks this server or storage agent for those that it uses. Each request is a row, entered by the file
-// that has its handler:
+// Sessions for library sharing. A library client asks for volumes and drives of this server's library; a library
+// manager asks this server or storage agent for those it uses. Each request is a row, entered by its handler's file:
 //
 //     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
 //     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
@@ -36,8 +35,7 @@ struct LibrarySession {
     [[nodiscard]] bool end(LibraryReason reason) const;
 };
 
-// For whom the peer uses volumes of the library: itself, or the server whose storage agent it is. Empty: the name is
-// none of these.
+// For whom the peer uses volumes of the library: itself, or the server whose storage agent it is. Empty: neither.
 std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named);
 
 bool libraryIsManager(std::string_view server); // whether it manages a library that it shares with this server

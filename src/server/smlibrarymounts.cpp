@@ -1,5 +1,4 @@
-// Requests for mount points and the volumes on them: those of library clients, and the two that a library manager sends
-// to the client which has them.
+// Requests for mount points and their volumes: those of library clients, and two of a library manager to its client.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsshared.h"
 #include "device/pvrmanager.h"

@@ -1,5 +1,4 @@
-// Sends policy domains to storage agents. Each state of a domain has its own number, so that a domain which the agent
-// already has is not sent again.
+// Sends policy domains to storage agents. Each state of a domain has its own number, so that no agent gets it twice.
 #include "server/smpolicyload.h"
 
 #include "platform/clock.h"

@@ -1,5 +1,4 @@
-// The SNMP subagent: a program beside this server that informs monitoring programs. It gets the events of the receiver
-// SNMP as traps.
+// The SNMP subagent: a program beside this server that gets events of the receiver SNMP as traps, for monitoring.
 #pragma once
 
 #include "output/receivers/record.h"

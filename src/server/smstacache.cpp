@@ -113,8 +113,7 @@ TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index)
     return tmOk;
 }
 
-// Waits for the verbs that still work in the transaction. Their waits for locks are aborted again and again, since new
-// ones may begin.
+// Waits for the verbs that work in the transaction. Aborts their waits for locks repeatedly, since new ones may begin.
 static void awaitVerbsInTxn(StaTxnEntry& entry)
 {
     constexpr std::uint32_t lookAgainMs = 50;
@@ -183,8 +182,7 @@ void smAbortAllStaTxns()
     abortAll([](const StaTxnEntry&) { return true; });
 }
 
-// Ends the transactions that can only be undone, and in which no verb works. If the agent still wants to continue such
-// a transaction, it finds nothing.
+// Ends the transactions that can only be undone, and in which no verb works. Their agents do not find them any more.
 static void abortCondemned()
 {
     abortAll([](const StaTxnEntry& entry) { return !entry.isEnding && entry.uses == 0 && tmIsCondemned(entry.txn); });

@@ -55,8 +55,7 @@ private:
 };
 
 [[nodiscard]] TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index);
-// Ends the transaction, after the verbs that still work in it; those that wait for locks do not get them. None: the
-// agent has no such transaction.
+// Ends the transaction after its running verbs, whose waits for locks fail. None: the agent has no such transaction.
 std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, bool commits);
 
 void smAbortStaTxns(const std::string& agent, Date begunUntil = foreverDate);

@@ -1,5 +1,4 @@
-// The records of storage agents about volumes and data. Numbers have their highest byte first; a record begins with its
-// version.
+// Storage agents' records about volumes and data: the version first, and numbers with their highest byte first.
 #include "session/agentmedia.h"
 
 #include <algorithm>

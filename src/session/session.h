@@ -98,8 +98,7 @@ struct SESSDESC {
     std::string methodName;
     PeerAddress peer;
 
-    // Who the peer is. The session's thread writes with the mutex held, and reads without it; other threads read with
-    // the mutex held.
+    // Who the peer is. Only the session's thread writes this; its writes and other threads' reads need the mutex.
     mutable pkMutex mutex{"session", LockRank::session};
     SessionKind kind = SessionKind::none;
     ClientType clientType = ClientType::none;
@@ -170,8 +169,7 @@ using Session = std::shared_ptr<SESSDESC>;
 
 // ---- The table -----------------------------------------------------------------------------------------------------
 
-// All sessions of this moment, in the order of their begins. Each stays valid as long as it is held, also after its
-// end.
+// All present sessions, in the order of their begins. Each stays valid as long as it is held, also after its end.
 std::vector<Session> smSessions();
 Session smFindSession(std::uint32_t sessNum); // null: has ended, or never was
 bool SmIsSessionActive(std::uint32_t sessNum);
@@ -182,8 +180,7 @@ void EndSession(SESSDESC& sess);    // frees what components keep for the sessio
 void smEndMessage(SESSDESC& sess);  // logs that the session has ended, and why
 void smPoolSession(SESSDESC& sess); // marks an outbound session as kept for many uses; smHalt does not end it
 
-// Registers a routine that runs at each session's end, without any mutex held. In it a component frees what it keeps
-// for the session.
+// Registers a routine that frees a component's data of a session. Runs at each session's end, without a mutex held.
 void smAtSessionEnd(void (*routine)(SESSDESC&));
 
 // Ends a session from whatever thread: records the reason, unless there is one already, breaks the connection, and
@@ -213,8 +210,7 @@ FunctionMap smServerFunctions();           // the functions that this server off
 [[nodiscard]] int SmSendVerb(SESSDESC& sess, VerbBuilder& verb);
 [[nodiscard]] int SmSendVerb(SESSDESC& sess, std::span<std::byte> verb); // complete, as it was received or stored
 [[nodiscard]] int SmFlushVerb(SESSDESC& sess);
-// Receives the next verb, checked and deciphered; it lies in the session's buffer until the next call. Without a verb
-// the session has ended.
+// The next verb, checked and deciphered, in the session's buffer until the next call. No verb: the session has ended.
 [[nodiscard]] Verb SmRecvVerb(SESSDESC& sess);
 
 // Reports a verb that must not come now, and ends the session as one that broke the protocol.

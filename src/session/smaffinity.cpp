@@ -1,6 +1,5 @@
 // The table of affinity clusters. An id is taken as soon as a session gets it, before the session joins. A cluster
-// outlives its sessions, since the client may open another one for the same run; after an hour without use it is
-// deleted.
+// outlives its sessions, since the client may open another for the same run; an hour without use deletes it.
 #include "session/smaffinity.h"
 
 #include <algorithm>

@@ -22,15 +22,12 @@ int SmNewAffinityId(SESSDESC& sess); // 0, or 22: all ids are taken; then the se
 
 void smShareSchedule(const SESSDESC& sess); // sessions that join the cluster later get this session's schedule
 
-// Near its end each session adds its totals to the cluster. One of them, the master, waits until the others have left,
-// or until it is cancelled. It takes the totals, and writes the summary or gives the totals back for a later session.
-// The other sessions just leave.
+// Near its end each session adds its totals to the cluster. One, the master, waits until the others have left or it is
+// cancelled, takes the totals, and writes the summary or gives them back for a later session. The others just leave.
 int SmAddSessionStatsToCluster(SESSDESC& sess); // 0, or -1: the session is in no cluster
-// True: the session is the master, because it asked for that or is the last member, and gets the totals. False: it has
-// left the cluster.
+// True: the session is the master, by request or as the last member, and gets the totals. False: it has left.
 bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals);
-// The master leaves and gives the totals back. Its summary is written after an hour, unless a later session takes the
-// totals.
+// The master leaves and returns the totals. Its summary is written after an hour, unless a later session takes them.
 void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals, std::vector<ActivitySummary> summary);
 void SmDeleteAffinityCluster(SESSDESC& sess);  // leaves the cluster, and deletes it if no other session is in it
 int SmValidateAffinityCluster(SESSDESC& sess); // leaves the cluster; 0, or -1: the session was in none

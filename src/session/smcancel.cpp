@@ -1,5 +1,4 @@
-// Cancels sessions. No mutex is held while the waits of a session are ended, since the components in which it waits
-// lock their own.
+// Cancels sessions. No mutex is held while a session's waits are ended: the components involved lock their own.
 #include "session/smcancel.h"
 
 #include "command/admadmin.h"
@@ -60,8 +59,7 @@ int smCancelSessionPtr(SESSDESC& sess) { return cancel(sess, nullptr, false); }
 static CancelNote remoteNote = nullptr;
 void smSetCancelNote(CancelNote note) { remoteNote = note; }
 
-// Marks a node whose session a person has ended. Its client is told at the next sign-on, so that it does not just try
-// again.
+// Marks a node whose session a person has ended. Its client is told at the next sign-on, and does not just try again.
 static void markNode(const SessionWho& who)
 {
     if (remoteNote) return remoteNote(who.client, who.owner);
@@ -108,8 +106,7 @@ AdmRc smCancelSessionCmd(admCmdDesc& cmd)
 
 // ---- Preemption ----------------------------------------------------------------------------------------------------
 
-// Ends the client's session on its storage agent first. Until the agent has answered, nothing else may end the session
-// here.
+// Ends a client's session on its storage agent first. Until the agent answers, nothing else may end the session here.
 static bool preemptOnAgent(SESSDESC& sess, const RemoteCancel& there)
 {
     sess.preemptInFlight = true;
@@ -158,8 +155,7 @@ std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter)
                                                          .abort = [txn = waiter.txn] { tmLockAbort(txn); }});
 }
 
-// A session that waits for media neither sends nor receives, so its connection is asked here whether the client has
-// gone.
+// A session that waits for media neither sends nor receives, so its connection is asked whether the client has gone.
 bool smIsSessionOver()
 {
     const std::uint32_t number = pkGetThreadContext().session;

@@ -1,6 +1,5 @@
 // Ending sessions from outside: by a command, for another component, or because work with a higher priority needs what
-// they hold. No thread is stopped: the session gets its reason, whatever it waits for is broken off, and its own thread
-// then ends it.
+// they hold. No thread is stopped: the session gets its reason, its wait is broken off, and its own thread ends it.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +12,7 @@ struct TmLockWaiter;
 
 AdmRc smCancelSessionCmd(admCmdDesc& cmd); // CANCEL SESSION number|ALL
 
-// Hooks for the transaction manager, which knows no sessions. smWatchLockWait limits the time of a wait for a lock, as
-// long as its result exists.
+// Hooks for the transaction manager. smWatchLockWait limits the time of a lock wait, as long as its result exists.
 std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter);
 bool smIsSessionOver(); // whether the calling thread's session has ended; false without one
 
@@ -22,8 +20,7 @@ enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
 int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out = nullptr, bool quiet = false); // CancelRc
 int smCancelSessionPtr(SESSDESC& sess);                                                            // CancelRc
 
-// Notes in the node's row that an administrator has cancelled its session. A storage agent sets a routine that has its
-// server do so.
+// Notes in the node's row that an administrator has cancelled its session. A storage agent has its server do so.
 using CancelNote = void (*)(const std::string& node, const std::string& owner);
 void smSetCancelNote(CancelNote note);
 

@@ -32,8 +32,7 @@ static void refuseVerb(SESSDESC& sess, const Verb& verb)
     smTellRefusal(sess, SESS_REFU_SIGNONERR);
 }
 
-// The session kind decides the client type, if it has one: a peer must not get past the kind's rules by the type that
-// it states.
+// The session kind decides the client type, if it has one: a peer must not evade the kind's rules by stating another.
 static ClientType typeOf(const SessionKindRow* row, ClientType stated)
 {
     if (row && row->clientType != ClientType::none) return row->clientType;
@@ -184,8 +183,7 @@ static bool receiveMore(SESSDESC& sess, SignOn& signOn)
 }
 
 // Signs the peer on, as its session kind demands. The peer needs a password, unless authentication is off or the
-// communication method has proved who it is. That proof does not count for an administrator who signs on in place of a
-// node.
+// communication method has proved who it is. That proof does not count for an administrator who signs on for a node.
 static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isAuthorized)
 {
     if (isAuthorized == false) {
@@ -265,8 +263,7 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
-// Logs the end of a peer that this server has sent away before its sign-on. A peer that just leaves gets no message:
-// most of them only try the port.
+// Logs the end of a peer refused before its sign-on. A peer that just leaves gets no message: most only try the port.
 static void endUnsigned(SESSDESC& sess)
 {
     const TermReason reason = sess.termReason;

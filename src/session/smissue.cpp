@@ -181,8 +181,7 @@ bool Relay::takeRow(unsigned columns, std::string& row)
     return !row.empty();
 }
 
-// Passes a table on to the output. The table's end is written even when the other server's output breaks off, since
-// readers wait for it.
+// Passes a table on. The table's end is written even when the other server breaks off, since readers wait for it.
 void Relay::passTable()
 {
     constexpr std::string_view tableEnd("\xFF\0\0\0\0\0", 6);

@@ -27,8 +27,7 @@ struct RoutedCommand {
     OutputTurn turn{};
 };
 
-// Returns the command's return code on the other server. ServRc, after a message: it could not be sent, or its output
-// broke off.
+// The command's return code on the other server. ServRc, after a message: it was not sent, or its output broke off.
 int IssueCmd(SmServSess& server, RoutedCommand& command);
 
 void smCancelCommandsOf(SESSDESC& issuer);

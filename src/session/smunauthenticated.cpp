@@ -137,8 +137,7 @@ void Stranger::part()
     if (!messages.empty() && mayLogStranger()) tellAll();
 }
 
-// Notes an address from which a peer has signed on. Above 1000 addresses the one with the oldest sign-on is forgotten,
-// unless it has strangers now.
+// Notes a sign-on's address. Above 1000 addresses the one with the oldest sign-on is forgotten, if it has no strangers.
 static void noteKnown(const std::string& address) REQUIRES(mutex)
 {
     constexpr std::size_t most = 1000;

@@ -1,5 +1,4 @@
-// Prepares, opens and fetches statements. Every step reports to the statement's one status, also when the memory is
-// exhausted.
+// Prepares, opens and fetches statements. Every step reports to the statement's one status, even if memory runs out.
 #include "sql/sql.h"
 
 #include <new>

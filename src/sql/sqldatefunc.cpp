@@ -1,5 +1,4 @@
-// Conversions between types, functions on dates and times, and values from the clock or the session that are fixed when
-// the statement begins.
+// Conversions between types, functions on dates and times, and clock or session values fixed at a statement's start.
 #include <algorithm>
 
 #include "sql/sqlbound.h"

@@ -37,12 +37,10 @@ public:
     // Called before reset(): rows whose first key column is above this value are not needed, but may be delivered.
     virtual void setScanEnd(const SqlValue*) {} // null: no limit
 
-    // Also called before reset(), for columns in `limited`: rows outside of these limits are not needed, but may be
-    // delivered.
+    // Called before reset(), for columns in `limited`: rows outside of the limits are not needed, but may be delivered.
     virtual void setScanLimits(std::span<const SqlLimits>) {}
 
-    // Reads the next row into `values`: one pointer per column, null for columns that are not needed. sqlOk, sqlEnd, or
-    // a code below 0.
+    // Reads the next row into `values`, by column; null: the column is not needed. sqlOk, sqlEnd, or a code below 0.
     virtual int fetch(std::span<SqlValue* const> values) = 0;
 };
 
@@ -78,8 +76,7 @@ inline constexpr std::size_t sqlMaxName = 18; // characters of every name
 class SqlDb final : public SqlEnumNames
 {
 public:
-    // Creates a catalogue with the tables of SYSCAT, which describe all tables. Null after a diagnostic: an enumerated
-    // type is invalid.
+    // Creates a catalogue with SYSCAT, the tables about tables. Null after a diagnostic: an enumerated type is invalid.
     static std::unique_ptr<SqlDb> create(std::string_view name, const SqlMoment& created,
                                          std::vector<SqlEnumDesc> enums);
 

@@ -1,5 +1,4 @@
-// Exact numbers of up to 36 digits. The largest one is so far below the integer's limit that a sum of two, or ten times
-// one, still fits before the check.
+// Exact numbers of up to 36 digits. The integer has room for a sum of two, or ten times one, before the check.
 #include "sql/sqldecimal.h"
 
 #include <algorithm>

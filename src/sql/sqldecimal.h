@@ -1,6 +1,5 @@
 // Exact numbers of up to 36 digits, as plain integers. The scale, the number of digits after the decimal point, is
-// stored separately: 12.5 is 125 with scale 1. A result with more digits is refused, and the number then stays
-// unchanged.
+// stored separately: 12.5 is 125 with scale 1. A longer result is refused, and the number stays unchanged.
 #pragma once
 
 #include <string>
@@ -17,12 +16,10 @@ inline int sqlSignOf(SqlDecimal number) { return (number > 0) - (number < 0); }
 
 [[nodiscard]] bool sqlDecAdd(SqlDecimal& number, SqlDecimal other);
 [[nodiscard]] bool sqlDecMultiply(SqlDecimal& number, SqlDecimal other);
-// Divides two integers. The result has `digits` digits (0 to 36) after the decimal point; the rest is dropped. The
-// divisor must not be 0.
+// Divides two integers, not by 0. The result has `digits` digits (0 to 36) after the point; the rest is dropped.
 [[nodiscard]] bool sqlDecDivide(SqlDecimal& number, SqlDecimal divisor, int digits);
 
-// Changes the scale. Lost digits are rounded half away from zero, or dropped. False: the result would have more digits
-// than the precision allows.
+// Changes the scale. Lost digits are rounded half away from zero, or dropped. False: the precision allows fewer digits.
 [[nodiscard]] bool sqlDecFit(SqlDecimal& number, int scale, int precision, int targetScale, bool rounds);
 
 bool sqlIsReal(double real); // 0, or within the range of FLOAT in which all digits are exact
@@ -34,7 +31,6 @@ double sqlDecToDouble(SqlDecimal number, int scale);
 [[nodiscard]] bool sqlParseReal(std::string_view text, double& real);
 
 void sqlAppendInteger(std::string& out, SqlDecimal number);
-// plainPoint: "."; otherwise the decimal point of the machine's settings. DECIMAL(2,2) shows .05, DECIMAL(3,2) shows
-// 0.05.
+// plainPoint: "."; otherwise the decimal point of the machine's settings. DECIMAL(2,2) shows .05, DECIMAL(3,2) 0.05.
 void sqlAppendDecimal(std::string& out, SqlDecimal number, int precision, int scale, bool plainPoint);
 std::string sqlDecPacked(SqlDecimal number, int precision); // two digits per byte, the sign in the last half byte

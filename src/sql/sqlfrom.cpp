@@ -1,5 +1,4 @@
-// The nested loop of a join. Each step is at a row or before its first one; a row of the last step completes a row of
-// the join.
+// The nested loop of a join. Each step is at a row or before its first one; the last step's rows complete joined rows.
 #include "sql/sqlfrom.h"
 
 #include "sql/sqlplan.h"

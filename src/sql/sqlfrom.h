@@ -13,8 +13,7 @@ struct SqlStep {
     std::vector<SqlNode*> filters; // conditions that are tested at this step, the cheapest first
 
     // The table is read once and its rows are kept, indexed by `ownValues`; otherwise it is scanned again for each row
-    // of the steps before. Without `ownValues` it is read only as far as rows are needed, and its rows are kept only
-    // while there is memory.
+    // of the steps before. Without `ownValues` rows are read only when needed, and kept only while there is memory.
     bool isKept = false;
     std::vector<SqlNode*> keptFilters;       // conditions on this table only
     std::vector<SqlNode*> ownValues, sameAs; // values of a kept row, and the equal ones of the steps before

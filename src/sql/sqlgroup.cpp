@@ -1,6 +1,5 @@
-// GROUP BY, HAVING, and queries with aggregates. The rows are sorted by the grouping columns, unless they are already,
-// so that each group is a run of rows. A group ends when the first row of the next one is read; that row is kept until
-// the caller has used the result.
+// GROUP BY, HAVING, and aggregates. Rows are sorted by the grouping columns, if necessary, so that each group is a run
+// of rows. A group ends when the next group's first row is read, which is kept until the caller has used the result.
 #include "sql/sqlselect.h"
 
 namespace

@@ -1,6 +1,5 @@
-// Rows that a statement keeps while it runs, to sort them or to find equal ones. All statements of the process share
-// one limit of memory for that; further rows are stored in temporary tables. Returned rows refer to the kept ones and
-// are valid until the next call.
+// Rows that a statement keeps to sort them or to find equal ones. All statements of the process share one memory limit;
+// further rows are stored in temporary tables. Returned rows refer to kept ones and are valid until the next call.
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,4 @@
-// Splits a statement into tokens. Unquoted names are converted to upper case. Dotted names stay one token, since a
-// quoted name can contain dots.
+// Splits a statement into tokens, unquoted names in upper case. Dotted names stay whole: quoted names can contain dots.
 #include "sql/sqllex.h"
 
 #include <algorithm>

@@ -1,5 +1,4 @@
-// The tokens of a statement. The whole text is split before the parser starts; all later stages refer to a token when
-// they report an error.
+// The tokens of a statement. The whole text is split before parsing; all later stages report errors by token.
 #pragma once
 
 #include <cstdint>

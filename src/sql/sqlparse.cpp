@@ -146,8 +146,7 @@ int Parser::enumValueCount(int index) const
     return token.kind == SqlTokenKind::word && !token.isKeyword && enums.findValue(token.text, type, ordinal);
 }
 
-// Whether the token can be a name that a user has chosen. Names of enumerated values, such as D or ON, are allowed,
-// too.
+// Whether the token can be a name that a user has chosen. Names of enumerated values, such as D or ON, are allowed.
 bool Parser::isPlainName(int index) const
 {
     const SqlToken& token = run.tokens[index];
@@ -391,8 +390,7 @@ SqlTreePtr Parser::signedValue()
     return add(*tree, wanted(qualified(), false)) ? std::move(tree) : nullptr;
 }
 
-// Reads a value, with an interval qualifier if one follows: (A - B) DAYS converts a difference to days, 3 DAYS makes an
-// interval from a number.
+// Reads a value and its interval qualifier, if any: (A - B) DAYS is a difference in days, 3 DAYS makes an interval.
 SqlTreePtr Parser::qualified()
 {
     SqlTreePtr inner = primary();

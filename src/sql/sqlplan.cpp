@@ -366,8 +366,7 @@ SqlStep Planner::step(std::size_t table, Tables known, double& rows)
     return result;
 }
 
-// Tests each condition at the first step that knows all its tables. Conditions on a single kept table are tested before
-// its rows are kept.
+// Tests each condition at the first step that knows all its tables; on a single kept table, before its rows are kept.
 void Planner::placeConditions(SqlPlan& result, const std::vector<std::size_t>& order) const
 {
     for (const Condition& condition : conditions) {

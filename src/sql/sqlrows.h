@@ -36,8 +36,7 @@ public:
 
 using SqlRowsPtr = std::unique_ptr<SqlRows>;
 
-// Null: the status has the error. Without `duplicatesMatter` duplicates need not be removed, for callers that only test
-// for a value.
+// Null: the status has the error. Without `duplicatesMatter`, as when only testing for a value, duplicates may remain.
 SqlRowsPtr sqlBindSelect(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope, bool duplicatesMatter = true);
 SqlRowsPtr sqlBindStatement(const SqlStatementTree& tree, SqlRun& run);
 

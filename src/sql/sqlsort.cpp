@@ -1,5 +1,4 @@
-// ORDER BY: all rows are read and sorted when the cursor opens. Rows that are in the right order already are passed
-// through.
+// ORDER BY: all rows are read and sorted when the cursor opens. Rows already in the right order are passed through.
 #include "sql/sqlselect.h"
 
 namespace

@@ -1,5 +1,4 @@
-// The parser's result: plain data. Names are not resolved yet; binding converts the tree to executable nodes and row
-// sources.
+// The parser's result: plain data, names unresolved. Binding converts the tree to executable nodes and row sources.
 #pragma once
 
 #include <cstdint>

@@ -168,8 +168,7 @@ public:
     void setNumber(SqlContent content, SqlDecimal number, int scale = 0);
 
     char* makeText(std::size_t bytes, bool isPadded = false); // to be filled by the caller
-    // Refers to the other value's text without copying it; that text must outlive this value. A copy of this value has
-    // its own text.
+    // Refers to the other value's text, which must outlive this value. A copy of this value has its own text.
     void refer(const SqlValue& other);
     void referText(std::string_view text, bool isPadded = false);
 
@@ -257,8 +256,7 @@ inline bool sqlHolds(SqlCompare compare, int order)
     return false;
 }
 
-// Equal values have the same hash, even an INTEGER and a DECIMAL or a CHAR and a VARCHAR, but not a FLOAT and a
-// DECIMAL.
+// Equal values have the same hash, even INTEGER and DECIMAL or CHAR and VARCHAR, but not FLOAT and DECIMAL.
 std::uint64_t sqlHash(const SqlValue& value);
 
 // ---- Converting, calculating, printing -----------------------------------------------------------------------------

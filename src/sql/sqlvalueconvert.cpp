@@ -129,8 +129,7 @@ bool Conversion::toInterval() const
     return true;
 }
 
-// Converts an ordinal to a value of an enumerated type. A value of another enumerated type becomes the one with the
-// same ordinal.
+// Converts an ordinal, or the ordinal of another enumerated type's value, to a value of an enumerated type.
 bool Conversion::toEnumerated() const
 {
     std::int64_t ordinal;
@@ -179,8 +178,7 @@ SqlResult sqlConvert(const SqlValue& source, const SqlType& from, SqlValue& targ
 
 // ---- Columns -------------------------------------------------------------------------------------------------------
 
-// Converts a number to the scale of its column. It keeps all digits before the point, even more than the column is
-// declared with.
+// Converts a number to its column's scale. All digits before the point stay, even more than the column declares.
 static void fitNumber(SqlValue& value, const SqlType& type, const SqlSettings& settings)
 {
     if (type.isReal()) return value.setReal(sqlToReal(value));

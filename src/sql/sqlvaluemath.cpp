@@ -1,5 +1,4 @@
-// Arithmetic on values. Binding has chosen matching operands and a result type that can hold almost every result; any
-// other result fails here.
+// Arithmetic on values. Binding has matched the operands and chosen a result type; results that do not fit fail here.
 #include <cmath>
 
 #include "sql/sqlinterval.h"

@@ -1,5 +1,4 @@
-// Parses and formats values, and compares texts with patterns. Texts are UTF-8 and their lengths count bytes, but a
-// character is never split.
+// Parses and formats values, and matches patterns. Texts are UTF-8; lengths count bytes, but no character is split.
 #include <algorithm>
 #include <cmath>
 
@@ -24,8 +23,7 @@ static std::string_view cut(std::string_view text, std::size_t bytes)
     return text.substr(0, bytes);
 }
 
-// Compares in a single loop, which after a mismatch only returns to the last %: earlier ones need not take more
-// characters.
+// Compares in one loop, which after a mismatch only returns to the last %: earlier ones need no more characters.
 bool sqlLike(std::string_view text, std::string_view pattern, char escape)
 {
     const std::size_t none = pattern.size() + 1;

@@ -288,8 +288,7 @@ static bool makeDatabase(const std::vector<Volume>& logs, const std::vector<Volu
            formatEngine(pathsOf(logs), pathsOf(databases)) == 0;
 }
 
-// Formats the log and the database. After a failure nothing is left, so that the corrected command can simply be given
-// again.
+// Formats the log and the database. After a failure nothing is left, so that the corrected command can be given again.
 static int format(const std::vector<Volume>& logs, const std::vector<Volume>& databases)
 {
     if (hasDatabase()) {

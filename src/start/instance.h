@@ -7,10 +7,8 @@ struct StartRequest;
 bool takeInstance(const StartRequest& request);
 void leaveInstance();
 
-// Closes the instance's files to other users of the machine, in case an older server has left them open. The volumes
-// must be known.
+// Closes the instance's files to other users of the machine: older servers left them open. Volumes must be known.
 void closeFiles();
 
-// The start mode INSTALL: makes the folder, its options file and the entry in the registry. Changes nothing of an
-// instance that exists.
+// The start mode INSTALL: makes the folder, options file and registry entry. Changes nothing of an existing instance.
 int runInstall(StartRequest& request);

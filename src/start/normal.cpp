@@ -1,5 +1,4 @@
-// The normal start, with a console and as a service: everything is started, works until a halt is asked for, and is
-// stopped again.
+// The normal start, with a console and as a service: everything is started, works until a halt, and is stopped again.
 #include "kernel/admavail.h"
 #include "messages/start.h"
 #include "output/logfile.h"

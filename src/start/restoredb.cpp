@@ -349,8 +349,7 @@ static bool isLogForLatest()
     return is;
 }
 
-// Whether a restore to the latest state seems possible. Checked first, since reading the backups can take hours; all
-// checks are repeated after that.
+// Whether a restore to the latest state seems possible. Checked before the backups are read for hours, and again after.
 static bool canRestoreLatest(const Wanted& wanted)
 {
     Range range;

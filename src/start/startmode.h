@@ -16,13 +16,11 @@ int runWithConsole(StartRequest& request);
 int runAsService(StartRequest& request);
 int runCommandFile(StartRequest& request);
 
-// Takes the flags and the words from the command line, which begins with the program's name. False after a message: a
-// flag is unknown, or has no value.
+// Reads the command line, the program's name first. False after a message: a flag is unknown, or has no value.
 bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& request);
 int runStartMode(StartRequest& request);
 
-// Makes a command of the command line, for modes whose operands are written like those of a command. The caller has set
-// cmd.name.
+// Makes a command of the command line, for modes with operands like those of a command. The caller has set cmd.name.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd);
 // As above, for modes whose name has a second word, which can be shortened, too.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd, unsigned leastObject);

@@ -126,8 +126,7 @@ static void haltRemoteTables()
     leaveServer();
 }
 
-// The server's date is watched at the end of each session, too: a kill soon after must not lose the date at which the
-// session has stored.
+// The server's date is watched at each session's end, too: a kill soon after must not lose the date of stored data.
 static const bool isDateWatched =
     (smAtMonitorPass(admWatchServerDate), smAtSessionEnd([](SESSDESC&) { admWatchServerDate(); }), true);
 

@@ -54,8 +54,7 @@ static SpcPoolTrigger inForce(const std::string& pool) REQUIRES(spcStgP.mutex)
 
 // ---- Events --------------------------------------------------------------------------------------------------------
 
-// Has pools measured after a change of their trigger. It may correct the cause of earlier failures, so they may grow
-// again.
+// Has pools measured after a change of their trigger. They may grow again: the change may end the cause of failures.
 static void lookAgain(const std::string& pool) REQUIRES(spcStgP.mutex)
 {
     for (auto& [name, watch] : spcStgP.watches)

@@ -249,8 +249,7 @@ struct VolumeStatus : SpaceStatus {
 };
 [[nodiscard]] SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
 
-// Varies a disk volume online or offline in a thread. With a stream, the call waits for the result and reports there.
-// `name` becomes the full name.
+// Varies a disk volume online or offline in a thread. With a stream, waits and reports there. Completes `name`.
 class outStreamDesc;
 [[nodiscard]] SsRc ssVaryOnVol(std::string& name, outStreamDesc* waits);
 [[nodiscard]] SsRc ssVaryOffVol(std::string& name, outStreamDesc* waits);

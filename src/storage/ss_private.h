@@ -1,5 +1,4 @@
-// Declarations shared by the storage services and the two strategies: disk volumes, and sequential volumes such as
-// files and tapes.
+// Declarations shared by the storage services and the two strategies: disk volumes, and sequential ones (files, tapes).
 #pragma once
 
 #include <functional>
@@ -57,8 +56,7 @@ enum class SsLock : std::uint32_t { // fixed
 };
 // Locks until the transaction ends; ssLockConflict.
 [[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
-// Locks a segment that is to be stored or freed. Repairs skip locked segments, whose object's rows may be committed
-// later or restored by an abort.
+// Locks a segment to be stored or freed. Repairs skip it: a commit or an abort may still bring its object's rows.
 [[nodiscard]] SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
                                  bool waits = true);
 // Locks the volume as a whole for an audit. False: a running transaction has stored or freed segments there.
@@ -95,8 +93,7 @@ template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<R
 // Checks that all pools of a device class have retention, or none has.
 [[nodiscard]] SsRc ssCheckReclaimType(tmTxnDesc* txn, PoolRequest& request); // ssOtherReclamation, ssBadForClass
 struct ClassDefinition;
-// Reports the directories without write protection by the file system, if the class has pools with retention.
-// ssBadForClass
+// Reports directories not write-protected by the file system, if the class has pools with retention. ssBadForClass
 [[nodiscard]] SsRc ssCheckKeptDirectories(tmTxnDesc* txn, const ClassDefinition& devClass);
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
@@ -128,8 +125,7 @@ public:
         if (!own) own.emplace();
         return own->bytes.get();
     }
-    // Writes a frame of the format blocks256K. `block` begins with space for the block header and is followed by zeros
-    // up to the end of the page.
+    // Writes a frame of blocks256K. `block` begins with space for the block header; zeros follow up to the page's end.
     [[nodiscard]] virtual SsRc write(std::span<std::byte> block) = 0;
     // Starts flushing, so that several outputs do it in parallel.
     [[nodiscard]] virtual SsRc flush() { return ssOk; }
@@ -154,8 +150,7 @@ public:
     // The next bytes, valid until the next call; empty at the end of the segment.
     [[nodiscard]] virtual SsRc read(std::span<const std::byte>& data) = 0;
 
-    // The checksum of `bytes` bytes behind the frame header in the last data read, calculated by the reading thread. 0
-    // bytes: unknown.
+    // The checksum of `bytes` bytes behind the frame header in the last data read, by the reading thread. 0: unknown.
     struct Sum {
         std::uint32_t bytes = 0, crc = 0;
     };

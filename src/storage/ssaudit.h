@@ -25,8 +25,7 @@ bool ssFindSegment(AuditTables& tables, std::uint32_t volume, std::uint32_t star
                    SsKnownSegment& known);
 
 using SsIsOwned = std::function<bool(std::uint32_t volume, std::uint32_t start, std::uint32_t offset)>;
-// Restores the rows of segments that are missing on sequential volumes, from rows that match them and belong to no
-// file.
+// Restores the rows of segments missing on sequential volumes, from rows that match them and belong to no file.
 void ssAdoptSegments(AuditControl& control, AuditTables& tables, const std::vector<SsSegment>& lost,
                      const SsIsOwned& isOwned);
 

@@ -1,6 +1,5 @@
 // Transfers done one after the other by a thread, in parallel to their owner. Data shared between transfers needs no
-// lock, since only one runs at a time. Most owners exist for a single object, so a thread waits a moment for the next
-// owner before it ends.
+// lock, since only one runs at a time. Most owners exist for one object, so a thread waits a moment for the next owner.
 #pragma once
 
 #include <deque>

@@ -149,8 +149,7 @@ SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::
     return store(txn, administrator, one);
 }
 
-// Whether volumes outside of pools need the class: volumes of running streams, and those in the volume history. Volumes
-// on other servers do not count.
+// Whether volumes outside of pools need the class: those of running streams, and local ones in the volume history.
 static SsRc checkHistory(tmTxnDesc* txn, const std::string& name)
 {
     if (asIsSdClass(name)) return ssClassInHistory;

@@ -3,8 +3,7 @@
 
 #include "storage/ss.h"
 
-// Answers for pools with different formats. ssBadForFormat: PoolRequest has the faulty keyword, or none if the device
-// class does not match.
+// Answers for pools of different formats. ssBadForFormat: PoolRequest has the wrong keyword; none: wrong device class.
 inline constexpr SsRc ssBadForFormat = static_cast<SsRc>(336), ssNextNotNative = static_cast<SsRc>(337),
                       ssReclaimNotNative = static_cast<SsRc>(342), ssListedNotNative = static_cast<SsRc>(348);
 

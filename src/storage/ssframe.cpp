@@ -1,5 +1,4 @@
-// The header of a frame, little-endian. Older headers have the byte order of the machine that wrote them, which can be
-// seen from the first number.
+// The header of a frame, little-endian. Older headers have the byte order of their machine, seen from the first number.
 //
 //    0  0x53454652; 4 version (2); 6 size of the header, 32 (2); 8 sequence number (4); 12 bytes of data (4)
 //   16  server id (4); 20 group id (8); 28 CRC-32 of the data (4)

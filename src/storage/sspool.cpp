@@ -66,8 +66,7 @@ bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name)
     return !name.empty() && !ssFindTarget(txn, pool) && keepsParts(pool.classId);
 }
 
-// Refuses what a pool on content-addressed storage cannot have: it keeps data until it is deleted, and makes its own
-// copies.
+// Refuses what a pool on content-addressed storage cannot have: it keeps data until deletion, and makes its own copies.
 static SsRc checkParts(PoolRequest& request, std::uint32_t classId)
 {
     if (!keepsParts(classId)) return ssOk;

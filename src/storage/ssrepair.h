@@ -1,5 +1,4 @@
-// Removes segments that belong to no file, each in its own transaction. Segments that are just being stored are locked
-// and are skipped.
+// Removes segments that belong to no file, each in its own transaction. Segments being stored are locked and skipped.
 #pragma once
 
 #include "storage/ss_private.h"

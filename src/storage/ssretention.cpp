@@ -1,5 +1,4 @@
-// Checks for pools with retention, which are only possible for FILE classes, and on servers with archive retention
-// protection.
+// Checks for pools with retention: only possible for FILE classes, and on servers with archive retention protection.
 #include "command/admsettings.h"
 #include "messages/device.h"
 #include "platform/retention.h"

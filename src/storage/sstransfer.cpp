@@ -1,5 +1,4 @@
-// Stores and retrieves objects. Data is received directly into frames, and checked in the buffer into which it was
-// read, without copying.
+// Stores and retrieves objects without copying: data is received directly into frames, and checked in the read buffer.
 #include "storage/sstransfer.h"
 
 #include <cstring>
@@ -133,8 +132,7 @@ SsRc SsStore::take(std::size_t count)
     return ssOk;
 }
 
-// Writes the mark of the object's end behind the last byte. If it does not fit into the last frame, it continues in the
-// next block.
+// Writes the mark of the object's end behind the last byte. What does not fit into the last frame is in the next block.
 SsRc SsStore::writeEnd()
 {
     if (bytes == 0) return ssNoData;

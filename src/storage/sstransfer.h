@@ -63,9 +63,8 @@ public:
     SsStore(const SsStore&) = delete;
     SsStore& operator=(const SsStore&) = delete;
 
-    // Begins to store an object in the pool. A refusal leaves the transaction unchanged. `size`: as announced by the
-    // client; 0: unknown. ssNoSpace. ssVolInUse: other transactions must end first. ssWriteFailed: the transaction will
-    // not commit.
+    // Begins to store an object in the pool. A refusal leaves the transaction unchanged. `size`: told by the client; 0:
+    // unknown. ssNoSpace. ssVolInUse: other transactions must end first. ssWriteFailed: the transaction cannot commit.
     [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size,
                             const SsWish& wish = {});
     // Writes to the caller's output, whose volumes are managed elsewhere.

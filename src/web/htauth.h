@@ -45,8 +45,7 @@ public:
     bool isNew() const { return isAnnounced; } // the first request after a pause
     std::string makeCookie();                  // for a new sign-on; empty: the crypto library has failed
     [[nodiscard]] bool makeToken();            // sets `prefix` and `formKey`
-    // "/ADMIN/name/token" for a server, which admits the administrator if the password is the same there. Empty: it
-    // cannot be made.
+    // "/ADMIN/name/token", which admits the administrator to a server with the same password. Empty: it cannot be made.
     std::string passTo(const std::string& server) const;
 
     std::string formKey; // in all forms of the pages; forms of other sites lack it

@@ -2,8 +2,7 @@
 //
 //     /group/CLIENTS/class/NODE/object/N1/operation/UPDATE
 //
-// Behind a web proxy, which passes no cookies, "/ADMIN/name/token" stands before the path and identifies the
-// administrator.
+// "/ADMIN/name/token" before the path identifies the administrator behind a web proxy, which passes no cookies.
 #pragma once
 
 #include <string>

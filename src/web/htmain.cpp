@@ -177,8 +177,7 @@ static void HtEventFrame(HtPage& page)
     page.endLive();
 }
 
-// The page for typing commands. Their output appears in a frame, so that the command line stays; another frame shows
-// the server's messages.
+// The page for typing commands: one frame for their output, so that the command line stays, another for messages.
 static void HtCommandPage(HtPage& page)
 {
     page.begin(HT_COMMAND);

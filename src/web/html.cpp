@@ -59,8 +59,7 @@ static int hexValue(char digit)
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
-// Decodes a part of a URL. Invalid codes stay as they are, and so does that of a zero byte, which could end the text
-// for later readers.
+// Decodes a part of a URL. Invalid codes stay, and so does the code of a zero byte, which could end the text.
 std::string HtRemoveURLFormat(std::string_view text)
 {
     std::string plain;

@@ -1,5 +1,4 @@
-// Writing pages, and reading forms. Literals in the code are markup; all other values are shown as text, whatever
-// characters they contain:
+// Writing pages, and reading forms. Literals in the code are markup; other values are text, whatever they contain:
 //
 //     html << "<td><a href=\"" << url << "\">" << node.name << "</a></td>";
 #pragma once

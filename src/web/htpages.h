@@ -11,8 +11,7 @@ std::string HtTitleFor(std::string title, const std::string& object);
 void HtElementPage(HtPage& page);
 void HtOperationPage(HtPage& page, tmTxnDesc* txn);
 void HtTaskPage(HtPage& page, tmTxnDesc* txn);
-// Begins a cell of a table. Its style marks missing values, and those that need attention; `kind` is a class of the
-// style sheet.
+// Begins a cell. Its style marks values that are missing or need attention; `kind` is a class of the style sheet.
 void HtBeginCell(HtPage& page, std::string_view value, std::string_view kind = "text");
 void HtDashboard(HtPage& page, tmTxnDesc* txn); // a part of the first page
 
@@ -42,6 +41,5 @@ void HtSignOnPage(HtOutput& output, const HtVisitor& visitor, HtRc reason, const
 void HtResumeForm(HtOutput& output, const HtVisitor& visitor, const HtForm& form, const std::string& cookie = {});
 void HtNewPasswordForm(HtOutput& output, const HtVisitor& visitor, const std::string& fault = {});
 
-// Serves a web proxy. The token in the URL identifies the administrator, not the sign-on of the proxy. `sent`: a form's
-// fields.
+// Serves a web proxy. The token in the URL identifies the administrator, not the proxy's sign-on. `sent`: form fields.
 void HtServeProxy(HtOutput& output, HtVisitor& visitor, std::string url, const std::optional<std::string>& sent);

@@ -1,6 +1,5 @@
-// The definitions of the web interface. Its own tables define groups, classes of objects with the SELECT tables that
-// contain them, the commands for these objects, and tasks of several commands. Names are in capitals. Titles are
-// numbers of messages.
+// The definitions of the web interface. Its tables define groups, classes of objects with their SELECT tables, the
+// commands for these objects, and tasks of several commands. Names are in capitals. Titles are message numbers.
 #pragma once
 
 #include <functional>
@@ -150,8 +149,7 @@ std::vector<std::string> idList(std::string_view list); // items of a text with 
 
 bool idIsManagedServer(tmTxnDesc* txn); // whether it gets objects from a configuration manager
 
-// Whether an element is shown on this server. Names can mark it as only for configuration managers, only for other
-// servers, or hidden.
+// Whether an element is shown here. Names can mark it as hidden, or only for configuration managers or other servers.
 bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------
@@ -200,8 +198,7 @@ struct IdPlace {                                  // the path to an object, or t
     IdNames parents;    // the objects above it, the outermost first
     HtView view{};      // how a list is shown
 };
-// Fills in $OBJECTNAME, $OBJECTNAME2 and $PARENT1. In a SELECT they can only become values. None: the text needs an
-// object that is not given.
+// Fills in $OBJECTNAME, $OBJECTNAME2 and $PARENT1, in a SELECT only as values. None: the text needs a missing object.
 std::optional<std::string> idSubstituteNames(std::string_view text, const IdPlace& place);
 
 struct IdObject {

@@ -1,6 +1,5 @@
-// The definitions that come with the server. Administrators see them in a browser until others are defined. Each
-// operation contains the text of its command; the catalogue of commands tells who may give the command, and which
-// values its keywords take.
+// The definitions that come with the server, shown in browsers until others are defined. Each operation contains the
+// text of its command; the catalogue of commands tells who may give the command, and which values its keywords take.
 #include <algorithm>
 #include <set>
 
@@ -37,8 +36,7 @@ struct Operation {
 struct Class {
     IdClass row;
     std::vector<Operation> operations{};
-    // Keywords, each with its column if that has another name. They are in the forms for new objects and for changes,
-    // which show the present values.
+    // Keywords (with columns of other names) in the forms for new objects and changes, which show present values.
     const char* settings = "";
     std::vector<const char*> contents{};
 };

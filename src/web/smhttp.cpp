@@ -1,5 +1,4 @@
-// Sessions of browsers. What a browser may do follows from its cookie alone; forms must come from a page of this
-// server.
+// Browsers' sessions. The cookie alone decides what a browser may do; forms must come from a page of this server.
 #include "web/smhttp.h"
 
 #include "command/admaes.h"
@@ -294,8 +293,7 @@ static bool tell(SESSDESC& sess, const std::string& line)
     return sess.connection->send(std::as_bytes(std::span(line))) && sess.connection->flush();
 }
 
-// The console program sends the token from a web page, and then gets lines of text without verbs. They end in "~" if
-// the server's language is ASCII.
+// The console program sends a web page's token, then gets lines of text without verbs. In ASCII they end in "~".
 static void WebConsole(SESSDESC& sess, const Verb& first)
 {
     constexpr std::size_t longest = 256;

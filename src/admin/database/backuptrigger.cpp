@@ -1,5 +1,4 @@
-// The commands on the trigger of database backups, and the trigger itself: after each checkpoint it checks whether a
-// backup is due.
+// The trigger of database backups, and its commands. After each checkpoint, the trigger checks whether a backup is due.
 #include "admin/database/backuptrigger.h"
 
 #include "admin/admoperand.h"

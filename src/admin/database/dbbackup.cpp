@@ -136,8 +136,7 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
     return RC_OK;
 }
 
-// Writes the volume history and device configuration files before the backup is reported as complete, since a restore
-// needs them.
+// Writes volume history and device configuration files before the backup is reported as complete: a restore needs them.
 static void tellEnd(const BackupStatus& status)
 {
     outStreamDesc* const out = procListener();

@@ -33,8 +33,7 @@ static AdmRc flush(admCmdDesc& cmd)
 using Hold = std::unique_ptr<DbHold>;
 
 static pkMutex mutex("holds of the database");
-// Suspensions by session; 0: the server's console. An empty Hold: another session has ended this session's suspension,
-// and it has not been told yet.
+// Suspensions by session; 0: the console. An empty Hold: ended by another session, but the owner is not told yet.
 static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 
 static bool keep(Hold& hold)
@@ -89,8 +88,7 @@ static Holding endHoldOf(std::uint32_t session, std::size_t& others)
     return !isThere ? Holding::none : hold ? Holding::ended : Holding::endedByOthers;
 }
 
-// RESTART TXNS: changes of the database go on. A session that holds them back ends its own hold; any other session ends
-// the holds of all sessions.
+// RESTART TXNS: database changes go on. A session with a hold ends only its own; any other session ends all holds.
 static AdmRc restart(admCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;

@@ -87,8 +87,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
     return true;
 }
 
-// Takes the snapshot for a consistent dump. Changes are only suspended until it exists, since the stream may wait long
-// for its next volume.
+// Takes the snapshot for a consistent dump. Changes wait only for the snapshot, not for the stream's next volume.
 static bool begin(const Request& wanted, const DumpStatus& status, std::optional<DbSnapshot>& moment)
 {
     std::optional<DbHold> hold;

@@ -1,5 +1,4 @@
-// Size and performance of the database and the recovery log, and the commands that extend and reduce them within their
-// volumes.
+// Size and performance of the database and the recovery log, and the commands that resize them within their volumes.
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
 #include "admin/database/dbfigures.h"

@@ -1,5 +1,4 @@
-// SHOW commands for diagnosis: the database, transactions, locks, the recovery log and volumes. They change nothing,
-// except RESET, KILL and CANCEL.
+// SHOW commands: database, transactions, locks, recovery log and volumes. Only RESET, KILL and CANCEL change anything.
 #include "admin/show.h"
 #include "command/command.h"
 #include "command/operands.h"

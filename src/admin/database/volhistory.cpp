@@ -1,5 +1,4 @@
-// The commands on the volume history: the present and former volumes of storage pools, and volumes with backups of the
-// database, exports and the like.
+// Commands on the volume history: present and former volumes of pools, and those with database backups, exports etc.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "command/admchange.h"
@@ -195,8 +194,7 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     return rc;
 }
 
-// Deletes the remains of an incomplete backup set with its volume. Complete sets can only be deleted by their own
-// command.
+// Deletes an incomplete backup set with its volume. Complete sets can only be deleted by their own command.
 static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;

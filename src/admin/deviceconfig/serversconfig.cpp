@@ -1,5 +1,4 @@
-// Servers in the device configuration files. Their passwords are encrypted there, since more people can read the files
-// than the database.
+// Servers in the device configuration files. Passwords are encrypted: more people can read the files than the database.
 #include "admin/deviceconfig/serversconfig.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -19,8 +18,7 @@
 
 // ---- Lines ---------------------------------------------------------------------------------------------------------
 
-// Quotes a word that would be misread otherwise: a dash at the end continues the line, and the text may look like a
-// comment.
+// Quotes a word that would be misread: a dash at the end continues the line, and the text may look like a comment.
 static std::string asWord(const std::string& text)
 {
     const bool isPlain = text.find_first_of("\"' =/\\") == text.npos && !text.ends_with("-");

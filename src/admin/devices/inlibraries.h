@@ -6,8 +6,7 @@
 #include "command/admnames.h"
 #include "db/table.h"
 
-// Runs such a query. Its operands are patterns for library and name, and FORMAT. `look` makes the displayed value of a
-// row.
+// Runs such a query. Operands: patterns for library and name, and FORMAT. `look` makes the displayed value of a row.
 template <typename Shown, typename Row, typename Look>
 AdmRc admQueryInLibraries(admCmdDesc& cmd, const Table<Row>& rows, std::span<const AdmColumn<Shown>> columns, Look look)
 {

@@ -1,5 +1,4 @@
-// The attributes of libraries and drives. Each keyword has one row, which is used by the commands and the device
-// configuration files.
+// The attributes of libraries and drives. Commands and device configuration files use the same row for each keyword.
 #include "admin/devices/librarycommands.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"

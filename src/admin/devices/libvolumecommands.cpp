@@ -135,8 +135,7 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
     return RC_OK;
 }
 
-// Changes the owner of a volume. After a restore of the database the owner may be unknown: then only the owning server
-// itself can claim the volume.
+// Changes a volume's owner. If a database restore has lost the owner, only the owning server can claim the volume.
 static MmsRc changeOwner(tmTxnDesc* txn, const Update& to)
 {
     std::string recorded;

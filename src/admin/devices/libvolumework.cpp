@@ -1,5 +1,4 @@
-// Work of libraries in background processes: CHECKIN, CHECKOUT and LABEL LIBVOLUME, AUDIT and SCAN LIBRARY, and CLEAN
-// DRIVE.
+// Library work in background processes: CHECKIN, CHECKOUT and LABEL LIBVOLUME, AUDIT and SCAN LIBRARY, CLEAN DRIVE.
 #include <atomic>
 
 #include "admin/devices/librarycommands.h"

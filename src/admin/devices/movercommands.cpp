@@ -69,8 +69,7 @@ static bool isFormatOf(FilerVendor vendor, MoverFormat format)
     }
 }
 
-// Connects to the data mover. False, after a message: it does not answer. `fits`: the file server supports images of
-// this format.
+// Connects to the data mover. False after a message: no answer. `fits`: the file server supports images of this format.
 static bool testConnection(const admCmdDesc& cmd, const DataMover& mover, bool& fits)
 {
     NdmpSession session;

@@ -158,8 +158,7 @@ static AdmRc isMissing(const admCmdDesc& cmd, const std::string& name)
     return RC_NOTFOUND;
 }
 
-// Finds the destination, and checks that a file server can use it: file servers can only move the cartridges of some
-// libraries.
+// Finds the destination, and checks it for file servers, which can only move the cartridges of some libraries.
 static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
 {
     const PathTo to = given.to();
@@ -361,8 +360,7 @@ static AdmRc deletePath(admCmdDesc& cmd)
     });
 }
 
-// After a disaster, drives may have been replaced, or have other device names on another machine, so the drive is
-// identified again.
+// Identifies the drive again: after a disaster it may be a new one, or have another device name on another machine.
 static void identifyInMemory(const PathOperands& given)
 {
     DriveView view;

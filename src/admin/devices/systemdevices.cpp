@@ -1,5 +1,4 @@
-// The devices of the operating system: QUERY OSDEVICES, and QUERY SAN, SHOW SAN and the table SAN for those in a
-// storage network.
+// Devices of the operating system: QUERY OSDEVICES; for a storage network QUERY SAN, SHOW SAN and the table SAN.
 #include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"

@@ -1,6 +1,5 @@
 // The thread of the activity log. It takes messages from a stream and stores them in batches, one transaction each.
-// While the database has no space for them, they wait in the stream; when that is full, further messages are dropped
-// and counted.
+// While the database has no space, they wait in the stream; when that is full, more messages are dropped and counted.
 #include "admin/events/actlog.h"
 
 #include <algorithm>
@@ -106,8 +105,7 @@ static bool rest(std::uint32_t milliseconds) // false: the log is halting
     return !isHalting;
 }
 
-// Repeats the work until it succeeds, with increasing pauses. An error is only reported once. False: the log is
-// halting.
+// Repeats the work until it succeeds, with growing pauses. Reports an error only once. False: the log is halting.
 bool LogKeeper::insist(const std::function<int()>& work)
 {
     static constexpr std::uint32_t firstRestMs = 500, longestRestMs = 2000;

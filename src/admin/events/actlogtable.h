@@ -15,8 +15,7 @@ class ActivityLogTable
 {
 public:
     [[nodiscard]] int open(); // TbRc
-    // Adds all entries or none, and assigns their sequence. TbRc: tbNoDbSpace also if other work needs the remaining
-    // space.
+    // Adds all entries or none, and numbers them. TbRc: tbNoDbSpace also if other work needs the remaining space.
     [[nodiscard]] int add(std::vector<LogEntry>& entries);
     bool deleteOld(); // deletes some entries that exceed the limits; true: there are more
 

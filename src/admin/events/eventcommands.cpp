@@ -46,8 +46,7 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
-// The receivers that the command names; invalid ones are reported. "ALL" leaves out the activity log for this server's
-// own messages: it always gets them.
+// The command's receivers; reports invalid ones. "ALL" omits the activity log for own messages, which it always gets.
 static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;

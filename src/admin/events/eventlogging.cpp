@@ -1,5 +1,4 @@
-// BEGIN and END EVENTLOGGING, and the commands on the event server. The last message that a receiver gets reports the
-// end of its logging.
+// BEGIN and END EVENTLOGGING, and event server commands. A receiver's last message reports the end of its logging.
 #include <functional>
 
 #include "command/admchange.h"

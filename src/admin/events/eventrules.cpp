@@ -219,8 +219,7 @@ static void setOwnVectors()
     }
 }
 
-// The events that a client must report: one bit for each, beginning with the highest. Events forwarded from
-// applications are always included.
+// The events that a client must report: a bit each, highest first. Events forwarded from applications are always set.
 static std::vector<std::byte> clientVector(std::string_view node)
 {
     (void)admElFollowServer(); // on failure uses the last known rules

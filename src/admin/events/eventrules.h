@@ -34,8 +34,7 @@ std::string admElClientEventName(std::size_t place); // the event of this bit in
 enum class EventSource { own, server, node };
 inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // stands for the partner in rules for own events
 
-// The events that a receiver gets from the source. `partner`: the other server or the node. receiverAny: the events
-// that at least one receiver gets.
+// The events that a receiver (receiverAny: any of them) gets from the source. `partner`: the other server or the node.
 [[nodiscard]] EventSet admElEventsFor(int receiver, EventSource source, std::string_view partner = {});
 // The receivers of one event, given by its identifier.
 [[nodiscard]] ReceiverSet admElReceiversOf(EventSource source, std::string_view partner, std::string_view event);

@@ -68,8 +68,7 @@ static bool takeHalves(std::string_view text, std::uint64_t& number)
     return true;
 }
 
-// Reads a line with a name, and optionally the values shown by QUERY TOC: history data, the file's number, and D for a
-// directory.
+// Reads a line with a name, and optionally the values of QUERY TOC: history data, file number, and D for a directory.
 static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view line, std::vector<NasFile>& files)
 {
     NasFile file;

@@ -161,8 +161,7 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
     return admReadFsNames(cmd, given.names);
 }
 
-// Finds the filespaces that are to be deleted. If one is really called "/a*", the typed name "/a*" is ambiguous: it may
-// mean this filespace or a pattern.
+// Finds the filespaces to delete. If one is really called "/a*", a typed "/a*" may mean this filespace or a pattern.
 static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
     tmTxn txn(HERE);

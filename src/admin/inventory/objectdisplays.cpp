@@ -1,5 +1,4 @@
-// SHOW commands that display all that is recorded of stored objects, for diagnosis. They change nothing, and show names
-// as they are stored.
+// SHOW commands that display all that is recorded of stored objects. They change nothing, and show names as stored.
 #include <array>
 
 #include "admin/fsnames.h"
@@ -461,8 +460,7 @@ static AdmRc showEncryption(admCmdDesc& cmd)
 
 // ---- Groups and duplicates -----------------------------------------------------------------------------------------
 
-// Shows an object's entries in the table. If the object itself is no longer known, the whole table is searched for its
-// id.
+// Shows an object's entries in the table. If the object is no longer known, the whole table is searched for its id.
 template <typename Row, typename Show>
 static AdmRc showRelationships(admCmdDesc& cmd, const Table<Row>& table, std::uint64_t Row::*self, Show show)
 {

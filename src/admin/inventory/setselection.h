@@ -28,8 +28,7 @@ AdmValue aSetRetention(std::optional<std::uint32_t>& days);
 AdmValue aSetData(unsigned& bits);
 inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
 
-// Finds the wanted sets, and reports if there are none. With `demandsPolicy`, nodes that the administrator has no
-// authority over are left out.
+// Finds the wanted sets; reports if there are none. `demandsPolicy`: only of nodes under the administrator's authority.
 [[nodiscard]] AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy,
                                 std::vector<AdmFoundSet>& found);
 // As admFindSets, for one node and without messages.

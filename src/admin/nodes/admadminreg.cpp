@@ -1,5 +1,4 @@
-// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. No command takes away the last administrator with system
-// authority who can sign on.
+// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. One administrator with system authority can always sign on.
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admtraces.h"

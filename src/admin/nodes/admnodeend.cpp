@@ -129,8 +129,7 @@ static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const st
     return admAnswerOfTable(rc);
 }
 
-// Permissions to read the node's data follow a new name, and are deleted with the node: a later node of the same name
-// gets none.
+// Permissions to read the node's data follow a new name, and end with the node: a later node of this name gets none.
 static int followExports(tmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;

@@ -1,5 +1,4 @@
-// Node groups: names that stand for several nodes in commands. Groups and nodes share one set of names, so a group's
-// name is locked like a node's.
+// Node groups: names for several nodes. Groups and nodes share names, so a group's name is locked like a node's.
 #include <algorithm>
 
 #include "admin/admoperand.h"

@@ -1,5 +1,4 @@
-// QUERY NODE. Nodes are copied from memory and shown in small portions, so that neither their number nor slow output
-// matters.
+// QUERY NODE. Nodes are copied from memory and shown in portions, so neither their number nor slow output matters.
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"

@@ -1,5 +1,4 @@
-// REGISTER NODE and UPDATE NODE. REGISTER reads its operands into a new row for the node, UPDATE into the row of each
-// node that is to be changed.
+// REGISTER and UPDATE NODE. REGISTER reads its operands into a new row, UPDATE into the row of each node to be changed.
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/policy/archives.h"

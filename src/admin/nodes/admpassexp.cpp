@@ -1,5 +1,4 @@
-// SET PASSEXP and RESET PASSEXP: the days until passwords expire, for the whole server or for single nodes and
-// administrators.
+// SET and RESET PASSEXP: the days until passwords expire, for the server or for single nodes and administrators.
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admnames.h"

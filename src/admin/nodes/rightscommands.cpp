@@ -70,8 +70,7 @@ static AdmRc readRights(admCmdDesc& cmd, Rights& rights)
     return refuseUnusedLists(cmd, rights);
 }
 
-// Replaces patterns by the existing names. An unknown name gives the return code of a syntax error, so that an import
-// continues with its next command.
+// Replaces patterns by existing names. An unknown name counts as a syntax error, so that an import goes on.
 static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, const std::vector<std::string>& known,
                     Message<Text, Text> missing)
 {

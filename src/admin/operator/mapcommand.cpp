@@ -1,5 +1,4 @@
-// MAP: finds the routine that an address in a report of an internal error belongs to, without access to the program
-// file.
+// MAP: finds the routine of an address in a report of an internal error, without access to the program file.
 #include <algorithm>
 #include <charconv>
 

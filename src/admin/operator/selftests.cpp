@@ -1,5 +1,4 @@
-// SHOW commands that test parts of the server, or create threads and locks that other SHOW commands can display. Their
-// threads end when the server halts.
+// SHOW commands that test the server, or create threads (until the halt) and locks for other SHOW commands to display.
 #include "command/operands.h"
 #include "kernel/crypt.h"
 #include "kernel/numbers.h"

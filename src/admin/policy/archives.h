@@ -7,6 +7,5 @@
 
 class tmTxnDesc;
 
-// For commands that could shorten the retention of the node's archives: refuses the command if the server protects
-// archives and the node has some.
+// Refuses commands that could shorten the retention of existing archives of the node, if the server protects archives.
 [[nodiscard]] AdmRc admDemandNoArchives(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node);

@@ -85,8 +85,7 @@ AdmRc pmDefineDomain(admCmdDesc& cmd)
     });
 }
 
-// A shorter grace period would delete archives whose management class no longer exists, so protected archives prevent
-// it.
+// A shorter grace period would delete archives whose management class is gone, so protected archives prevent it.
 static AdmRc checkFewerDays(const admCmdDesc& cmd, tmTxnDesc* txn, const PolicyDomain& domain, std::uint16_t daysBefore)
 {
     if (domain.archiveGraceDays >= daysBefore) return RC_OK;

@@ -156,8 +156,7 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& 
     return pmCheckTocDestination(cmd, txn, group);
 }
 
-// Checks and completes the retention of archives. RETMIN has a value only if the retention begins with an event;
-// NOLIMIT is refused then.
+// Completes the retention of archives. Only if it begins with an event, RETMIN has a value, and NOLIMIT is refused.
 static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup& group)
 {
     if (group.type == CopyType::backup) return RC_OK;

@@ -1,6 +1,5 @@
 // Recognises commands that change objects in configuration profiles. On a configuration manager, the changed profiles
-// get new versions, so that managed servers fetch the change. On a managed server, changes of managed objects are
-// refused.
+// get new versions, so that managed servers fetch the change. Managed servers refuse changes of managed objects.
 #include <algorithm>
 
 #include "command/admchange.h"
@@ -185,8 +184,7 @@ static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<
     return naming.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, CC_RENAME_ASSOC_OBJECT);
 }
 
-// Asks for a confirmation, since managed servers lose the object, too. It takes the place of the command's own
-// question.
+// Asks for a confirmation, since managed servers lose the object, too. This replaces the command's own question.
 static AdmRc confirmDeletion(const admCmdDesc& cmd, tmTxnDesc* txn, const Change& change)
 {
     std::vector<std::string> names;

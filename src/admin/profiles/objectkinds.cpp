@@ -305,8 +305,7 @@ static int changerOfSchedule(tmTxnDesc* txn, const std::string& name, std::strin
     return readChanger(txn, schedules, &Schedule::changedBy, {csServerDomain, name}, changer);
 }
 
-// Stores a server command's schedule. Each server decides whether it is active, until that changes at the configuration
-// manager.
+// Stores a command's schedule. Each server decides whether it is active, until the configuration manager changes that.
 static AdmAnswer takeServerSchedule(CcReceived& object, const Verb& verb)
 {
     const ScheduleForm* const form = formOf(verb.code());

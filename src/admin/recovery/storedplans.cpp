@@ -1,5 +1,4 @@
-// QUERY RPFILE and QUERY RPFCONTENT, and the SQL tables of recovery plans. Plans are stored on other servers, or here
-// for other servers.
+// QUERY RPFILE, QUERY RPFCONTENT and the SQL tables of recovery plans, on other servers, or here for other servers.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/sqlatonce.h"
@@ -42,8 +41,7 @@ static constexpr AdmColumn<DrmStoredPlan> columns[] = {
     {{HD_RPF_DEL_DATE, 10, alignLeft, 1232}, inLong, [](P p) { return p.isMarked ? Cell(p.marked) : Cell(); }},
 };
 
-// Finds the plans on other servers. If one does not answer, the plans on the rest are still shown. An error is only
-// returned if no plan is found.
+// Finds the plans on other servers; skips servers that do not answer. An error is only returned if no plan is found.
 static AdmRc findThere(const admCmdDesc& cmd, const std::string& pattern, Plans& plans)
 {
     const AdmNames wanted = admNames(pattern);

@@ -22,8 +22,7 @@ struct ScheduleNames { // as typed, in capitals
 [[nodiscard]] AdmRc csTakeNames(const admCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule);
 [[nodiscard]] AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name);
 
-// For changes: csDemand checks the administrator's authority, csLockForChange locks the domain and the schedule until
-// the end of the transaction.
+// For changes: csDemand checks the authority, csLockForChange locks domain and schedule until the transaction ends.
 [[nodiscard]] AdmRc csDemand(const admCmdDesc& cmd, const Schedule& schedule);
 [[nodiscard]] AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule);
 [[nodiscard]] AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule); // reports a missing schedule

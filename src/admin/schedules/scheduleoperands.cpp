@@ -1,5 +1,4 @@
-// The operands that describe a schedule, and which of them are valid together. The enhanced style uses sets of days,
-// weeks and months.
+// The operands of schedules, and which are valid together. The enhanced style uses sets of days, weeks and months.
 #include <algorithm>
 
 #include "admin/schedules/schedulecommands.h"
@@ -62,8 +61,7 @@ static std::optional<unsigned> dayOfMonthBit(std::string_view item) // -1 is the
     return fromEnd ? csLastDay + 1 - static_cast<unsigned>(day) : csLastDay + static_cast<unsigned>(day);
 }
 
-// Reads a list of words into a set. Words for several members at once, such as ANY, cannot be combined with words after
-// them.
+// Reads a list of words into a set. Words for several members, such as ANY, cannot be combined with words after them.
 template <typename BitOf>
 static bool takeSet(std::string_view text, std::size_t bytes, unsigned lastClosingBit, BitOf bitOf, DaySet& set)
 {
@@ -255,8 +253,7 @@ static AdmRc refuseTogether(const admCmdDesc& cmd, const Schedule& schedule, boo
                  : admRefuse(cmd, RC_SYNTAX, CS_INV_ENH_PARMS_UPDATE, one, other, schedule.name);
 }
 
-// Days are chosen either by their day of the month or by week and weekday. In an update, the newly given choice
-// replaces the old one.
+// Days are chosen by day of the month, or by week and weekday. In an update, the new choice replaces the old one.
 static AdmRc chooseCount(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
 {
     if (!csCountsTwice(schedule)) return RC_OK;

@@ -1,6 +1,5 @@
 // DEFINE, UPDATE, DELETE, COPY and RENAME SCRIPT. A script may be run by administrators with more authority than its
-// author has. Therefore only the administrator who last changed it, and those with system authority, may change or
-// replace it.
+// author, so only the administrator who last changed it, and those with system authority, may change or replace it.
 #include <algorithm>
 
 #include "admin/scripts/scripts.h"

@@ -1,5 +1,4 @@
-// Command scripts: named lists of commands for RUN. Their lines are rows of a table; line 0 is the description. A
-// running script cannot be changed.
+// Command scripts, for RUN. Lines are rows of a table; line 0 is the description. A running script cannot be changed.
 #pragma once
 
 #include <functional>

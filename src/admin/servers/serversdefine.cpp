@@ -1,5 +1,4 @@
-// DEFINE, UPDATE and DELETE SERVER. DEFINE reads its operands into a new row for the server, UPDATE into the row of
-// each server that is to be changed.
+// DEFINE, UPDATE and DELETE SERVER. DEFINE reads its operands into a new row, UPDATE into each row to be changed.
 #include "admin/admoperand.h"
 #include "admin/servers/servers_private.h"
 #include "command/admchange.h"
@@ -127,8 +126,7 @@ static std::string ownDefinition(const ServerSettings& own, const std::string& n
     return own.url.empty() ? command : command + " URL=" + own.url;
 }
 
-// Runs the command on a server that has no definition of this one yet, with that server's password. Returns its return
-// code.
+// Runs the command on a server that does not know this one yet, with that server's password. Returns its return code.
 static int registerOn(const ServerDefinition& server, const std::string& command, outStreamDesc* out)
 {
     ServerSession there;

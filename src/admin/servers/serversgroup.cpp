@@ -194,8 +194,7 @@ static AdmRc removeMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::stri
 
 using MemberWork = std::function<AdmRc(AdmChange&, const std::string& group, const std::string& member)>;
 
-// Does the work for each named member. The names of group and members are locked, so that no server is added to a group
-// while it is being deleted.
+// Does the work for each named member. The names of group and members are locked: none can be deleted meanwhile.
 static AdmRc forEachMember(admCmdDesc& cmd, const MemberWork& work)
 {
     std::string group;

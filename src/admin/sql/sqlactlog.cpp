@@ -48,8 +48,7 @@ static SqlOrdinal success(const ActivitySummary& summary)
     return {!summary.hasFailed ? uncertain : *summary.hasFailed ? no : yes};
 }
 
-// Activities that move data between volumes store a number of volumes in commWaitSeconds; all others store a waiting
-// time.
+// Activities that move data between volumes store a number of volumes in commWaitSeconds; all others a waiting time.
 template <bool wanted> static std::optional<std::uint32_t> commWaitOrVolumes(const ActivitySummary& summary)
 {
     const bool moves = summary.activity == "OFFSITE RECLAMATION" || summary.activity == "RECLAMATION" ||

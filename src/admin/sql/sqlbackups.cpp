@@ -176,8 +176,7 @@ private:
         }
     }
 
-    // Long names are displayed as "[KVSOBJ:" and a number. If the limits can include such texts, they cannot restrict
-    // the scan.
+    // Long names appear as "[KVSOBJ:" and a number. Limits that can include such texts cannot restrict the scan.
     void findHighNames(const TableValue& low, const TableValue& high)
     {
         static constexpr std::string_view ofLongNames = "[KVSOBJ:";

@@ -1,5 +1,4 @@
-// Reads the operands of device classes. The keywords of all device types are known here, so that a keyword of another
-// type can be reported as such.
+// Reads the operands of device classes. Knows the keywords of all device types, to report a keyword of another type.
 #include "admin/storage/classkeywords.h"
 
 #include "admin/storage/storagecommands.h"
@@ -77,8 +76,7 @@ static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassCha
     return RC_OK;
 }
 
-// Directories must not contain quotes or control characters: volume names begin with the directory, and are written to
-// command files in quotes.
+// Directories must not have quotes or control characters: their volumes' names stand in quotes in command files.
 static bool hasQuoteOrControl(std::string_view text)
 {
     return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
@@ -151,8 +149,7 @@ AdmRc admTakeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChan
     return takeNumber<&DeviceClass::mountWaitMinutes, 0>(cmd, "MOUNTWAIT", text, to);
 }
 
-// The device configuration file defines libraries after the classes that use them, so a missing library is accepted
-// there.
+// The device configuration file defines libraries after the classes that use them: a missing library is accepted.
 AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);

@@ -1,5 +1,4 @@
-// The operands of device classes. Each device type has one row, which DEFINE, UPDATE, the queries and the device
-// configuration file use.
+// The operands of device classes: a row for each device type, for commands, queries and device configuration files.
 #pragma once
 
 #include "command/command.h"
@@ -35,8 +34,7 @@ struct ClassOperands {
 };
 // Reads the name and the typed keywords. Their values can only be checked once the device type is known.
 [[nodiscard]] AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands);
-// Make a new class, or the changes of a class, from the operands. This can take long, since it may access the file
-// system.
+// Make a new class, or a class's changes, from the operands. This can take long: it may access the file system.
 [[nodiscard]] AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to);
 [[nodiscard]] AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one,
                                        ClassChanges& to);

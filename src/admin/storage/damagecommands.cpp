@@ -1,5 +1,4 @@
-// Commands for tests and repairs of damaged files: set or clear single marks, and find aggregates that are too small
-// for their contents.
+// Commands to test and repair damaged files: set or clear marks, and find aggregates too small for their contents.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "messages/command.h"

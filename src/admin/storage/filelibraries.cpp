@@ -145,8 +145,7 @@ AdmRc LibraryFitter::removeDrives(std::size_t surplus)
     return RC_OK;
 }
 
-// Finds the number of drives for all classes that use the library: the highest mount limit. MOUNTLIMIT=DRIVES accepts
-// the existing number.
+// Counts the drives for the library's classes: the highest mount limit. MOUNTLIMIT=DRIVES accepts the present number.
 AdmRc LibraryFitter::countWanted(std::size_t& wanted)
 {
     static constexpr std::size_t usual = 20;

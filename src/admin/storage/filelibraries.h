@@ -1,5 +1,4 @@
-// Libraries for shared FILE classes. The server defines a library of type FILE itself, with a drive for each volume
-// that can be open at the same time.
+// Libraries of shared FILE classes: the server defines them, with as many drives as volumes can be open at once.
 #pragma once
 
 #include "command/admchange.h"

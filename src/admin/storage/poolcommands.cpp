@@ -161,8 +161,7 @@ static AdmRc refuseList(const admCmdDesc& cmd, SsRc rc, const PoolRequest& reque
     }
 }
 
-// Refuses a pool because of its data format. Pools with data of file servers cannot be combined with other pools, and
-// lack some options.
+// Refuses a pool for its data format. Pools of file servers cannot be combined with other pools, and lack some options.
 static AdmRc refuseFormat(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     if (rc != ssBadForFormat) {

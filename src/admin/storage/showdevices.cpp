@@ -1,5 +1,4 @@
-// SHOW commands for device classes and mount points. All data is copied first, so that no lock is held if the output
-// pauses.
+// SHOW commands for device classes and mount points. Data is copied first, so that no lock is held if output pauses.
 #include "admin/show.h"
 #include "command/operands.h"
 #include "device/pvr.h"

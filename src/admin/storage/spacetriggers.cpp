@@ -1,5 +1,4 @@
-// The commands on space triggers. The active triggers are updated from the stored rows when a transaction that has
-// changed them is committed.
+// The commands on space triggers. The active triggers are updated when a transaction that changed rows is committed.
 #include "admin/storage/spacetriggers.h"
 
 #include <array>

@@ -22,8 +22,7 @@ const char* ssAccessName(VolumeAccess access); // for SELECT
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// A typed pattern of volume names. A relative name can be in the server's directory or in a directory of any device
-// class.
+// A typed pattern of volume names. A relative name can be in the server's directory or in one of any device class.
 class VolumeNames
 {
 public:
@@ -58,8 +57,7 @@ AdmValue stateList(std::vector<VolumeState>& to);
 // Reports that another process is using the volume.
 [[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
-// Checks that the administrator may let the server create or use this volume. A path that ends in "/" is a directory
-// for volumes.
+// Checks that the administrator may let the server create or use this volume. A path ending in "/" is a directory.
 [[nodiscard]] AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path);
 
 // Tells how to create the missing file of a refused volume.

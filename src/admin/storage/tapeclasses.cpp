@@ -1,5 +1,4 @@
-// The operands of device classes for tapes and optical disks. The device types differ only in their formats and a few
-// keywords.
+// The operands of device classes for tapes and optical disks. The types differ only in formats and a few keywords.
 #include "admin/storage/classkeywords.h"
 #include "admin/storage/storagecommands.h"
 #include "device/optical/pvroptical.h"

@@ -1,5 +1,4 @@
-// DEFINE and UPDATE VOLUME, and VARY for volumes on disk. Each volume has a transaction of its own, so an error with
-// one does not undo the others.
+// DEFINE and UPDATE VOLUME, and VARY for volumes on disk. Each volume has its own transaction: no error undoes others.
 #include <cstdio>
 
 #include "admin/storage/storagecommands.h"
@@ -105,8 +104,7 @@ static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
     return refuse(cmd, ssVolNotAvailable, name);
 }
 
-// Creates the requested number of files. Several files get numbers after the name; numbers of existing files are
-// skipped.
+// Creates the requested number of files. Several files get numbers after the name; existing files are skipped.
 static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 {
     static constexpr unsigned mostNumbers = 0x1000;

@@ -148,8 +148,7 @@ static Message<Text> whyItStays(SsRc rc)
                                 : Message<Text>{0};
 }
 
-// Deletes the empty volume. Scratch volumes are deleted automatically and are in use until then, so this waits for a
-// while.
+// Deletes the empty volume. Scratch volumes are deleted automatically and in use until then, so this waits a while.
 bool VolumeDeletion::removeVolume() const
 {
     static constexpr int mostTries = 50;

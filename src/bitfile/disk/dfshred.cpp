@@ -1,6 +1,5 @@
-// Deleted data in shredding disk pools. A whole copy keeps its rows until it has been overwritten. An aggregate from
-// which only some files were deleted is rebuilt without them, and then its old copy is overwritten: data that is still
-// needed is never written to.
+// Deleted data in shredding disk pools. A whole copy keeps its rows until it has been overwritten. An aggregate with
+// some deleted files is rebuilt without them before its old copy is overwritten: data still needed is never written to.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfshred.h"
@@ -258,8 +257,7 @@ BfRc Pass::shred(const Step& step)
     return bfOk;
 }
 
-// Overwrites deleted bitfiles to free space. Failures are ignored here: each entry is tried again and reported in its
-// turn.
+// Overwrites deleted bitfiles to free space. Failures are ignored: each entry is tried again and reported in its turn.
 void Pass::makeRoom()
 {
     for (Step step; !readSome(Kind::bitfile, lastForRoom, step) && !step.empty() && !mustEnd(); step.clear())
@@ -267,8 +265,7 @@ void Pass::makeRoom()
             for (const ShredEntry& one : step) (void)shred({one});
 }
 
-// Rebuilds an aggregate without its deleted files. If it no longer exists, or was rebuilt already, only the entry is
-// deleted.
+// Rebuilds an aggregate without its deleted files. If it is gone or was rebuilt already, only the entry is deleted.
 BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
 {
     tmTxn txn(HERE);

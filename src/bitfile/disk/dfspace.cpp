@@ -48,8 +48,7 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
     if (by.more.bytes) dfTellWatch(pool, by.more.bytes);
 }
 
-// Reads the candidates for migration. The lock keeps out transactions that change clusters, since they delete and
-// insert the candidates' rows.
+// Reads the candidates for migration. The lock keeps out changes of clusters, which delete and insert candidates' rows.
 BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
 {
     static constexpr auto lock = static_cast<std::uint32_t>(BfLock::diskPool);

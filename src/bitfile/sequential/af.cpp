@@ -1,5 +1,4 @@
-// The copies in sequential pools. The usage of each volume by cluster is recorded, for collocation and for emptying
-// volumes.
+// The copies in sequential pools. Each volume's usage by cluster is recorded, for collocation and for emptying volumes.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfbackup.h"
 #include "messages/bitfile.h"
@@ -196,8 +195,7 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
 
 // ---- Deleted files in aggregates -----------------------------------------------------------------------------------
 
-// Updates how much of each volume is still wanted, which decides about reclamation. For active-data pools inactive
-// files were subtracted before.
+// Updates how much of each volume is wanted, for reclamation. Active-data pools have subtracted inactive files before.
 static BfRc afChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
 {
     if (poolTypeOf(copy.cluster.pool) == PoolType::activeData) return bfOk;

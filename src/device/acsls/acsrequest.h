@@ -1,6 +1,5 @@
-// Requests to the system behind libraries of the type ACSLS, through its client file (acsapi.h). The file returns the
-// answers to all requests in one queue: each waiting thread takes what comes, and keeps the answers to other requests
-// for their threads.
+// Requests to the system behind ACSLS libraries, through its client file (acsapi.h). The file returns all answers in
+// one queue: each waiting thread takes what comes, and keeps the answers to other requests for their threads.
 //
 //     AcsReply reply;
 //     const bool isDone = AcsAsk(AcsAction::queryDrive, reply, [&](const AcsApi& api, AcsSequence sequence) {

@@ -29,8 +29,7 @@ public:
     // Called by the server. `give` passes a buffer to the module; false: the module has ended the transfer.
     bool give(std::span<std::byte> buffer, std::size_t& moved); // returns when the module has emptied or filled it
     void leave();                                               // the server sends, or wants, nothing more
-    // Called by the module, on another thread: it waits for a buffer, gets it, and gives it back with `count` bytes
-    // moved.
+    // Called by the module on another thread: waits for a buffer, gets it, and returns it with `count` bytes moved.
     int await();
     int next(char** buffer, std::uint32_t* length);
     int settle(std::uint32_t count);

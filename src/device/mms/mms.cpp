@@ -16,8 +16,7 @@ std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
-// Refuses libraries of the type RSM, which need a media manager of other operating systems. The type EXTERNAL replaces
-// them.
+// Refuses libraries of the type RSM, which need a media manager of other operating systems; EXTERNAL replaces them.
 static MmsRc refuseRsm(Library& library, const char*&)
 {
     outMsgf(RSM_NOT_SUPPORTED_HERE, library.name);

@@ -1,5 +1,4 @@
-// Libraries and their drives: the layer between device classes and devices. A volume of a class with a library is used
-// in a drive of it:
+// Libraries and drives: the layer between device classes and devices. A volume of a class with a library needs a drive:
 //
 //     MmsDrive drive;
 //     MmsMount mount{.devClass = devClass, .volume = name, .writes = true};
@@ -160,8 +159,7 @@ struct MmsMount {               // a volume that is to be mounted in a drive
 };
 // Whether a drive of the one type takes volumes of the other: drives for rewritable disks also take write-once disks.
 bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
-// Whether the drive reads, or writes, media of this type; `format`: in this format. True if the type is unknown, or
-// what the drive can do.
+// Whether the drive reads, or writes, such media in this format. True if the type or the drive's abilities are unknown.
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
 std::uint32_t MmsFormatFor(const MmsMount& mount); // the format in which the class writes new volumes; 0: any
 
@@ -180,8 +178,7 @@ struct MmsDevice { // the device that a path leads to
     std::vector<MmsDriveElement> drives{}; // the drives of a drive's library, if the library reports them
 };
 MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`: for another system that has the device
-// Asks a drive, and then its library. That can take long, for example while a door is open, so the caller must not keep
-// others waiting.
+// Asks a drive, then its library. That can take long, as while a door is open: the caller must not keep others waiting.
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
 
 struct PvrTypeRow;
@@ -303,8 +300,7 @@ struct MmsTypeRow { // a library type. Null members: there is nothing to do, or 
     MmsRc (*prepare)(const std::string& library) = nullptr;
     std::unique_ptr<MmsRobot> (*robot)() = nullptr;
 
-    // Chooses a drive (MmsDrive::acquire) and mounts the volume there. Writes the name of a scratch volume into the
-    // mount.
+    // Chooses a drive (MmsDrive::acquire) and mounts the volume there. Writes a scratch volume's name into the mount.
     MmsRc (*mount)(const Library& library, MmsMount& mount, MmsDrive& drive) = nullptr;
     void (*dismount)(MmsDrive& drive, const std::string& volume) = nullptr;
     // Makes a volume that is being defined this server's. mmsVolumeInUse: another server has it.
@@ -360,12 +356,10 @@ struct MmsOldPath { // a path, as the databases of older servers have it in othe
 
 // Routines of the component that has the paths. An empty drive stands for the library itself.
 struct MmsPaths {
-    // Takes the path from this server, if it is online: gives its device, and an object that holds the path while it
-    // exists.
+    // Takes the path from this server, if online: gives its device, and an object that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held); // mmsNoPath
-    // As `take`, for the path from a file server, or from any if the name is empty. This server can use the device,
-    // too.
+    // As `take`, for the path from a file server, or any if the name is empty. This server can use the device, too.
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
     // As `take`, but does not hold the path: for displays. The device of a path that is offline comes with mmsNoPath.

@@ -51,7 +51,6 @@ unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
 
-// Reserve a drive or a library for the transaction that changes or removes its row: it gets no new work until the
-// transaction has ended.
+// Reserve a drive or library that the transaction changes or removes: it gets no new work until the transaction ends.
 [[nodiscard]] MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
 [[nodiscard]] MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes);

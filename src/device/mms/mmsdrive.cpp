@@ -76,8 +76,7 @@ static bool fits(const MmsDriveSlot& slot, DeviceType type)
     return isOfType && slot.drive->isOnline && slot.health != DriveHealth::broken;
 }
 
-// Whether the drive has failed in the last five minutes. After that time it is used again, which shows whether it
-// works.
+// Whether the drive has failed in the last five minutes. After that time it is tried again.
 static bool isSuspect(const MmsDriveSlot& slot)
 {
     static constexpr std::uint64_t longestNs = 300 * secondNs;
@@ -316,8 +315,7 @@ bool MmsIsReached(const MmsMount& mount, const Drive& drive)
     return mount.client.empty() || !MmsFindPathFrom(mount.client, drive, device);
 }
 
-// Reserves a free drive, if need be after a wait. A suspect drive is taken only when no idle volume can make room in
-// another drive.
+// Reserves a free drive, if need be after a wait; a suspect drive only if no idle volume can make room in another one.
 static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unreachable, std::uint64_t end,
                          DrivePointer& drive)
 {
@@ -507,8 +505,7 @@ static MmsRc checkOwner(const MmsMount& mount)
 }
 
 // Prepares the mount of a volume that another server or a storage agent may have used last: takes the volume back from
-// it. An agent that has vanished may still write to its last volume for a while, so another volume is taken for
-// writing.
+// it. A vanished agent may still write to its last volume for a while, so another volume is taken for writing.
 static MmsRc prepareShared(const MmsMount& mount)
 {
     static constexpr std::uint32_t lookAgainMs = 500;

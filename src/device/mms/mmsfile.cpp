@@ -1,6 +1,5 @@
-// FILE libraries. Their drives are virtual: each stands for the right to have one volume of the class open, on this
-// server or on another one that shares the library. The device type makes and deletes this server's files; the
-// routines below do that for other servers.
+// FILE libraries. Each of their virtual drives allows one open volume of the class, here or on a server that shares the
+// library. The device type makes and deletes this server's files; the routines below do that for other servers.
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsshared.h"

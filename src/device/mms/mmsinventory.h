@@ -1,5 +1,4 @@
-// The volumes in libraries: their rows, and reservations of single volumes. Each routine that changes rows does so in a
-// transaction of its own.
+// The volumes in libraries: their rows and reservations. Each routine that changes rows does so in its own transaction.
 #pragma once
 
 #include <functional>

@@ -73,8 +73,7 @@ struct MmsCheckout : MmsRequest {
     bool failsWhenFull = false; // when all ports are full: changes nothing, and returns mmsPortsFull
     std::uint16_t port = 0;     // where the volume lies now
     std::optional<std::uint32_t> waitMinutes{}; // how long people have to empty the ports; null: no limit
-    // For managers of libraries: the place to which people take the volume, and the conversations of the caller's
-    // command.
+    // For managers of libraries: where people take the volume, and the conversations of the caller's command.
     std::string location{};
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
     std::string accessPort{}; // the port to use, such as "0,1,0"; empty: any

@@ -10,8 +10,7 @@
 
 static std::string nameOf(const MmsLoaded& one) { return MmsGetDriveName(one.drive.definition()); }
 
-// Whether the medium may get a new label. A scratch volume that had a label and is blank now was being written when the
-// server or the drive stopped.
+// Whether the medium may be labelled. A scratch volume loses its label if the server or the drive stops while writing.
 static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
 {
     const AutoLabel setting = one.library.autoLabel.value_or(AutoLabel::no);
@@ -21,8 +20,7 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
            one.isSure();
 }
 
-// Writes a new label, unless the present one, `found`, belongs to a volume that is used. Without tables any label may
-// stand for data that are needed.
+// Writes a new label, unless `found`, the present one, belongs to a used volume. Without tables any label may do so.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
     if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {
@@ -67,8 +65,7 @@ static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
     return mmsTold;
 }
 
-// Whether the class can use the medium. A write-once class turns rewritable media for new volumes into write-once ones,
-// if possible.
+// Whether the class can use the medium. A write-once class makes new volumes' rewritable media write-once, if possible.
 bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume)
 {
     static constexpr std::uint16_t worm = 103;
@@ -99,8 +96,7 @@ static MmsRc check(const MmsLoaded& one)
     return mmsTold;
 }
 
-// Checks the volume in the drive. If the drive may be to blame, or the work was cancelled, nothing is known of the
-// volume.
+// Checks the loaded volume. If the drive may be to blame, or the work was cancelled, nothing is known of the volume.
 MmsRc MmsCheckLoaded(const MmsLoaded& one)
 {
     const MmsRc rc = check(one);

@@ -99,8 +99,7 @@ static bool loadNext(const std::string& device)
     return !MediumDrive::open(device, drive) && drive->identity().hasLoader && !drive->load();
 }
 
-// Waits until people have put the volume into the drive. A wrong volume that was there before the request is not
-// reported.
+// Waits until people have put the volume into the drive. A wrong volume that was there before is not reported.
 static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)
 {
     OpRequest request({.what = OpAsk::mount,

@@ -77,8 +77,7 @@ static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed || rc == mmsTold;
 
 // ---- Check-in ------------------------------------------------------------------------------------------------------
 
-// Checks the volume's label in a drive. mmsTold: the volume has another label, or none. If the drive fails, another
-// drive tries again.
+// Checks the volume's label. mmsTold: the label is wrong or missing. If the drive fails, another drive tries again.
 static MmsRc checkLabel(MmsVisit& visit, const std::string& library, const std::string& volume, bool isAgain = false)
 {
     std::string label;

@@ -1,5 +1,4 @@
-// LABEL LIBVOLUME for libraries that people load: they are asked to put the cartridge into a drive, where it is
-// labelled.
+// LABEL LIBVOLUME for libraries that people load: asks them to put the cartridge into a drive, and labels it there.
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsvolumes.h"

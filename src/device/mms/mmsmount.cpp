@@ -274,8 +274,7 @@ MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
     return rc ? rc : MmsTurnVolume(drive);
 }
 
-// Moves the volume from the drive to its place. If the volume stays in the drive, its row goes on naming the drive, so
-// that the volume is put away later.
+// Moves the volume from the drive to its place. If that fails, the volume's row still names the drive, for another try.
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();

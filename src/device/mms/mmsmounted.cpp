@@ -68,8 +68,7 @@ static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 // Whether the volume can leave its drive: it is idle, and its last user does not keep the drive.
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
-// Whether the library's manager wants its drives back soon. Managers of external libraries may, but not between two
-// transactions of one user.
+// Whether the library's external manager wants its drives back soon, but not between two transactions of one user.
 static bool managerWantsDriveBack(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);
@@ -172,8 +171,7 @@ void MmsDoLater(std::function<void()> work)
     changed.broadcast();
 }
 
-// Does work that can take long, such as requests to other servers and to the software of libraries, so that dismounts
-// do not wait for it.
+// Does long work, such as requests to other servers and to libraries' software, so that dismounts do not wait for it.
 static int serveLater()
 {
     static constexpr std::uint64_t dayNs = 24 * 60 * minuteNs;

@@ -56,9 +56,8 @@ public:
     OpRequest(const OpRequest&) = delete;
     OpRequest& operator=(const OpRequest&) = delete;
 
-    // Waits until the caller should look again whether the request is met: after a reply, and every few seconds.
-    // mmsCancelled; mmsTold: the request's time is over, or an operator has cancelled it for good. The caller must hold
-    // no mutex.
+    // Waits until the caller should look whether the request is met: after a reply, and every few seconds.
+    // mmsCancelled; mmsTold: the request's time is over, or an operator cancelled it. The caller must hold no mutex.
     [[nodiscard]] MmsRc await();
     // The reply since the last await(); null: there was none. Empty: without a label.
     const std::string* reply() const { return itsReply ? &*itsReply : nullptr; }

@@ -52,8 +52,7 @@ public:
     // Empties the drive and makes it ready. mmsDriveAway: another drive is to be taken this time; other errors: the
     // drive does not work. Errors are reported.
     [[nodiscard]] virtual MmsRc prepare(MmsDrive& drive) = 0;
-    // Moves the volume into the prepared drive. Errors are reported. mmsTold: this volume cannot be used, but others
-    // can; mmsFailed.
+    // Moves the volume into the prepared drive; reports errors. mmsTold: only this volume cannot be used; mmsFailed.
     [[nodiscard]] virtual MmsRc load(MmsDrive& drive, const std::string& volume) = 0;
     // Moves the volume back to its place. Errors are reported; the volume is then still in the drive.
     [[nodiscard]] virtual MmsRc unload(MmsDrive& drive, const std::string& volume) = 0;

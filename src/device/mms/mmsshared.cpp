@@ -55,8 +55,7 @@ static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
 
 // ---- Entries of the history ----------------------------------------------------------------------------------------
 
-// Finds the entry of a volume that another server has; its location is the name of that server. If there is none,
-// `found` has no volume.
+// Finds the entry of another server's volume; its location is that server. If there is none, `found` has no volume.
 static MmsRc findRemoteVolume(tmTxnDesc* txn, const std::string& volume, VolHistRow& found)
 {
     int rc;
@@ -147,8 +146,7 @@ bool MmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
     return !rc;
 }
 
-// Reads the volume's row, and checks that the server may use the volume. Private volumes without an owner are open to
-// all servers.
+// Reads the volume's row, if the server may use the volume. Private volumes without an owner are open to all servers.
 static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
 {
     if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
@@ -178,8 +176,7 @@ static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
     return MmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 
-// Whether it is a FILE library. These have no rows for volumes: their volumes are the files in the directories of their
-// classes.
+// Whether it is a FILE library. These have no rows for volumes, only the files in the directories of their classes.
 static bool isOfFiles(const std::string& library)
 {
     const LibraryPointer found = MmsFindLibDesc(library);

@@ -16,8 +16,7 @@ struct MmsSharedVolume {
 [[nodiscard]] MmsRc MmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
                                           std::vector<MmsSharedVolume>& volumes);
 
-// Whether a server may use the volume; an empty name stands for this server. mmsVolumeIsNotThere; mmsOwnerRefused: the
-// volume belongs to another server.
+// Whether a server (empty: this one) may use the volume. mmsVolumeIsNotThere; mmsOwnerRefused: another server's volume.
 [[nodiscard]] MmsRc MmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume,
                                               const std::string& server);
 // Makes the server the volume's owner. Answers as MmsCheckSharedLibVolOwner.

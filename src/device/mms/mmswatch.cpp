@@ -117,8 +117,7 @@ static void takePathOffline(const Drive& drive)
     if (paths) paths->takeOffline(drive.library, drive.name);
 }
 
-// Asks a drive that is away, unless it is being used or changed. A drive without a path is not asked again: mounts
-// cannot choose it anyway.
+// Asks a drive that is away, unless used or changed. Without a path it is not asked again: mounts cannot choose it.
 static void look(const MmsDriveSlot& away)
 {
     const Drive& drive = *away.drive;

@@ -16,9 +16,8 @@ public:
     explicit LoadedDisk(std::string device) : LoadedMedium(std::move(device), "loaded disk") {}
     static ByDevice<LoadedDisk>& all();
 
-    // Finds out what is in the drive. Reads the label if the disk, or the side that is up, may have changed.
-    // pvrNoVolume: the drive is empty; pvrBlank: nothing was ever written on the disk; pvrWrongBlock: the disk is no
-    // volume.
+    // Finds what is in the drive. Reads the label if the disk, or its upper side, may have changed. pvrNoVolume: the
+    // drive is empty; pvrBlank: nothing was ever written on the disk; pvrWrongBlock: the disk is no volume.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const OpticalLabel& label() const REQUIRES(mutex) { return itsLabel; }
     const std::string& name() const REQUIRES(mutex) { return itsLabel.name; }

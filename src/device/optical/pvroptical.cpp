@@ -324,8 +324,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
 
 // ---- The disk in a drive -------------------------------------------------------------------------------------------
 
-// Whether the disk in the drive can be used for a new volume. A new volume can replace old data of this server, but a
-// write-once disk must be blank.
+// Whether the disk can be a new volume. Old data of this server can be replaced, but a write-once disk must be blank.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);

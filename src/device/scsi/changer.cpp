@@ -36,8 +36,7 @@ public:
     int logPage(unsigned page, std::vector<std::byte>& data) override;
 
 private:
-    // Sends a command, and repeats it if a reset or an opened door has prevented it: no command here depends on earlier
-    // ones.
+    // Sends a command; repeats it if a reset or an opened door prevented it: no command here depends on earlier ones.
     int send(std::initializer_list<unsigned> cdb, unsigned timeout, std::span<std::byte> in = {});
     int findRanges();
     int countElements();

@@ -8,8 +8,7 @@ class MediumDrive
 {
 public:
     virtual ~MediumDrive() = default; // leaves the medium where it is
-    // 0 or the system's error number: ENOENT, EBUSY while another program or system has it, ENODEV when it is no such
-    // drive.
+    // 0 or an error number: ENOENT, EBUSY while another program or system has it, ENODEV when it is no such drive.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<MediumDrive>& drive);
     virtual const DeviceIdentity& identity() const = 0;
     virtual const DeviceError& error() const = 0; // of the last request that failed

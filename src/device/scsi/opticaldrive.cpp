@@ -125,8 +125,7 @@ static std::uint32_t formatOf(int model, unsigned density, const OpticalMedium& 
     return 0;
 }
 
-// The format of a write-once disk, by the format that a rewritable disk would have. The two differ where the same
-// drives take both kinds.
+// The format of a write-once disk, by a rewritable disk's format. The two differ where the same drives take both kinds.
 static std::uint32_t formatOfWorm(std::uint32_t format)
 {
     return format == 0x800 ? 0x400 : format < 0x100 ? format << 1 : format;

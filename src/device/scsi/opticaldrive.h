@@ -24,7 +24,6 @@ public:
     // Writes whole sectors. compWormIsWritten: a write-once disk has data there already, which stay.
     [[nodiscard]] virtual int write(std::uint32_t sector, std::span<const std::byte> data) = 0;
     [[nodiscard]] virtual int force() = 0; // returns when written data are on the disk
-    // For write-once disks: finds the first sector, from `from` on, behind which nothing was ever written.
-    // compEndOfMedium: the disk is full.
+    // Finds the first sector, from `from` on, of a write-once disk's blank rest. compEndOfMedium: the disk is full.
     [[nodiscard]] virtual int findBlank(std::uint32_t from, std::uint32_t& sector) = 0;
 };

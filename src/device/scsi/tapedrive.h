@@ -27,8 +27,7 @@ struct TapeEncryption { // how the drive encrypts now
 class TapeDrive : public MediumDrive
 {
 public:
-    // 0 or the system's error number: ENOENT, EBUSY while another program or system has it, ENODEV when it is no tape
-    // drive.
+    // 0 or an error number: ENOENT, EBUSY while another program or system has it, ENODEV when it is no tape drive.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<TapeDrive>& drive);
     virtual const TapeDriveInfo& info() const = 0;
 
@@ -37,8 +36,7 @@ public:
     // Reads one block. compTapemark, compEndOfData; compWrongLength: the block is longer than the buffer, which gets
     // its beginning. Afterwards the tape stands behind the block or the tapemark, or at the end of the data.
     [[nodiscard]] virtual int read(std::span<std::byte> block, std::size_t& size) = 0;
-    // Writes one block. compEndOfMedium: nothing of the block was written. isNearEnd: the block was written, but little
-    // more will fit.
+    // Writes a block. compEndOfMedium: nothing was written. isNearEnd: the block was written, but little more will fit.
     [[nodiscard]] virtual int write(std::span<const std::byte> block, bool& isNearEnd) = 0;
     // Writes tapemarks. Returns when all earlier data are on the medium; a count of 0 does only that.
     [[nodiscard]] virtual int writeTapemarks(unsigned count) = 0;
@@ -46,8 +44,7 @@ public:
     [[nodiscard]] virtual int spaceToEnd() = 0;                     // to the end of the data
     [[nodiscard]] virtual int position(std::uint32_t& blockId) = 0; // tapemarks count as blocks
     [[nodiscard]] virtual int locate(std::uint32_t blockId) = 0;
-    // Sets the recording format for tapes that are written from their beginning (0: the drive's own), and the size of
-    // all blocks (0: any size).
+    // Sets the format for tapes written from their beginning (0: the drive's own), and the size of all blocks (0: any).
     [[nodiscard]] virtual int setMode(std::uint32_t format, unsigned blockSize) = 0;
     [[nodiscard]] virtual int medium(TapeMedium& medium) = 0;
     [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // format 0: the drive's own

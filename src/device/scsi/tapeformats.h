@@ -1,5 +1,4 @@
-// Recording formats of tapes: one bit for each, as in the device support table, and the density codes that drives use
-// for them.
+// Recording formats of tapes: a bit for each, as in the device support table, and the drives' density codes for them.
 #pragma once
 
 #include <cstdint>

@@ -73,8 +73,7 @@ static bool wasOurs(const std::string& volume)
     return !rc && wasOurs;
 }
 
-// Whether the tape in the drive can be used for a new volume. Encrypted data do not tell which server has written them,
-// so the volume history decides.
+// Whether the tape can be a new volume. Encrypted data do not tell which server wrote them: the volume history decides.
 static bool isForScratch(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
@@ -142,8 +141,7 @@ PvrRc TapeVolume::take()
     return pvrNoVolume;
 }
 
-// The format for a new volume. For LTO, the class decides whether data are compressed, and the cartridge decides the
-// generation.
+// The format for a new volume. For LTO, the class decides on compression, and the cartridge on the generation.
 std::uint32_t TapeVolume::chooseFormat() const
 {
     static constexpr std::uint32_t plainOnes = 0x55555555;
@@ -209,8 +207,7 @@ PvrRc TapeVolume::findKey()
     return pvrOk;
 }
 
-// Whether the class has a shared library. There the manager knows the owners of volumes, and volumes that were given
-// back hold data of other servers.
+// Whether the class has a shared library: its manager knows the owners, and returned volumes hold other servers' data.
 static bool isOfSharedLibrary(const DevClass& devClass)
 {
     const LibraryPointer library = MmsFindLibDesc(devClass.library);

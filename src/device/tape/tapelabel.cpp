@@ -87,9 +87,8 @@ static int read(TapeDrive& drive, std::string& record)
     return rc;
 }
 
-// Reads the labels at the beginning of the tape. A group of labels can end behind any of its records. Records that look
-// different belong to another system. A group that ends before the volume's name was interrupted while it was written:
-// the tape is blank.
+// Reads the labels at the tape's beginning. A group of labels can end behind any of its records. Other records belong
+// to another system. A group that ends before the volume's name was interrupted while being written: the tape is blank.
 int tapeReadLabels(TapeDrive& drive, TapeLabels& labels)
 {
     static constexpr const char* marks[] = {"VOL1", "HDR1", "HDR2", "UHL1"};

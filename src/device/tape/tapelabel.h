@@ -20,8 +20,7 @@ struct TapeLabels {
 // Labels for a new volume. `dataSet` describes its contents.
 TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, std::uint32_t blockSize);
 
-// The following routines return completion codes. After the first two the tape stands behind the labels' last tapemark,
-// at block `blocks`.
+// The routines return completion codes. The first two leave the tape behind the last tapemark, at block `blocks`.
 [[nodiscard]] int tapeWriteLabels(TapeDrive& drive, const TapeLabels& labels);
 // Reads the labels at the beginning of the tape. compEndOfData: nothing was ever written on the tape. A tape that is no
 // volume is no failure: it only gives no labels.

@@ -140,9 +140,8 @@ bool Cartridge::load(std::uint64_t offset, CartridgeBlock& block)
     return block.end <= fileSize;
 }
 
-// Finds the end of the data. The search begins at the block that was the last one at the last flush, since an
-// interrupted process can have left blocks behind it. If that block was overwritten since then, all blocks are read
-// from the beginning.
+// Finds the end of the data. The search begins at the last block of the last flush, since an interrupted process can
+// have left blocks behind it. If that block was overwritten since, all blocks are read from the beginning.
 void Cartridge::findEnd(std::uint64_t knownOffset)
 {
     CartridgeBlock next;

@@ -39,8 +39,7 @@ public:
         failed
     };
 
-    // What a cartridge is. A file that no drive has used yet is a new cartridge, and can describe it by a text:
-    // "megabytes 20", "worm".
+    // What a cartridge is. A file that no drive has used yet can describe a new one by a text: "megabytes 20", "worm".
     struct Kind {
         std::uint32_t generation = 0;
         std::uint64_t megabytes = 0;

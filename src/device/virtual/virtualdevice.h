@@ -1,5 +1,4 @@
-// The common part of virtual drives and changers. Each command is a row of a table, and ends with success or sense
-// data.
+// The base of virtual drives and changers. Each command is a row of a table, and ends with success or sense data.
 #pragma once
 
 #include <optional>

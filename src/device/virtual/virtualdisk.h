@@ -1,5 +1,4 @@
-// A virtual optical disk: a file with the sectors of its sides. What was written before a flush is there after a power
-// failure.
+// A virtual optical disk: a file with its sides' sectors. What was written before a flush survives a power failure.
 //
 //    0  KORBDISK; 8 version 1 (4); 12 whether it can be written only once: 1 (4); 16 bytes of a sector (4);
 //   20  sectors of a side (4); 24 sides (4); big-endian

@@ -1,5 +1,4 @@
-// A library of virtual cartridges: a folder that answers like a tape library. It needs one file to begin with,
-// `library`:
+// A library of virtual cartridges: a folder that answers like a tape library. It begins with one file, `library`:
 //
 //     serial VL1               of the library
 //     slots 10
@@ -39,8 +38,7 @@
 #include "platform/scsi.h"
 #include "platform/scsidevices.h"
 
-// Opens a virtual device. False: the name is not one of a virtual device; otherwise `error` is the result, as of
-// scsiOpen.
+// Opens a virtual device. False: no virtual device has this name; otherwise `error` is the result, as of scsiOpen.
 bool virtualOpen(const std::string& name, std::unique_ptr<ScsiLink>& link, int& error);
 bool virtualOpen(const std::string& name, std::unique_ptr<ControlPoint>& point, int& error);
 // The changer and the drives of the folder that has this device; empty: the device is not virtual.

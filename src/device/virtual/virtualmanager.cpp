@@ -246,8 +246,7 @@ Answer VirtualManager::setVolume(std::span<std::byte> record)
     return Answer::done;
 }
 
-// Tells whether an earlier request is done. Only cartridges that are to leave can take long: as long as all ports are
-// full.
+// Tells whether an earlier request is done. Only leaving cartridges can take long: as long as all ports are full.
 Answer VirtualManager::wait(std::span<std::byte> record)
 {
     const VirtualElement* const place = folder.find(static_cast<std::uint16_t>(le32(&record[12])));

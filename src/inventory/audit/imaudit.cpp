@@ -1,6 +1,5 @@
-// The audit of the inventory. All tables are read once and compared. Objects with differences are then checked one by
-// one, and after these the filespaces, long names and descriptions. An object is only deleted if its data is lost; its
-// name is reported.
+// Audits the inventory. All tables are read once and compared. Objects with differences are checked one by one, then
+// the filespaces, long names and descriptions. An object is only deleted if its data is lost; its name is reported.
 #include "inventory/imaudit.h"
 
 #include "bitfile/bfauditdb.h" // names are compared with stored data
@@ -110,8 +109,7 @@ static void removeUnfinished(AuditControl& control, AuditTables& tables, Audited
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// Marks nodes that store differences to files. Older clients would treat a difference as the whole file, so they must
-// not sign on as such a node.
+// Marks nodes with differences to files: older clients take these for whole files, so must not sign on as the nodes.
 static void auditNodes(AuditControl& control, AuditTables& tables, const std::set<std::uint32_t>& withDeltas)
 {
     for (const std::uint32_t id : withDeltas) {

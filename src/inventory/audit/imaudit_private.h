@@ -85,8 +85,7 @@ public:
     {
     }
     void run();
-    // How often all tables must be read to hold the differing objects in memory, a part at a time; 0: there are no
-    // differences.
+    // How often all tables must be read to hold the differing objects in memory, a part at a time; 0: no differences.
     std::size_t rounds() const { return roundCount; }
     void read(std::size_t round, AuditedObjects& objects);
 

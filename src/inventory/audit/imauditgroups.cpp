@@ -1,6 +1,5 @@
-// The audit of groups of backups. Each relationship has two rows, which can be restored from each other, and each
-// backup's own row has its roles in groups. A difference without its base is lost; members of other groups remain
-// usable.
+// Audits groups of backups. Each relationship has two rows, which can be restored from each other, and a backup's own
+// row has its roles in groups. A difference without its base is lost; members of other groups remain usable.
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imgroups.h"
 #include "messages/inventory.h"

@@ -82,8 +82,7 @@ public:
 class TocEntries final : public TocSource // the entries of a set, kept in a temporary table until all places are known
 {
 public:
-    // While a set is written: the caller fills in the place of the next object, and adds the object when it is
-    // completely written.
+    // While a set is written: the caller fills in the next object's place, and adds the object once it is all written.
     BfSetPlace& placeOfNext();
     void add(const Verb& entry); // a filespace, or the object at the last place
     // While a set is read: takes each verb, with its place.
@@ -127,8 +126,7 @@ struct TocOf {
     std::uint32_t fs = imObjectSetFs;
     std::string filespace = tocFilespaceOfSets;
 };
-// Stores the table, and deletes an older one of the same object. A failure is reported to `out`, or to everybody
-// without it.
+// Stores the table, and deletes an older one of the same object. Reports failures to `out`, or without it to everybody.
 [[nodiscard]] TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out);
 // As tocStore, in the caller's transaction, which sees the object already.
 [[nodiscard]] TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries,
@@ -160,8 +158,7 @@ struct TocRequest {
     std::uint32_t fs = imObjectSetFs; // the filespace of images
     std::string filespace = tocFilespaceOfSets;
 };
-// Begins to load the tables, or shares those that are loaded. `handle` can have an earlier one, which the caller gives
-// up. Refusals are reported.
+// Begins to load the tables, or shares loaded ones. `handle` can have an earlier one to give up. Refusals are reported.
 [[nodiscard]] TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle);
 
 struct TocStatus {
@@ -182,8 +179,7 @@ void tocUnloadNodeSets(const std::string& node); // only sets that also show bac
 
 // ---- Finding files -------------------------------------------------------------------------------------------------
 
-// From now on the transaction sees the loaded objects instead of those in the inventory. Only for the node that has
-// loaded them.
+// From now on the transaction sees the loaded objects, not the inventory. Only for the node that has loaded them.
 [[nodiscard]] TocRc tocShowSet(std::uint32_t handle, const std::string& node, tmTxnDesc* txn);
 // Opens the table of places, for imGetObjectPosition.
 [[nodiscard]] TocRc tocOpenPosQuery(std::uint32_t handle, const std::string& node,

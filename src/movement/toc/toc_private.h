@@ -55,8 +55,7 @@ struct TocReporter {              // issues messages about a node's filespace
     {
         outTextLogf(out, message, nodeName, outDisplayName(filespace), more...);
     }
-    // Issues the message for the result, and gives its answer. A result that is not listed is an internal error, with
-    // the message `otherwise`.
+    // Issues the message for the result, and gives its answer. Unlisted results are internal errors, with `otherwise`.
     TocRc tell(std::span<const TocFailure> failures, int rc, Message<Text, Text> otherwise) const;
     TocRc tellReading(ImRc rc) const; // as tell(), for results of the inventory
 };

@@ -1,5 +1,4 @@
-// The attributes of a file server, and its file systems that can be backed up now. Each question opens a connection to
-// the file server.
+// The attributes of a file server, and its file systems that can be backed up now. Each question opens a connection.
 #pragma once
 
 #include "nas/ndmp/ndmp.h"
@@ -12,6 +11,5 @@ struct NasFiler {
     std::string osLevel() const; // the version of its operating system, with details
     const FilerFileSystem* find(std::string_view name) const;
 };
-// Asks the file server of this data mover about itself. ndmpFailed: it has no file system that can be used, or does not
-// tell them.
+// Asks the file server of this data mover about itself. ndmpFailed: it names no file system that can be used.
 [[nodiscard]] NdmpRc nasAskFiler(const MoverPointer& mover, NasFiler& filer);

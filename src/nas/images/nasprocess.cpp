@@ -29,8 +29,7 @@ static bool isInside(std::string_view folder, std::string_view of)
     return folder.starts_with(of) && (folder.size() == of.size() || of.empty() || folder[of.size()] == '/');
 }
 
-// Processes on the same folder exclude each other. Backups only read, so a backup of a folder can run beside one of the
-// whole file system.
+// Processes on the same folder exclude each other. Backups of a folder and of its whole file system can run together.
 bool NasProcess::conflictsWith(const NasProcess& other) const
 {
     const NasPlace &here = common.place, &there = other.common.place;

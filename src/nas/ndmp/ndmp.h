@@ -141,8 +141,7 @@ struct NdmpRestore {
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
 };
 inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // some files were not restored, which was reported
-// Restores one image, or files from it. bfSinkFailed: the file server has failed. Other results as for ndmpStoreImage,
-// and those of reading.
+// Restores one image, or files from it. bfSinkFailed: the file server failed. Others as for ndmpStoreImage, or reading.
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);
 

@@ -89,8 +89,7 @@ NdmpRc NdmpConnection::await(std::span<SocketEvent> others)
     return !goesOn || goesOn() ? ndmpOk : ndmpCancelled;
 }
 
-// The time limit for an answer. A device or a transfer can take hours, if its work is still wanted; all other requests
-// are answered at once.
+// The time limit for an answer. Work of devices and transfers can take hours while it is wanted; all else is quick.
 static std::uint64_t patienceNs(NdmpMessage message)
 {
     static constexpr NdmpMessage ends[] = {NdmpMessage::dataAbort, NdmpMessage::dataStop, NdmpMessage::moverAbort,

@@ -4,8 +4,7 @@
 //     if (NdmpRc rc = connection.call(NdmpMessage::tapeMtio, XdrWriter().number(rewind).number(1), reply)) return rc;
 //     const std::uint32_t left = reply.body.number();
 //
-// Nothing that a file server sends is trusted. Fields behind the end of a message are read as zeros and empty texts;
-// see XdrReader::isComplete().
+// Nothing that file servers send is trusted. Missing fields read as zeros and empty texts: see XdrReader::isComplete().
 #pragma once
 
 #include <functional>
@@ -115,8 +114,7 @@ public:
                               std::uint32_t seconds = 0);
     [[nodiscard]] NdmpRc call(NdmpMessage message, const XdrWriter& arguments = {});
 
-    // Waits for a short time until the file server sends a notice, which goes to `hear`, or until one of `others` is
-    // ready.
+    // Waits a short time until the file server sends a notice, which goes to `hear`, or until one of `others` is ready.
     [[nodiscard]] NdmpRc await(std::span<SocketEvent> others = {});
     // Receives the notices. Its result ndmpCancelled ends the wait: the caller's work is no longer wanted.
     std::function<NdmpRc(NdmpMessage message, XdrReader& body)> hear;

@@ -1,5 +1,4 @@
-// Transfers the data of images. Meanwhile the control connection is read, too: a file server that cannot send its file
-// history sends no data either.
+// Transfers the data of images, and reads the control connection: a file server stuck on file history sends no data.
 #include "nas/ndmp/ndmpdata.h"
 
 #include <algorithm>
@@ -304,8 +303,7 @@ NdmpRc NdmpData::setWindow(const NdmpRange& window)
     return peer.call(NdmpMessage::moverSetWindow, XdrWriter().number64(window.offset).number64(window.length));
 }
 
-// Opens the tape connection by a message. Some file servers take the window only before this message, others only after
-// it.
+// Opens the tape connection by a message. Some file servers take the window only before the message, others only after.
 NdmpRc NdmpData::openMover(const NdmpRange& window, NdmpMessage message, const XdrWriter& arguments, NdmpReply& reply)
 {
     static constexpr std::uint32_t recordSize = 65536;

@@ -1,5 +1,4 @@
-// The data of a backup or restore by a file server: the network connection for it, the file server's notices during the
-// transfer, and the result.
+// The data of a backup or restore by a file server: its network connection, notices during the transfer, the result.
 #pragma once
 
 #include <deque>
@@ -37,8 +36,7 @@ public:
     std::size_t lostFiles() const { return lost; } // files that could not be restored, after messages
 
     enum class Pause : std::uint32_t { none = 0, endOfTape = 1, tapeMark = 2, seek = 3, mediumError = 4, window = 5 };
-    // Connects the data to the tape that this session has open, in place of the network. `window`: the part of the
-    // image on that tape.
+    // Connects the data to this session's open tape, not the network. `window`: the part of the image on that tape.
     [[nodiscard]] NdmpRc connectTape(bool isWritten, const NdmpRange& window);
     // For a copy from tape to tape. The writing session listens, and `place` gets its address. The reading session
     // connects to that, and sends all that is asked for.

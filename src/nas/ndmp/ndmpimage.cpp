@@ -202,8 +202,7 @@ static NdmpRc start(NdmpSession& session, NdmpData& data, const NdmpRestore& res
     return data.startRecover(type, values, restore.names, restore.targetPath);
 }
 
-// Sends the part of the image that the file server wants to read. Behind the end of the image it closes the data
-// connection.
+// Sends the part of the image that the file server wants to read. At the image's end it closes the data connection.
 static BfRc send(BfSession& storage, std::uint64_t object, std::uint32_t headerSize, const NdmpRange& wish,
                  NdmpData& data, NdmpRc& failure)
 {

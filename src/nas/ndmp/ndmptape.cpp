@@ -192,8 +192,7 @@ BfRc NdmpTapeImage::store(AsAgentStore& store, const BfAgentObject&, std::uint64
     return bytes ? bfOk : bfNoData;
 }
 
-// Ends the image. Its stored size includes frame headers, as for data in frames. The headers of all parts are added to
-// the last part.
+// Ends the image. The last part's size gets the frame headers of all parts, as if the data were in frames.
 BfRc NdmpTapeImage::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
 {
     static const std::uint64_t dataOfFrame = ssDataOfFrame(ssGetFrameSize(SsFormat::blocks256K));
@@ -311,8 +310,7 @@ private:
 };
 } // namespace
 
-// Mounts the next volume of the source. Does not wait for a mount point, since the copy already has one for the other
-// tape.
+// Mounts the next volume of the source, without a wait for a mount point: the copy already has one for the other tape.
 NdmpRc TapeSource::mountNext()
 {
     tape.emplace(session.connection());

@@ -1,5 +1,4 @@
-// Expands files that clients have compressed: LZW with codes of 9 to 16 bits. The input is read as needed, so that
-// no whole file has to be in memory.
+// Expands files compressed by clients: LZW with codes of 9 to 16 bits. The input is read as needed, not as a whole.
 #pragma once
 
 #include <cstddef>

@@ -46,8 +46,7 @@ private:
 
 // ---- Bytes as they are stored --------------------------------------------------------------------------------------
 
-// Reads a piece from the offset on. Each piece can cost a mount of its tape, so pieces that follow each other get
-// larger.
+// Reads a piece from the offset on. Each piece can cost a mount of its tape, so successive pieces get larger.
 bool StoredFile::readAhead(std::uint64_t offset)
 {
     constexpr std::uint64_t first = 256 * 1024, largest = 16 * 1024 * 1024;

@@ -263,8 +263,7 @@ struct ReadFolder {
     std::size_t folders = 0;
     std::uint64_t readAtNs = clockMonotonicNs();
 
-    // Whether the listing can be used again: clients ask for a folder with each name that they look up in it. Small
-    // folders are read anew every time.
+    // Whether the listing can be used again: clients ask for it with each name looked up. Small folders are read anew.
     bool isFresh() const
     {
         constexpr std::uint64_t longestNs = 3'000'000'000;

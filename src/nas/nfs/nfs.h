@@ -1,5 +1,4 @@
-// The NFS service: client machines mount what their nodes have stored, and read it as files. The command NFS sets which
-// nodes may do that.
+// The NFS service: client machines mount and read what their nodes have stored. The command NFS sets which nodes may.
 #pragma once
 
 #include <string>

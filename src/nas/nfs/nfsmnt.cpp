@@ -29,8 +29,7 @@ static std::vector<Mount> mounts GUARDED_BY(mutex);
 
 // ---- The table -----------------------------------------------------------------------------------------------------
 
-// Enters a mount into the table. Machines that are switched off never say that they have ended, so the oldest entry
-// makes room.
+// Enters a mount into the table. The oldest entry makes room, since machines that are switched off never unmount.
 static void insert_mount(const std::string& client, std::string_view path)
 {
     constexpr std::size_t most = 1000;

@@ -1,5 +1,4 @@
-// NFS, version 3, of a file system that can only be read. Each call names its user, whose rights count only within
-// those of the client's machine.
+// NFS, version 3, of a read-only file system. Each call names its user, whose rights count only within the machine's.
 #include <algorithm>
 #include <optional>
 
@@ -115,8 +114,7 @@ static std::uint32_t nfsAccessCheck(const RpcCall& rpc, const KvsObject& object,
     return granted & requested;
 }
 
-// Finds an object that the client's machine may read. Other objects do not exist for the machine, whatever rights its
-// users have.
+// Finds an object that the client's machine may read. For the machine no others exist, whatever rights its users have.
 static bool findObject(const RpcCall& rpc, std::uint64_t id, KvsObject& object)
 {
     NfsRights rights;
@@ -152,8 +150,7 @@ static void access(NfsCall& call)
     call.results.number(nfsAccessCheck(call.rpc, call.object, requested));
 }
 
-// The storage session of a connection. It is kept for all files that the connection reads, so that their volume stays
-// open.
+// The storage session of a connection, kept for all files that the connection reads, so that their volume stays open.
 static BfSession& storageOf(RpcCall& rpc)
 {
     if (!rpc.kept.what) rpc.kept.what = std::make_shared<BfSession>(BfWork::client);
@@ -161,8 +158,7 @@ static BfSession& storageOf(RpcCall& rpc)
     return *static_cast<BfSession*>(rpc.kept.what.get());
 }
 
-// The answer for a failed read. A client machine's calls are served one after another, so none waits for a drive: the
-// client tries again later.
+// The answer for a failed read. A machine's calls are served in turn, so none waits for a drive: clients try again.
 static NfsStatus failureOf(const PvrNoWait& noWait) { return noWait.hasRefused ? nfsTryLater : nfsIo; }
 
 static void readLink(NfsCall& call)
@@ -217,8 +213,7 @@ static void writeEntry(NfsCall& call, const KvsEntry& entry, bool isPlus)
     if (isFound) call.results.text(nfsHandleOf(entry.id));
 }
 
-// Answers with the next entries of a folder. The client says how much room it has for the names with their numbers, and
-// for the whole answer.
+// Answers with the next entries of a folder. The client limits the size of names with numbers, and of the whole answer.
 template <bool isPlus> static void readFolder(NfsCall& call)
 {
     constexpr std::size_t numbersSize = 20, endSize = 8;

@@ -190,8 +190,7 @@ bool admElIsRunning(int receiver)
     return receiver >= 0 && receiver < receiverCount && begun.threads[receiver];
 }
 
-// Passes an event to its receivers. The server's own messages reach consoles and the activity log through
-// outCatchMessage, not as events.
+// Passes an event to its receivers. Consoles and the activity log get the server's messages by outCatchMessage instead.
 void admPutEvent(ReceiverSet receivers, const Event& event)
 {
     static constexpr ReceiverSet byMessage = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;

@@ -1,5 +1,4 @@
-// The writer of one event receiver. It runs on a thread of its own, so it may wait. Its caller counts and reports the
-// events that it cannot write.
+// The writer of an event receiver, on its own thread, so it may wait. The caller counts and reports unwritten events.
 #pragma once
 
 #include <memory>

@@ -11,8 +11,7 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 
-// Makes the stream record: a head of fixed size, followed by the texts. Pairs of offset and length in the head locate
-// each text.
+// Makes the stream record: a head of fixed size, with the offset and length of each text, followed by the texts.
 std::vector<std::byte> eventStreamRecord(const Event& event)
 {
     static constexpr std::size_t pairs = 18, fixedSize = 74, longest = 65535;

@@ -40,8 +40,7 @@ struct ObjectSend {
     bool isBegun = false;        // the stored header has been handled already
 };
 
-// Begins to send an object; called before its first piece. Then SmSetRetrieveLength gets the object's stored size,
-// header included.
+// Begins to send an object, before its first piece. SmSetRetrieveLength then gets the stored size, header included.
 void SmBeginDataSend(SESSDESC& sess, const ObjectSend& object);
 [[nodiscard]] int SmSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize); // -1: the session has ended
 
@@ -105,6 +104,5 @@ SmRestore& smRestoreOf(SESSDESC& sess);
 
 // ---- Storage agents ------------------------------------------------------------------------------------------------
 
-// Keeps a storage agent's own session with the server alive, before every piece of a client's data. False: the
-// server is lost.
+// Keeps a storage agent's session with the server alive, before each piece of client data. False: the server is lost.
 extern bool (*const smKeepServerAwake)();

@@ -1,6 +1,5 @@
-// Sends stored objects to a client. The storage hands over the objects piece by piece; their headers are removed, or
-// sent in the form that the client understands. Data is never copied: each verb is a header and a part of the storage's
-// piece.
+// Sends stored objects to a client. The storage hands over each object in pieces; its header is removed, or sent in the
+// form that the client understands. Data is never copied: each verb is a header and a part of the storage's piece.
 #include <utility>
 
 #include "kernel/crc.h"
@@ -55,8 +54,7 @@ static std::size_t dataSize(VerbCode code, std::size_t left)
     return code == VB_PartialObjData ? partialData : shortDataLimit;
 }
 
-// Sends data to a client that takes only short verbs: several of them with one call of the system. `data` keeps the
-// rest.
+// Sends data to a client that takes only short verbs, several with one call of the system. `data` keeps the rest.
 static bool sendShortVerbs(SESSDESC& sess, VerbCode code, std::span<const std::byte>& data)
 {
     constexpr std::size_t most = 8;
@@ -202,8 +200,7 @@ static int sendOn(SESSDESC& sess, smTransport& transport, std::span<const std::b
     return sendData(sess, transport, data);
 }
 
-// Sends the beginning of an object. If it does not contain the whole stored header, it is kept until the next piece
-// comes.
+// Sends an object's beginning. If it does not contain the whole stored header, it is kept until the next piece comes.
 static int sendStart(SESSDESC& sess, smTransport& transport, std::span<const std::byte> start)
 {
     std::size_t headerSize = 0;

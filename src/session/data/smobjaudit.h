@@ -1,5 +1,4 @@
-// The audit of stored headers: while the storage reads a volume again, every object's beginning is checked against what
-// the inventory knows of it.
+// Audits stored headers: while the storage rereads a volume, each object's beginning is compared with the inventory.
 #pragma once
 
 #include <array>
@@ -10,8 +9,7 @@
 #include <span>
 
 struct SmAudit {
-    // Gives the size of the object's header by the inventory: 0 none, -1 not known. Returns 0, or a code when it cannot
-    // be read.
+    // Gives the header's size by the inventory: 0 none, -1 not known. Returns 0, or a code when it cannot be read.
     std::function<int(std::uint64_t objId, int& headerSize)> recordedSize;
     bool reports = false; // faults are reported
 

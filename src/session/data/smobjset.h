@@ -26,8 +26,7 @@ struct ObjectSetSend { // one restore or query; the caller fills the first part
     std::uint32_t groupObjects = 0;          // end a transaction with the client after so many objects
     std::uint64_t groupBytes = 0;            // or more bytes than this; 0: no limit
 
-    // Whether the client asked for the object. `hlFilter` gets the high-level pattern that the object matches, which
-    // newer clients are told.
+    // Whether the client asked for the object. `hlFilter` gets the matching high-level pattern, for newer clients.
     std::function<bool(const Verb& object, std::string& hlFilter)> isWanted;
     std::function<int()> beginTxn; // begins the transaction on this server, after the client was told of it; 0: begun
     std::function<int(std::uint8_t status)> endTxn; // ends the transaction here and at the client; 0: committed

@@ -12,8 +12,7 @@
 
 struct AcceptorKind {
     const char* threadName;
-    // Serves a new connection. Runs on the acceptor's thread, and must not wait for the peer. False, after a message:
-    // memory or a thread was missing.
+    // Serves a connection on the acceptor's thread, without waits for the peer. False, after a message: no resources.
     std::function<bool(Socket connected)> serve;
     std::function<void(int error)> tellShortage; // called once for a shortage, however long that lasts
     Message<> noMemory, noThread;

@@ -1,5 +1,4 @@
-// Chooses the communication methods. TCP/IP is always among them, unless the options want none: other servers are
-// reached by it.
+// Chooses the communication methods. Unless the options want none, TCP/IP is one: other servers are reached by it.
 #include "session/methods/comminit.h"
 
 #include <algorithm>

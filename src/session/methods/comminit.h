@@ -3,11 +3,9 @@
 
 #include <string>
 
-// Starts the methods that the options name. 0 in any case: a method that cannot be started reports that, and the others
-// work.
+// Starts the methods that the options name. Always 0: a method that cannot start reports that, and the others work.
 int psCommInit();
 void psCommHalt(); // nobody can connect any more; the sessions go on
 
-// After everything else has started: lets the cluster ask whether this server works, if it belongs to one. 0, or -1
-// after a message.
+// The last start step: lets the cluster, if there is one, ask whether this server works. 0, or -1 after a message.
 int psCheckClusterStart(const std::string& clusterBase, bool isService);

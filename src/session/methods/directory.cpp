@@ -1,5 +1,4 @@
-// A server's entry in the directory. It is always written whole, from the nodes in memory, so the next write makes up
-// for one that has failed.
+// A server's entry in the directory. Each write is whole, from the nodes in memory, and so makes up for a failed one.
 #include "session/methods/directory.h"
 
 #include <cstdio>

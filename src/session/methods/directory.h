@@ -1,7 +1,6 @@
 // The directory in which clients find their server, its addresses and its nodes: a folder that other machines can read,
-// with one text file for each server. ADSETDC names the folder; without ADSETDC it is "directory" in the server's own
-// folder. Errors of the directory never stop the server or a command. With ADREGISTER NO the server is not in the
-// directory.
+// with one text file for each server. ADSETDC names the folder; the default is "directory" in the server's own folder.
+// Errors of the directory never stop the server or a command. With ADREGISTER NO the server is not in the directory.
 #pragma once
 
 #include <cstdint>

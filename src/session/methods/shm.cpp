@@ -1,6 +1,5 @@
-// The shared-memory method. The client connects to a local socket, over which the shared memory is handed over. The
-// socket stays open: a byte wakes the other side when it waits, and the socket's end shows at once that the other
-// process is gone.
+// The shared-memory method. The client connects to a local socket, which hands over the shared memory. The socket stays
+// open: a byte wakes the other side when it waits, and the socket's end shows at once that the other process is gone.
 #include "session/methods/shm.h"
 
 #include <array>
@@ -70,8 +69,7 @@ void ShmConnection::wake()
     if (socket.sendIfRoom(std::byte{}) != 0) isGone = true;
 }
 
-// Waits until `look` finds data or room. `sign` is set before each look: the other process then wakes this one for
-// every change after the look.
+// Waits until `look` finds data or room. `sign`, set before each look, has the other process wake this one on changes.
 template <typename Look> bool ShmConnection::wait(std::atomic<std::uint32_t>& sign, Look look)
 {
     std::array<std::byte, 64> calls;

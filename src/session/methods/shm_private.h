@@ -1,7 +1,6 @@
 // The memory of one connection: a ring of bytes for each direction, which one process fills and the other one empties.
 // There are no locks that a killed process could leave behind. Positions count all bytes since the connection began.
-// Each process keeps its position in its own memory and shows a copy in the ring. It checks the positions that the
-// other process shows.
+// Each process keeps its position in its own memory, shows a copy in the ring, and checks the other process's copy.
 #pragma once
 
 #include <atomic>

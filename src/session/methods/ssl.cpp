@@ -13,8 +13,7 @@ SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
 {
 }
 
-// Sends a browser that asks for http:// to https://. Its request is read first, or the system would throw the answer
-// away.
+// Sends a browser that asks for http:// to https://. Its request is read first, or the system would drop the answer.
 static void redirectToHttps(Socket& socket)
 {
     std::string request(8192, 0);

@@ -21,8 +21,7 @@ public:
     bool isRemote() const override { return !isFromHere; }
     std::optional<bool> onClientPort() const override { return isClientPort; }
 
-    // Sets the socket's options, and finds the peer's name unless the caller gives it. Called before the connection is
-    // used.
+    // Sets the socket's options, and finds the peer's name unless the caller gives it. Called before the first use.
     void prepare(const std::string& host = {});
 
 private:
@@ -46,8 +45,7 @@ struct TcpPortKind {
 class TcpPort
 {
 public:
-    // Opens a port. Null after a message. With isTold there is no message about a port that cannot be opened: that was
-    // reported before.
+    // Opens a port. Null after a message. isTold: a port that cannot be opened was reported before, and is not again.
     static std::unique_ptr<TcpPort> open(const TcpPortKind& kind, std::int64_t port, bool isTold = false);
 
     const std::unique_ptr<Acceptor> acceptor;

@@ -71,8 +71,7 @@ static bool stopMissing(int slot) REQUIRES(mutex)
     return std::erase_if(missing, [slot](const MissingPort& one) { return one.slot == slot; }) > 0;
 }
 
-// Puts the port in the slot. The result is the port that was there: it closes when the caller drops it, without the
-// mutex.
+// Puts the port in the slot. The result is the previous port: it closes when the caller drops it, without the mutex.
 static std::unique_ptr<TcpPort> put(int slot, std::unique_ptr<TcpPort> port)
 {
     const Locked locked(mutex);

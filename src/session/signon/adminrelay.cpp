@@ -78,8 +78,7 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
     return authOk;
 }
 
-// A session in the administrator's name. Its owner text marks it as this agent's: the server gives an agent only the
-// keys of such sessions.
+// A session in the administrator's name, marked as this agent's by its owner text: else the agent gets no key for it.
 static ServOpen sessionAsAdministrator(const SESSDESC& client)
 {
     return {.server = options.agentServerName.get(),
@@ -117,8 +116,7 @@ static std::vector<std::byte> asOutput(std::string_view text)
     return output;
 }
 
-// Only the server knows the key of the administrator's session. The agent cannot read the commands in it, and answers
-// each with the reason.
+// The agent cannot read the administrator's commands: only the server has the key. It answers each with the reason.
 void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason)
 {
     bool mustProve = false;

@@ -5,8 +5,7 @@
 //     if (int rc = smServOpenSession({.server = name, .mode = OpenMode::librarySharing}, server)) return rc;
 //     SmSendVerb(*server->sess, request);
 //
-// The session ends when its last holder releases it. Only its user's thread works with it, but any thread can call
-// cancel().
+// The last holder's release ends the session. Only its user's thread works with it, but any thread can call cancel().
 #pragma once
 
 #include <cstdint>
@@ -77,8 +76,7 @@ public:
     // Begin and end a transaction on the other server. `reason`: why that server has aborted it.
     int beginTxn();
     int endTxn(bool commit, std::uint8_t& reason);
-    // Reads the verb by which the other server ends a transaction after its last answer. servNotFound: there were no
-    // answers.
+    // Reads the verb by which the other server ends a transaction after the answers. servNotFound: there were none.
     int takeEnd(const Verb& answer, std::uint8_t& reason);
 };
 using ServerSession = std::unique_ptr<SmServSess>;

@@ -1,6 +1,5 @@
-// Proves passwords by an exchange of three messages. The peer sends a session key and a challenge under the key that
-// the password makes; this side answers under the session key, with a challenge of its own; the peer sends that
-// challenge back.
+// Proves passwords by three messages. The peer sends a session key and a challenge under the key that the password
+// makes; this side answers under the session key, with a challenge of its own; the peer sends that challenge back.
 #include "session/signon/smauth.h"
 
 #include "command/admadmin.h"
@@ -125,8 +124,7 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
-// Receives the last message. A peer that breaks off here has had an answer to test passwords by, so that counts as a
-// wrong password.
+// Receives the last message. Breaking off here counts as a wrong password: the peer can test passwords by the answer.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);
@@ -231,9 +229,8 @@ static void blame(const SESSDESC& sess, const Party& party)
     smTell(SESS_OTHER_PASSWORD_WRONG, static_cast<int>(sess.sessNum), party.claim.name, sess.platform);
 }
 
-// Ends the turns after one party has proved its password. What was sent for the other party counts as a guess only with
-// AES: with DES it may be the same password. An administrator who has signed on as the node makes this address known
-// for the node, too.
+// Ends the turns after one party's proof. What was sent for the other party counts as a guess only with AES: with DES
+// it may be the same password. An administrator who has signed on as the node makes this address known for the node.
 static void endTurns(const SESSDESC& sess, const Party& proven, const Party& other, bool aes)
 {
     smNoteRight(sess, proven.kind, proven.claim.name, proven.turn);
@@ -243,8 +240,7 @@ static void endTurns(const SESSDESC& sess, const Party& proven, const Party& oth
         smNoteRight(sess, other.kind, other.claim.name, other.turn);
 }
 
-// Opens the first messages of the parties. A party with a wrong password gets random keys: the answer to it looks like
-// any other, but cannot be read.
+// Opens the parties' first messages. A wrong password gives random keys: an answer like any other, but unreadable.
 static int openAll(std::span<Party> parties, const Verb& first)
 {
     int opened = 0;
@@ -356,8 +352,7 @@ int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::str
 
 // ---- This server proves who it is ----------------------------------------------------------------------------------
 
-// Receives the other server's next message. If the other server sends its verdict instead, the result says what the
-// verdict is.
+// Receives the other server's next message. If the server sends its verdict instead, the result tells the verdict.
 static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
 {
     constexpr std::uint8_t expired = 3;

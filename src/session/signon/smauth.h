@@ -38,15 +38,13 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
                                        SignOnResults& results, bool isSecondary = false);
 
 // Opens an administrator who has proved this password, and notes the sign-on; the caller closes the administrator.
-// False, after a message: the password has changed meanwhile, the administrator is locked or gone, or the sign-on
-// cannot be noted.
+// False, after a message: the password has changed, the administrator is locked or gone, or the note has failed.
 [[nodiscard]] bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password);
 
 // Whether the administrator may sign on now. Those with system authority always may, to enable the others.
 bool smIsAdminEnabled(std::string_view name);
 
-// This side proves to the other one that it knows a password, and the other side shows that it does, too. The caller
-// then receives the verdict.
+// Both sides prove to each other that they know a password. The caller then receives the verdict.
 [[nodiscard]] int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key);
 
 // This server proves to another one that it knows its own password.

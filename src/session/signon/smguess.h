@@ -19,9 +19,8 @@ struct SmTurn {
     bool isToken = false; // a sign-on token is tried, not the password
     auto operator<=>(const SmTurn&) const = default;
 };
-// Waits until the name may try a password or token, whether that will be right or not. None: the session has ended, or
-// has waited too long. Tokens are charged separately: foreign web pages can make a browser send wrong tokens, which
-// must not delay sign-ons.
+// Waits until the name may try a password or token, right or wrong. None: the session has ended or waited too long.
+// Tokens count separately: foreign web pages can make a browser send wrong ones, which must not delay sign-ons.
 [[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name,
                                                 bool isToken = false);
 // The password or the token was right: the turn costs nothing, and the session's address is known from now on.

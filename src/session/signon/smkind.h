@@ -1,5 +1,4 @@
-// Kinds of sessions, and the routines that run them. The session manager signs a peer on as its kind demands and then
-// calls the kind's routine.
+// Kinds of sessions. The session manager signs a peer on as its kind demands, and then calls the kind's routine.
 #pragma once
 
 #include <array>
@@ -30,9 +29,8 @@ struct SignOn { // what the sign-on has found out, for the session's routine
     ~SignOn() { smForget(password); }
 };
 
-// Checks whether a client that begins to work for another node is new enough for it. signOnAccepted, or another code
-// after a message. From now on the node's clients must be able to read what this client stores. The session already has
-// the node's name.
+// Checks whether a client that switches to another node is new enough for it. signOnAccepted, or a code after a
+// message. The node's later clients must be able to read what this one stores. The session has the node's name already.
 [[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
 
 struct RelayedClient {           // a client that has signed on at a storage agent
@@ -61,16 +59,14 @@ extern bool (*const smIsAgent)(const std::string& server);
 // Serves peers that sign on before the program's start is complete. False: the sign-on goes on as usual.
 extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
 
-// Counts the sessions of client schedules; the scheduler may refuse one. `end` is called once for every `begin` that
-// was accepted.
+// Counts the sessions of client schedules; the scheduler may refuse one. `end` is called once per accepted `begin`.
 struct ScheduledSessions {
     int (*begin)(); // 0: accepted; 13: refused for now; others: too many sessions
     void (*end)();
 };
 extern ScheduledSessions smScheduledSessions;
 
-// Conversations that need no sign-on. Their first verb tells them apart; httpRequest stands for a request of a web
-// browser, which has no verb.
+// Conversations without a sign-on, by their first verb; httpRequest stands for a web browser's request, which has none.
 inline constexpr std::uint32_t httpRequest = 0;
 using ConversationRoutine = void (*)(SESSDESC& sess, const Verb& first);
 void smRegisterConversation(std::uint32_t firstVerb, ConversationRoutine routine);

@@ -66,6 +66,5 @@ void smServerSetup(SESSDESC& sess, SignOn& signOn);
 void smServerRegistration(SESSDESC& sess, SignOn& signOn);
 void DoDbServer(SESSDESC& sess, SignOn& signOn);
 
-// Receives the verification key that the other server shows before its password, and answers whether it is the known
-// one. False: the session is over.
+// Checks the verification key that the other server shows before its password, and answers. False: the session is over.
 [[nodiscard]] bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state);

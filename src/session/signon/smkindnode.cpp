@@ -417,8 +417,7 @@ void HandleNodeSession(SESSDESC& sess, SignOn& signOn)
 
 // ---- Clients of storage agents -------------------------------------------------------------------------------------
 
-// Clients of a storage agent have proved there who they are. Whether they may come in is checked again here; a refusal
-// just ends the session.
+// Clients of a storage agent have proved there who they are. Here they can still be refused: that ends the session.
 
 static SignOnCode checkRelayed(const SESSDESC& sess, const NodeOpen& node)
 {

@@ -1,5 +1,4 @@
-// Opens sessions to other servers and signs on there. Each step answers 0 or why it failed; whatever a step opened is
-// closed again by the session's end.
+// Opens sessions to other servers and signs on. Steps answer 0 or why they failed; the session's end closes everything.
 #include "session/signon/outbound.h"
 
 #include <algorithm>

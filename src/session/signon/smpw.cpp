@@ -1,6 +1,5 @@
-// Changes of passwords. A new password is enciphered with a key made of the old one, so that only the owner can set it.
-// Some old clients use the session's key instead, which the option ALLOWOLDVERIFIER permits. Sessions without a key
-// have no need of passwords.
+// Changes passwords. A new password is enciphered with a key made of the old one, so that only the owner can set it.
+// ALLOWOLDVERIFIER lets old clients use the session's key instead. Sessions without a key need no passwords.
 #include "session/signon/smpw.h"
 
 #include "command/admadmin.h"
@@ -88,8 +87,7 @@ int SmPwUpdateSession(SESSDESC& sess, std::string_view current)
 
 // ---- The former protocol level -------------------------------------------------------------------------------------
 
-// Clients of the former protocol level encipher both passwords with the session's key; without a key they send them in
-// clear.
+// Clients of the former protocol level encipher both passwords with the session's key; without a key they are in clear.
 static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, std::vector<std::byte>& password)
 {
     const std::vector<std::byte> sent(field.begin(), field.end());

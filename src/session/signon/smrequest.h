@@ -27,6 +27,5 @@ enum RequestReason : std::uint8_t { // fixed: sent; 0: done
 
 // Serves the request inside the transaction, and returns its RequestReason, after any messages.
 using ServeRequest = std::function<std::uint8_t(tmTxnDesc* txn, const Verb& request)>;
-// Runs a session in which the peer may only send one request of this kind. RequestRc. With endsSession the peer can
-// only sign off afterwards.
+// Runs a session for a single request of this kind. RequestRc. With endsSession the peer can only sign off afterwards.
 [[nodiscard]] int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession);

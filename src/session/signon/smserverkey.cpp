@@ -1,6 +1,5 @@
-// The verification key of two servers, by which each sees that the other one is still the same server with the same
-// data; and the replacement of expired passwords. The other server changes first. When this server then cannot follow,
-// the other one is set back.
+// The verification key, by which each of two servers sees that the other one is still the same, with the same data; and
+// the replacement of expired passwords. The other server changes first, and is set back when this server cannot follow.
 #include <utility>
 
 #include "command/admserver.h"
@@ -164,8 +163,7 @@ static bool sendPasswords(SmServSess& server, const SecretKey& key, std::string_
     return server.send(verb);
 }
 
-// Changes the password on the other server, in a session of its own. Older servers take passwords only under the
-// session's key.
+// Changes the password on the other server, in a new session. Older servers take it only under the session's key.
 static int changeThere(SmServSess& server, std::string_view newPassword, bool underSessionKey)
 {
     constexpr std::uint8_t wrongPassword = 6;

@@ -1,5 +1,4 @@
-// Messages before and after a sign-on: the attributes of this server and its peer, and the answers that accept or
-// refuse it.
+// Messages around a sign-on: the attributes of this server and its peer, and the answers that accept or refuse it.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +8,7 @@
 #include "kernel/message.h"
 #include "session/session.h"
 
-// The generation of the protocol that this server speaks. Peers choose by it what they send, so it is not the version
-// of the product.
+// The generation of this server's protocol, not the product's version: peers choose by it what they send.
 inline constexpr ClientLevel protocolGeneration{5, 5, 7, 0};
 
 enum SignOnCode : std::uint8_t { // fixed: sent

@@ -1,6 +1,5 @@
-// The sign-on of clients of the former protocol level. They begin with a SignOn1, and send all names in EBCDIC. Once
-// they have signed on, they work like all others, with verbs of their own. A node that a newer client has used is
-// closed to them.
+// The sign-on of clients of the former protocol level. They begin with a SignOn1 and send all names in EBCDIC. After
+// the sign-on they work like all others, with their own verbs. A node that a newer client has used is closed to them.
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/convert.h"
@@ -95,8 +94,7 @@ static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
 
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
-// Has the client prove the node's password. From then on the node belongs to clients of the former protocol level,
-// until a newer client uses it.
+// Has the client prove the node's password. The node stays at the former protocol level until a newer client uses it.
 static bool prove(SESSDESC& sess, SignOn& signOn)
 {
     const int rc = SmAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);

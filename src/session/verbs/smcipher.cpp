@@ -1,5 +1,4 @@
-// Enciphers what sessions exchange. Each message starts from the fixed vectors that peers expect, not from the end of
-// the last message.
+// Enciphers sessions' messages. Each starts from the fixed vectors that peers expect, not from the last one's end.
 #include "session/verbs/smcipher.h"
 
 #include "kernel/convert.h"

@@ -1,6 +1,5 @@
-// Checksums of verbs. Each travels in a verb of its own, in front of the one that it belongs to. After a damaged verb,
-// the session of a client that can store objects goes on, but its transaction cannot be committed; any other session
-// ends at once.
+// Checksums of verbs. Each travels in its own verb, before the checked one. After a damaged verb, the session of a
+// client that can store objects goes on, but its transaction cannot be committed; any other session ends at once.
 #include <utility>
 
 #include "messages/session.h"

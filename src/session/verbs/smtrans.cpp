@@ -223,8 +223,7 @@ bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header)
     return smCheckAnnounced(sess, transport, header);
 }
 
-// Receives what follows the header of a verb. The buffer grows with the bytes that arrive, so that a large length alone
-// takes no memory.
+// Receives a verb's body. The buffer grows with the arriving bytes, so that a large length alone takes no memory.
 static bool receiveBody(SESSDESC& sess, const VerbHeader& header, std::vector<std::byte>& buffer)
 {
     constexpr std::size_t firstPiece = 32768, growth = 4;

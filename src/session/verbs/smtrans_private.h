@@ -1,5 +1,4 @@
-// The stream of verbs of one session, as its own thread knows it. Headers are only accepted with a length that such a
-// verb can have.
+// The stream of verbs of one session, as its own thread knows it. Headers need a length that such a verb can have.
 #pragma once
 
 #include <array>

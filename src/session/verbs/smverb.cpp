@@ -1,5 +1,4 @@
-// The form of verbs, and the catalogue that describes them all. Whatever a peer sends, only bytes that were received
-// are read.
+// The form of verbs, and the catalogue of them all. Whatever a peer sends, only bytes that were received are read.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -145,8 +144,7 @@ VerbHeader verbReadHeader(const std::byte* header)
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-// Where the variable area of a verb begins. In ArchInsNorm of the first version it begins earlier, since that version
-// has fewer fields.
+// Where a verb's variable area begins. It begins earlier in the first version of ArchInsNorm, which has fewer fields.
 static std::size_t areaBegin(const VerbInfo& info, std::span<const std::byte> verb)
 {
     static constexpr std::size_t firstVersionSize = 70;

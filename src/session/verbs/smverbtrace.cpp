@@ -135,8 +135,7 @@ static std::string boxOf(const Verb& verb)
     return box + ']';
 }
 
-// Draws a verb as an arrow. Clients stand at the left, servers at the right. Between them stand the threads that run
-// sessions, then all others.
+// Draws a verb as an arrow. From the left stand clients, threads that run sessions, all other threads, and servers.
 static void drawVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
 {
     static std::atomic<ThreadIndex> lastThread{-1};

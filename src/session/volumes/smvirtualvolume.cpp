@@ -143,8 +143,7 @@ template <typename Work> int VirtualVolume::persist(const Work& work)
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-// Finds the volume's object with this number. Of several the newest one counts: the others are of transactions that
-// were undone.
+// Finds the volume's object with this number. Of several the newest counts: the others are of undone transactions.
 int VirtualVolume::SpecificArchiveQuery(std::uint64_t object, VolumeObject& found)
 {
     std::vector<VolumeObject> all;
@@ -182,8 +181,7 @@ int VirtualVolume::MarkVolumeForDeletion()
     return session->SetObjectsDeletionMark(std::move(objects), true);
 }
 
-// Takes a session. Fails at once if the other server cannot be reached, unless an idle session with it was lost: then
-// this waits for the server.
+// Takes a session. Fails at once when the other server is away, but waits for the server if an idle session was lost.
 int VirtualVolume::connect()
 {
     const int rc = smTakeVolumeSession(name.server, user, session, false);
@@ -395,8 +393,7 @@ int VirtualVolume::read(std::span<std::byte> data)
     return persist([this, data] { return readNow(data); });
 }
 
-// Moves to a place. For writing, `place` is the end of the valid data. The next object begins there: the one before is
-// never continued.
+// Moves to a place. For writing, `place` is the end of the valid data, and a new object begins: none is ever continued.
 int VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
 {
     if (mode != Mode::read) {

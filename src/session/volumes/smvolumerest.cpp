@@ -144,8 +144,7 @@ static int openNew(const std::string& name, const ThreadContext& user, VolumeSes
     return rc;
 }
 
-// Whether the server counts as away. After a failure it does for some seconds, so that work on many volumes does not
-// wait for each of them.
+// Whether the server counts as away: for some seconds after a failure, so that work on many volumes waits only once.
 static bool isRefused(const std::string& server)
 {
     const Locked lock(mutex);

@@ -1,5 +1,4 @@
-// Requests about volumes on another server. Numbers in the information of objects have their highest byte first, as the
-// other server reads them, too.
+// Requests about volumes on another server. Numbers in the information of objects have their highest byte first.
 #include <algorithm>
 #include <functional>
 

@@ -1,5 +1,4 @@
-// Volumes that another server keeps for this one. Each is written from its beginning to its end, in any number of
-// steps, and read from any place:
+// Volumes that another server keeps for this one. Each is written in order, in several steps, and read from any place:
 //
 //     VirtualVolume volume({.server = "FAR", .prefix = "KORB", .name = name, .deviceClass = "REMOTE"});
 //     if (int rc = volume.open(VirtualVolume::Mode::create)) return rc;
@@ -90,8 +89,7 @@ private:
     VirtualPlace coming;              // where the next piece belongs
 };
 
-// Deletes a volume; its data is kept for the grace period. The first routine waits for the other server, the second
-// leaves that to a thread.
+// Deletes a volume; its data stays for the grace period. The first routine waits for the server, the second does not.
 [[nodiscard]] int DeleteVirtualVolume(const VirtualVolumeName& name);
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
 void smEndVolumeDeletions(); // halt step

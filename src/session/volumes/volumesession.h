@@ -85,8 +85,7 @@ inline constexpr int servLost = 7; // an idle session with the server was lost, 
 // could not be begun. The session ends with the user's session.
 [[nodiscard]] int smTakeVolumeSession(const std::string& server, const ThreadContext& user,
                                       VolumeSessionPointer& session, bool waits = true);
-// Keeps an idle session for so many minutes. A session that is lost, or is in the middle of an exchange, must
-// not be given back.
+// Keeps an idle session for so many minutes. A lost session, or one amid an exchange, must not be given back.
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes);
 void smForgetVolumes(const std::string& server); // forgets what this server knows of its volumes there
 

@@ -31,8 +31,7 @@ class TbxiRow // encodes rows one after the other, on one thread
 public:
     explicit TbxiRow(bool hasEventRetention);
 
-    // The row as it is sent, valid until the next call; empty: the row is not wanted. No value: it cannot be
-    // read or sent.
+    // The row as it is sent, valid until the next call; empty: it is not wanted. No value: it cannot be read or sent.
     std::optional<TbBytes> encode(const TbxiTable& table, const TbNode& leaf, int index);
 
     // Routines for TbxiRule::add.

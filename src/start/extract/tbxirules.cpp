@@ -1,5 +1,4 @@
-// The rules for extracting each table. Tables are left out if a newer server finds out their contents itself, or stores
-// them in another way.
+// The rules for extracting each table. Tables are left out whose contents a newer server finds out or stores otherwise.
 #include "start/extract/tbxirow.h"
 
 static constexpr const char* wholeTables[] = {

@@ -1,5 +1,4 @@
-// The session with the newer server, the only one of this process. After every thousand verbs the newer server confirms
-// that it could process them.
+// This process's only session with the newer server, which confirms after every thousand verbs that it processed them.
 #include "start/extract/tbxiserver.h"
 
 #include "messages/db.h"

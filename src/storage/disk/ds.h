@@ -33,8 +33,7 @@ struct DsBlocks {
 
 class AuditTables;
 struct AuditControl;
-// Checks the volumes in the catalogue and in the table of disk volumes. A row that one of them lacks is restored from
-// the other.
+// Checks the volumes in the catalogue and in the table of disk volumes, and restores missing rows of either.
 void dsAuditVolumes(AuditControl& control, AuditTables& tables);
 void dsRestoreRanges(AuditControl& control, AuditTables& tables);
 // Checks a segment of a file. False: some of its blocks are missing.

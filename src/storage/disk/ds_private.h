@@ -73,8 +73,7 @@ inline constexpr std::size_t dsAtOnce = 3; // number of parallel transfers, whic
 class DsTransfers : public SsBackground
 {
 public:
-    // Begins a transfer and returns its number; awaiting that gives the answer of run(). The volume stays online until
-    // the transfer has ended.
+    // Begins a transfer and returns its number, to await the answer of run(). The volume stays online until the end.
     std::uint64_t begin(DsTransfer transfer);
 };
 
@@ -115,8 +114,7 @@ struct DsPlace {
     DsVolumePointer volume{};
     std::vector<BvRange> ranges{};
 };
-// Overwrites the places `times` times, and syncs the disks after each pass. 0, or the first error, which has been
-// reported.
+// Overwrites the places `times` times, and syncs the disks after each pass. 0, or the first error, after a message.
 [[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
 
 // A region of a volume in a shredding pool. A transaction enters it before it writes there, and leaves it when it has

@@ -86,8 +86,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     return isNext && (found.version != SsFrame::checked || Crc32Update(0, data) == found.crc);
 }
 
-// Whether the blocks still hold the data of this segment. Old segments without block headers cannot be checked and
-// count as intact.
+// Whether the blocks still hold this segment's data. Old segments without block headers count as intact.
 bool SharedBlocks::isWhole(const DiskSegment& segment)
 {
     SsFrame expected;

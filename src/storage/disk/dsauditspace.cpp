@@ -29,8 +29,7 @@ bool dsFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& 
     return true;
 }
 
-// The ranges of a segment. If one number is missing and the last one is too high, the last range gets the missing
-// number.
+// The ranges of a segment. If one number is missing and the last one is too high, the last range gets the missing one.
 static std::vector<DiskRange> readRanges(AuditControl& control, AuditTables& tables, const SsSegment& segment)
 {
     std::vector<DiskRange> ranges = tables.all(diskRanges, segment.volume, segment.start);

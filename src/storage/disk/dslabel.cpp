@@ -50,8 +50,7 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     return error ? error : blkDiskSync(disk);
 }
 
-// Zeros for the first megabyte of a volume, which is empty unless the file is in use: a database volume can have its
-// marks behind an empty page.
+// Zeros for the first megabyte, blank in an unused file: a database volume can have its marks behind an empty page.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

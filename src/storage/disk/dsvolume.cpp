@@ -110,8 +110,7 @@ bool dsIsUsed(std::uint32_t volume)
     return online && online->users > 0;
 }
 
-// Clears the label and the pages behind it, so that the file can become a volume again. The rest of its content
-// remains.
+// Clears the label and the pages behind it, so that the file can become a volume again. Its other content remains.
 static void forget(const DiskVolume& row)
 {
     DsVolumePointer online;

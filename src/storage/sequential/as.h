@@ -14,8 +14,7 @@
 int asStart(); // not 0: failed, with a message
 void asHalt();
 
-// Data that a pool keeps together on few volumes. `isOn`: whether a volume has some of it; null: the pool does not
-// collocate.
+// Data that a pool keeps together on few volumes. `isOn`: whether a volume has some of it; null: no collocation.
 struct AsCluster {
     std::uint64_t id = 0;         // equal for all data that is kept together
     std::uint32_t lastVolume = 0; // the last volume written for it; 0: none
@@ -43,8 +42,7 @@ bool asHasKey(std::uint32_t volume); // whether the volume has its own encryptio
 // Sets the recording format in the volume's row. False: the row had this format already.
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format);
 
-// SHOW VOLDEADLOCK: tests the detection of deadlocks between sessions, with two, three and four sessions that each hold
-// one volume and want the next one.
+// SHOW VOLDEADLOCK: tests the detection of deadlocks; two to four sessions each hold a volume and want the next.
 void asShowVolDeadlock(outStreamDesc* out, std::span<const std::uint32_t> volumes);
 
 struct AsVolumeContent { // what a volume should contain
@@ -71,16 +69,14 @@ VolumeAccess asGetVolAccess(tmTxnDesc* txn, std::uint32_t volume); // destroyed 
 enum class AsDistance { file, library, outside };
 AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 
-// Checks the rows of a volume on which no objects are known. ssVolHasData: the rows were wrong; with `fixes` they are
-// corrected.
+// Checks the rows of a volume without known objects. ssVolHasData: rows were wrong; with `fixes` they are corrected.
 [[nodiscard]] SsRc AsAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 // Corrects the rows of a volume according to its segments, unless the volume is in use.
 [[nodiscard]] SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired);
 
 // ---- The audit of the database -------------------------------------------------------------------------------------
 
-// Checks the volumes in the catalogue and in the table of sequential volumes. A row that one of them lacks is restored
-// from the other.
+// Checks the volumes in the catalogue and in the table of sequential volumes, and restores missing rows of either.
 void asAuditVolumes(AuditControl& control, AuditTables& tables);
 std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // device class, by the pool's volumes
 // Checks a segment of a file. False: its place on the volume is unknown.

@@ -1,8 +1,7 @@
 // The rows of sequential volumes and what a transaction does to them.
 //
-// A transaction that writes to a volume holds the claim on it until it ends, and appends to the committed data. The
-// volume's row, with the place of the next block, changes only at the end, so data of an aborted transaction is
-// overwritten by the next one.
+// A transaction that writes to a volume claims it until the end, and appends to the committed data. The volume's row,
+// with the place of the next block, changes only at the end, so the next transaction overwrites data of an aborted one.
 #pragma once
 
 #include <map>
@@ -144,22 +143,19 @@ private:
 // else the first one of the session or process.
 bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
-// Waits for a volume in use and claims it. A reader may cancel other users of lower rank. ssVolInUse: waiting would be
-// a deadlock.
+// Waits for a volume in use and claims it. A reader may cancel users of lower rank. ssVolInUse: waiting would deadlock.
 [[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
 // ---- Volumes to write to -------------------------------------------------------------------------------------------
 
-// Chooses and claims the volume of the pool that is written next, or a new one. ssNoSpace. ssVolInUse: others are
-// writing to all suitable volumes, `busy` is one of these. A new volume for a storage agent has no name until the agent
-// has mounted it.
+// Chooses and claims the pool's next volume to be written, or a new one. ssNoSpace. ssVolInUse: others are writing to
+// all suitable volumes, `busy` is one. A storage agent's new volume has no name until the agent has mounted it.
 [[nodiscard]] SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy, bool isForAgent = false);
 struct SESSDESC;
-// Counts mount points against the node's limit MAXNUMMP. A transaction that stores counts as one, however many pools it
-// writes to.
+// Counts mount points against the node's limit MAXNUMMP. A storing transaction counts as one for all its pools.
 class AsMountCount
 {
 public:
@@ -195,8 +191,7 @@ std::uint32_t asScratchCount(std::int32_t pool);
 bool asHasScratch(const DevClass& devClass); // whether the library has any; after a failed search, false for a minute
 bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced
 void asNoteScratch(std::int32_t pool, int change);
-// Whether an empty scratch volume may be deleted from its pool. An absent volume must stay listed: ssVolOffsite,
-// ssVolOutside.
+// Whether an empty scratch volume may be deleted from its pool. Absent volumes stay listed: ssVolOffsite, ssVolOutside.
 [[nodiscard]] SsRc asMayLeave(const SequentialVolume& volume);
 // Lets a thread check the volume soon: an empty scratch volume is deleted, so that the pool can have another one.
 void asCheckEmpty(std::uint32_t volume);
@@ -205,11 +200,9 @@ void asAwaitCheck(); // waits until recently emptied volumes have been checked
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);
 void asNoteRead(const SequentialVolume& volume); // records the date of the last read, and a new mount
-// Records the real capacity of a volume at its end; commits at once, so that it is known even if the transaction
-// aborts.
+// Records the real capacity of a volume at its end; commits at once, so that it outlasts an abort of the transaction.
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
-// Records in the volume history that an emptied volume is written again, since older database backups still refer to
-// its data. Commits at once.
+// Records in the volume history that an emptied volume is reused: database backups may refer to it. Commits at once.
 [[nodiscard]] SsRc asNoteReuse(const SequentialVolume& volume);
 enum class VolHistType : std::uint16_t;
 [[nodiscard]] SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume);

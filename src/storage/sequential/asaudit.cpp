@@ -1,5 +1,4 @@
-// The audit of the rows of sequential volumes. A segment's place on its volume is only recorded in its own row: if that
-// is lost, so is the data.
+// The audit of the rows of sequential volumes. Only a segment's row tells its place: without the row its data is lost.
 #include "command/admadmin.h"
 #include "db/audittables.h"
 #include "messages/storage.h"

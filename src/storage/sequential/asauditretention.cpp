@@ -1,5 +1,4 @@
-// The audit of the dates of volumes under retention, which are in three tables and at each file. The audit never
-// shortens a retention.
+// The audit of the dates of volumes under retention, in three tables and at each file. It never shortens a retention.
 #include "db/audittables.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"

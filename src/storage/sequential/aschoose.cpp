@@ -111,8 +111,7 @@ SsRc Choice::takeFullest()
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
 }
 
-// Takes an empty volume, or the one with least data. A volume to which this transaction has written is not empty, even
-// if its row says so.
+// Takes an empty volume, or the one with least data. Volumes that this transaction has written do not count as empty.
 SsRc Choice::takeLeastFilled(bool isEmpty)
 {
     int rc;

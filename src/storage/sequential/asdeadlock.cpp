@@ -1,5 +1,4 @@
-// SHOW VOLDEADLOCK: each session takes a volume, and then waits for the next session's volume. The deadlock must be
-// detected for one of them.
+// SHOW VOLDEADLOCK: each session takes a volume, then waits for the next one's. One session must detect the deadlock.
 #include <atomic>
 
 #include "output/stream.h"

@@ -1,6 +1,5 @@
-// Lends volumes to storage agents. Data written by an agent counts only when the agent reports the end of the bitfile.
-// Each part must then begin directly behind the volume's earlier data. So committed data is never overwritten, and
-// missing data is noticed.
+// Lends volumes to storage agents. Data written by an agent counts only when the agent reports the bitfile's end. Each
+// part must begin directly behind the volume's earlier data: no committed data is overwritten, and gaps are noticed.
 #include "storage/sequential/aslfstore.h"
 
 #include "storage/sequential/as_private.h"
@@ -177,8 +176,7 @@ static bool canBePosition(std::string_view position)
     return !position.empty() && position.size() <= longest;
 }
 
-// Sets the place of the next block. The agent's value is only used for devices whose places the server cannot
-// calculate.
+// Sets the place of the next block. The agent's value is only used for devices whose places cannot be calculated.
 static bool takePosition(SequentialVolume& row, std::string_view position)
 {
     const PvrTypeRow* const type = typeOf(row);

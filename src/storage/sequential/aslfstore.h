@@ -1,6 +1,5 @@
-// Bitfiles written by storage agents. The server chooses the volumes and checks what an agent reports before it changes
-// any row. A lent volume is in use until the transaction ends; data of an aborted transaction is overwritten by the
-// next one.
+// Bitfiles written by storage agents. The server chooses the volumes and checks an agent's reports before it changes
+// rows. A lent volume is in use until the transaction ends; data of an aborted transaction is overwritten by the next.
 #pragma once
 
 #include <memory>
@@ -35,8 +34,7 @@ public:
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
     void noteError(); // a device error: later transactions use other volumes
 
-    // The bitfile is complete on the volumes, and `position` is the place of the next block. ssInternal: the report is
-    // inconsistent.
+    // The bitfile is complete on the volumes; the next block's place is `position`. ssInternal: inconsistent report.
     [[nodiscard]] SsRc close(std::span<const AgentSegment> parts, std::string_view position, std::uint64_t bytes,
                              SsStored& stored);
 

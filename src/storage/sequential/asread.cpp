@@ -115,8 +115,7 @@ static bool canBeShared(const DevClass& devClass)
     return !type || !type->readLabel;
 }
 
-// Claims the volume and gets a mount point. The claim is released while waiting for a mount point, since a session of a
-// higher rank may need the volume.
+// Claims the volume and gets a mount point. The claim is released for the wait: a higher rank may need the volume.
 SsRc AsInput::takeVolume(const SequentialVolume& row, const DevClassPointer& devClass, PvrMountPoint& mountPoint,
                          const std::string& pool)
 {

@@ -54,8 +54,7 @@ static Date today()
     return date;
 }
 
-// Sets the dates of a volume. Retention dates of write-once file systems may be limited to 32 bits. An existing date is
-// never shortened.
+// Sets the dates of a volume, within the 32 bits of some write-once file systems. An existing date is never shortened.
 void asKeepVolume(SequentialVolume& volume, int days)
 {
     static constexpr Date latest{137, 10, 1, 0, 0, 0};
@@ -115,8 +114,7 @@ static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimPeriods);
 }
 
-// Extends the volume's retention. If the file system has a later date, that is used. The file of an offsite volume
-// cannot be changed.
+// Extends the volume's retention, or takes a later date of the file system. An offsite volume's file cannot be changed.
 static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
 {
     SequentialVolume kept = volume;
@@ -172,8 +170,7 @@ static SsRc findOver(std::int32_t pool, outStreamDesc* out, std::vector<std::uin
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimDeletes);
 }
 
-// Deletes an empty volume, but only after the pool's delay of reuse, since a restored older database may still refer to
-// its data.
+// Deletes an empty volume, but only after the pool's delay of reuse: a restored older database may still need its data.
 static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDesc* out, std::uint32_t& deleted)
 {
     const SsLease lease(id);

@@ -35,8 +35,7 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// Changes the count of the pool's scratch volumes. Also forgets which libraries had none: a deleted volume may be one
-// again.
+// Changes the count of the pool's scratch volumes. Forgets which libraries had none: a deleted volume may be one again.
 void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);
@@ -44,8 +43,7 @@ void asNoteScratch(std::int32_t pool, int change)
     emptyUntilNs.clear();
 }
 
-// Whether the library may have scratch volumes. One that had none is asked again after a minute, since operators add
-// new ones.
+// Whether the library may have scratch volumes. One that had none is asked again after a minute: operators add volumes.
 bool asHasScratch(const DevClass& devClass)
 {
     const Locked lock(mutex);
@@ -187,8 +185,7 @@ static SsRc reuse(tmTxnDesc* txn, SequentialVolume& row)
 }
 
 // Deletes an empty volume, or makes it usable again, if its time has come. It is first examined without a claim, which
-// would make other transactions choose another one, and then again with it. ssVolInUse, ssLockConflict: to be repeated
-// later.
+// would make other transactions choose another one, and then with one. ssVolInUse, ssLockConflict: to be repeated.
 static SsRc check(std::uint32_t id)
 {
     tmTxn txn(HERE);
@@ -235,8 +232,7 @@ static void checkAll() REQUIRES(mutex)
     checked.broadcast();
 }
 
-// The thread that checks emptied volumes. It examines all volumes every hour, which is enough for delays counted in
-// days.
+// The thread that checks emptied volumes. It examines all volumes every hour, enough for delays counted in days.
 static int watchEmpty()
 {
     static constexpr std::uint32_t idleMs = 600'000, laterMs = 200;

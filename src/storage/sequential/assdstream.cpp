@@ -1,5 +1,4 @@
-// Streams of bytes on volumes without a pool. The first block of a volume has only the header; all others are full,
-// except the last one of the stream.
+// Byte streams on volumes without a pool. A volume begins with a header block; all others but a stream's last are full.
 #include "storage/sequential/assdstream.h"
 
 #include <algorithm>
@@ -87,8 +86,7 @@ void AsSdOutput::keep()
     beingWritten.erase(this);
 }
 
-// Whether the volume may be written: its file must not exist, or must be empty. An unreachable volume is refused, since
-// it may have data.
+// Whether the volume may be written: its file is missing or empty. An unreachable volume is refused: it may have data.
 static SsRc measure(const DevClass& devClass, const std::string& name)
 {
     std::uint64_t bytes = 0;

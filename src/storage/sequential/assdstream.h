@@ -1,5 +1,4 @@
-// One long stream of bytes on a series of volumes that belong to no storage pool: backups of the database, exports and
-// the like.
+// One long stream of bytes on a series of volumes that belong to no pool: database backups, exports and the like.
 //
 //     AsSdOutput output({devClass, names, true, ".DBB"}, header);
 //     if (SsRc rc = output.open()) return rc;
@@ -55,8 +54,7 @@ public:
     // available: then close() keeps everything up to the last endBlock().
     [[nodiscard]] SsRc open(); // may wait for a mount point
     [[nodiscard]] SsRc write(std::span<const std::byte> data);
-    // Gives the place of the data that is written next. `place` is filled in when its block is written, at the latest
-    // by endBlock() or close().
+    // `place` gets the place of the next data when its block is written: by endBlock() or close() at the latest.
     void tellPlace(AsSdPlace& place) { awaited.push_back({&place, filled}); }
     [[nodiscard]] SsRc endBlock();
     [[nodiscard]] SsRc close();
@@ -102,8 +100,7 @@ public:
     AsSdInput(DevClassPointer devClass, std::vector<std::string> names, bool readsAhead = false);
     ~AsSdInput();
 
-    // Opens the stream. Reports a volume that is missing, damaged or part of another stream. ssPastEnd: the stream has
-    // no end.
+    // Opens the stream. Reports volumes missing, damaged or of another stream. ssPastEnd: the stream has no end.
     [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // volumes before `from` are not needed
     AsSdPlace place() const;                             // of the next data
     std::span<const std::byte> header() const { return itsHeader; }
@@ -151,6 +148,5 @@ private:
 [[nodiscard]] SsRc asReadSdHeader(const DevClassPointer& devClass, const std::string& name, std::uint32_t& number,
                                   std::vector<std::byte>& header);
 
-// Deletes or returns a volume after the commit, since an entry of the volume history no longer needs it. It stays if
-// another entry or a pool has it.
+// Deletes or returns a volume after the commit, unless a pool or another entry of the volume history still has it.
 [[nodiscard]] SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::string& volume);

@@ -1,5 +1,4 @@
-// Writes and reads sequential volumes in a storage agent. A frame never spans two volumes: a frame that does not fit
-// begins the next segment.
+// Writes and reads sequential volumes in a storage agent. A frame that does not fit begins the next volume's segment.
 #include "storage/sequential/asshared.h"
 
 #include "device/pvrclass.h"

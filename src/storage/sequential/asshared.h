@@ -1,5 +1,4 @@
-// Sequential volumes as used by a storage agent: the server chooses the volumes and keeps their rows according to the
-// agent's reports.
+// Sequential volumes as used by a storage agent: the server chooses them and keeps their rows by the agent's reports.
 //
 //     AsSharedOutput volumes{...};
 //     SsStore store;
@@ -29,8 +28,7 @@ using AsFindShared = std::function<SsRc(std::uint32_t id, PvrVolume*& volume)>;
 std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegment> segments, SsFormat format,
                                        const SsGroup& group);
 
-// For the server: describes the volumes and segments that an agent needs to read the object now. Other answers than
-// ssOk: the agent cannot read it.
+// For the server: describes the object's volumes and segments for an agent. Not ssOk: the agent cannot read it now.
 [[nodiscard]] SsRc asDescribeShared(tmTxnDesc* txn, const SsStored& stored, std::vector<AgentSegment>& segments,
                                     std::vector<AgentVolume>& volumes);
 void asNoteReadError(std::uint32_t volume); // counts a read error

@@ -1,5 +1,4 @@
-// A transaction's sequential volumes. At its end all data is flushed to disk. Then the rows of all volumes are changed
-// that have new data or freed space.
+// A transaction's sequential volumes. Its end flushes all data, then changes the rows of volumes with changed data.
 #include <algorithm>
 
 #include "device/pvropen.h"
@@ -47,8 +46,7 @@ void AsTxn::beginForce()
     for (const auto& [pool, copy] : copies) copy->beginForce();
 }
 
-// Waits for the flush that is running. It must have ended before any other use of the volume. An error is reported by
-// the next flush.
+// Waits for the running flush, which must end before any other use of the volume. The next flush reports its error.
 void AsTxn::awaitForce()
 {
     if (forced && flushing.await(std::exchange(forced, 0)) == pvrOk) written->flushed = written->added;
@@ -67,9 +65,8 @@ SsRc AsTxn::flushOutput()
     return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
 }
 
-// Leaves the volume to be flushed in the background while the next one is written. Not for copy pools, since an error
-// must be known before the commit. The flush begins after the next volume was opened, since the commit of a new volume
-// would have to wait for it.
+// Leaves the volume to be flushed in the background while the next is written. Not for copy pools: their errors must be
+// known before the commit. The flush begins after the next volume is open: a new volume's commit would wait for it.
 void AsTxn::flushLater()
 {
     written->row.position = open->position();
@@ -294,8 +291,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// First closes the volume, then releases its claim, and the mount point at the end: users that wait for one of them can
-// proceed at once.
+// Closes the volume, then releases its claim, and last the mount point: users that wait for one can proceed at once.
 void AsTxn::release()
 {
     flushing.awaitAll();

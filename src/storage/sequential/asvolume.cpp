@@ -58,8 +58,7 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     part->atEnd([type, devClass, name = row.name](bool aborts) {
-        // An aborted definition deletes its new file, so that the name can be used again. A cartridge is left alone,
-        // since it may have data.
+        // An aborted definition deletes its new file, to free the name. A cartridge is left alone: it may have data.
         if (aborts && !type->readLabel) type->remove(*devClass, name, false);
     });
     if (type->claim) type->claim(row.name, row.id);
@@ -93,8 +92,7 @@ static bool isOutside(const SequentialVolume& row)
     return row.mediaState == static_cast<std::uint16_t>(SsMediaPlace::outside);
 }
 
-// Whether the volume may leave its pool. Libraries are asked, too: a volume that was moved offsite may be back without
-// having been mounted.
+// Whether the volume may leave its pool. Libraries are asked, too: a volume moved offsite may be back without a mount.
 SsRc asMayLeave(const SequentialVolume& row)
 {
     if (!row.isScratch || row.access == VolumeAccess::destroyed) return ssOk;
@@ -190,8 +188,7 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     return goes ? ssVolDeleted : ssOk;
 }
 
-// Changes access and errors of the volume, and commits at once, since the transaction with the error is going to be
-// aborted.
+// Changes access and errors of the volume, and commits at once, since the transaction with the error will be aborted.
 void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t SequentialVolume::*errors)
 {
     tmTxn txn(HERE);
@@ -258,8 +255,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
     return std::any_of(drives.begin(), drives.end(), isInside) ? AsDistance::library : AsDistance::outside;
 }
 
-// Lists the volumes of a class. Those in use are listed first: the rows then include what their users have committed by
-// then.
+// Lists the volumes of a class. Those in use are listed first: the rows then include what their users have committed.
 SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
 {
     const std::set<std::uint32_t> used = asListOutputs();
@@ -296,8 +292,7 @@ static std::uint64_t capacityOf(const SequentialVolume& row)
     return std::max(row.written, devClass ? asCapacityOf(row, *devClass) : row.capacity);
 }
 
-// The reclaimable part of a volume. The unused space of an offsite volume or one under retention counts, too, since it
-// will not be written any more.
+// The reclaimable part of a volume, with the unused space if the volume is offsite or under retention: it stays unused.
 static double reclaimablePct(const SequentialVolume& row, double capacity, std::uint64_t wanted)
 {
     if (!asCanReclaim(row)) return 0;

@@ -37,8 +37,7 @@ private:
         std::vector<SsSegment>* ended{nullptr}; // the object that ends here; null: none
         bool endsPart = false;                  // no block: ends a part that the device stores by itself
     };
-    // The connection to a volume. Its thread uses the connection until all blocks are written, even if the output has
-    // been left.
+    // The connection to a volume. Its thread uses it until all blocks are written, even if the output has been left.
     struct Way {
         std::deque<Block> blocks{}; // in order
         int stopped = pvrOk;        // the error because of which the other blocks were not written
@@ -117,8 +116,7 @@ AsOutput::~AsOutput()
     if (!isFinished) hasOthers ? part.failOutput(false) : part.undo(std::move(before));
 }
 
-// The answer of a transfer. Null: not finished in time. Only copy pools have a time limit: the store can continue
-// without them.
+// The answer of a transfer. Null: not finished in time. Only copy pools have a time limit: a store can do without them.
 std::optional<int> AsOutput::await(std::uint64_t transfer)
 {
     static constexpr std::uint64_t minuteNs = 60'000'000'000;
@@ -127,8 +125,7 @@ std::optional<int> AsOutput::await(std::uint64_t transfer)
     return way->transfers.awaitFor(transfer, clockMonotonicNs() + minutes * minuteNs);
 }
 
-// Leaves a slow volume to a thread. The volume stays open until its transfers have ended, so nobody else can write to
-// it.
+// Leaves a slow volume to a thread. The volume stays open until its transfers have ended, so nobody else can write it.
 void AsOutput::leave()
 {
     way->volume = part.takeOutput();

@@ -126,8 +126,7 @@ public:
 
 std::unique_ptr<MmsRobot> AcsMakeRobot() { return std::make_unique<AcsRobot>(); }
 
-// Empties a drive. A cartridge of another system is left in the drive; without tables every cartridge is, since its
-// owner is unknown.
+// Empties a drive, but leaves cartridges of other systems; without tables all cartridges, whose owners are unknown.
 MmsRc AcsRobot::prepare(MmsDrive& drive)
 {
     const Drive definition = drive.definition();

@@ -12,8 +12,7 @@ std::optional<AcsDriveId> AcsParseDriveId(const std::string& text); // "0,1,10,2
 AcsDriveId AcsDriveOf(const Drive& drive);
 // The present state of the drive, and the volume in it. False after a message.
 [[nodiscard]] bool AcsQueryDrive(const AcsDriveId& drive, AcsItem& item);
-// Locks the drive for this server alone, if the option ACSLOCKDRIVE asks for that. False after a message: another
-// system has the drive.
+// Locks the drive for this server, if ACSLOCKDRIVE asks for that. False after a message: another system has the drive.
 [[nodiscard]] bool AcsLockDrive(const Drive& drive);
 void AcsUnlockDrive(const Drive& drive);
 AcsLockId AcsLockOf(const Drive& drive); // 0: this server has no lock

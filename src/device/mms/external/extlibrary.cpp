@@ -195,8 +195,7 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
 
 // ---- Volumes that nobody needs any more ----------------------------------------------------------------------------
 
-// Gives the volume up on another thread: the caller is ending a transaction, and must not wait. The volume can still be
-// in a drive.
+// Gives up the volume on another thread, as a transaction's end must not wait. The volume can still be in a drive.
 static void deleteVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {

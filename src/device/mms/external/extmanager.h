@@ -41,6 +41,5 @@ private:
     Program program{};
 };
 
-// The names by which managers know the media that drives of this type read or write in this format (0: in any). Empty:
-// there are no such media.
+// Managers' names for the media that drives of this type read or write in this format (0: any). Empty: no such media.
 std::string ExtMediaTypeList(std::uint32_t deviceType, std::uint32_t format, bool writes);

@@ -68,8 +68,7 @@ bool FlagIsOwn(const Library& library, std::uint16_t category)
                         category == library.wormScratchCategory);
 }
 
-// Sets the volume's category by its status; the next audit repeats what has failed. A volume in a category of another
-// system stays there.
+// Sets the category by the volume's status, unless another system has the volume. The next audit repeats what failed.
 static void follow(LibVolume row)
 {
     static constexpr std::uint16_t worm = 103;

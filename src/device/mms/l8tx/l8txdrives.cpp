@@ -51,8 +51,7 @@ MmsRc L8txRobot::leaveToOthers()
     return now < waitsUntilNs && FlagWaitAWhile() ? mmsDriveAway : mmsDriveIoError;
 }
 
-// Empties a drive. Leaves alone cartridges of other systems, and cartridges that the drive has taken in itself, which
-// have categories of their own.
+// Empties a drive. Cartridges of other systems stay, and so do those of `nobodys`, which the drive has taken in itself.
 MmsRc L8txRobot::prepare(MmsDrive& drive)
 {
     static constexpr std::uint16_t nobodys[] = {0xFFF4, 0xFFFD, 0xFFFE};

@@ -1,5 +1,4 @@
-// Check-in, labelling, check-out and the audit of L8TX libraries. Cartridges enter through the manager; a row and their
-// category make them this server's.
+// Check-in, labels, check-out and audit. Cartridges come from the manager; row and category make them this server's.
 #include <map>
 
 #include "device/mms/l8tx/l8txlibrary.h"

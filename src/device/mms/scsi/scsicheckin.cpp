@@ -66,8 +66,7 @@ static LibVolume rowOf(const Checkin& work, const std::string& name)
     return row;
 }
 
-// Adds a row for a cartridge that is in its slot. If that fails, the cartridge goes back to the port from which it
-// came.
+// Adds a row for a cartridge in its slot. If that fails, the cartridge goes back to the port from which it came.
 static MmsRc add(Checkin& work, const std::string& name, const Element& from, std::uint16_t home,
                  std::optional<std::uint16_t> mediaCode = {})
 {
@@ -115,8 +114,7 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, b
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
 }
 
-// Checks in the cartridge in a slot or port. mmsFailed, after a message: this cartridge is not taken; the next one may
-// be.
+// Checks in the cartridge in a slot or port. mmsFailed, after a message: this cartridge is not taken; the next may be.
 static MmsRc take(Checkin& work, const Element& at, std::uint16_t home)
 {
     const std::string& library = work.request.library;

@@ -1,5 +1,4 @@
-// LABEL LIBVOLUME: labels cartridges, and checks them in if that is wanted. Volumes with data of this server are never
-// overwritten.
+// LABEL LIBVOLUME: labels cartridges, and checks them in if wanted. Never overwrites volumes with this server's data.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/strings.h"

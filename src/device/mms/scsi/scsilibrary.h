@@ -90,8 +90,7 @@ void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
 
 // Finds the element address of the drive. False after a message.
 [[nodiscard]] bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
-// Puts away the cartridge in the drive. If that fails, the drive is not used for a while. mmsDriveAway: another system
-// has the drive.
+// Puts away the drive's cartridge. After a failure the drive rests. mmsDriveAway: another system has the drive.
 [[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
 [[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when it is due
 class ScsiVisit                                                    // a cartridge in a borrowed drive, for a look at it
@@ -143,9 +142,8 @@ bool ScsiHasPorts(const std::string& library);
 std::string ScsiMediaType(const std::string& library); // for requests to people; "ANY" when the library has several
 // The home slots of the library's volumes: cartridges in other places are unknown.
 [[nodiscard]] MmsRc ScsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
-// Asks people to put a volume into a port, or into `slot` if the library has no ports. mmsCancelled;
-// mmsVolumeIsNotThere after a message. Afterwards the ports are closed. `leaving`: a volume in a port that people are
-// to take out first.
+// Asks people to put a volume into a port, or into `slot` if there are no ports, and closes the ports. mmsCancelled;
+// mmsVolumeIsNotThere after a message. `leaving`: a volume in a port that is to be taken out first.
 [[nodiscard]] MmsRc ScsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
                                           std::uint32_t minutes, std::uint16_t slot, Element& found,
                                           const std::optional<Element>& leaving = {});

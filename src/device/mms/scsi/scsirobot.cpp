@@ -1,5 +1,4 @@
-// Mounts volumes in SCSI libraries: the changer moves the cartridge from the slot that the volume's row names to the
-// drive's element, and back.
+// Mounts volumes in SCSI libraries: the changer moves cartridges between the slots that their rows name and the drives.
 #include "device/mms/mms_private.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -88,8 +87,7 @@ MmsRc ScsiRobot::turn(const MmsDrive& drive)
     return code ? mmsLibraryIoError : mmsOk;
 }
 
-// Finds the volume by its barcode. A cartridge without a barcode may be the volume if it lies in the home that the row
-// names, or in a drive.
+// Finds the volume by its barcode. A cartridge without a barcode may be the volume if in the row's home or a drive.
 bool ScsiRobot::find(LibVolume& row)
 {
     const std::uint16_t known = ScsiPlaceOf(row).home;

@@ -42,8 +42,7 @@ static MmsRc checkLibrary(const Library& library)
 
 static MmsRc checkUpdate(const Library&, const Library& changed, const char*&) { return checkLibrary(changed); }
 
-// Whether a storage agent reaches the library. Answers are kept for a minute, since this is asked for each object that
-// a client stores.
+// Whether a storage agent reaches the library. Answers are kept for a minute, since each stored object asks for them.
 static bool isReachedBy(const Library& library, const std::string& agent)
 {
     static constexpr std::uint64_t validNs = 60'000'000'000;

@@ -21,8 +21,7 @@
 class ShareManager // a session with a manager that works; it stays open for the next request
 {
 public:
-    // Connects to the first manager of the library that can be reached. If none can be, reports that, and has no
-    // session.
+    // Connects to the first reachable manager of the library. If there is none, reports that, and has no session.
     explicit ShareManager(const Library& library);
     ~ShareManager();
     ShareManager(const ShareManager&) = delete;
@@ -48,16 +47,14 @@ private:
     ServerSession session;
 };
 void shareEndIdleSessions();
-// Looks for idle sessions that have died: their manager may have restarted, and must be told which of its volumes and
-// mount points this server has.
+// Looks for dead idle sessions: a restarted manager must be told which of its volumes and mount points this server has.
 void shareNoticeRestarts();
 bool shareEndUnwantedWaits(); // ends the waits of cancelled work; false: no thread waits
 void shareWakePolling();      // called when a thread begins to wait
 
 // ---- Whether both sides agree --------------------------------------------------------------------------------------
 
-// Agrees with the library's manager on the mount points and volumes that this server has. False after a message: it is
-// tried again later.
+// Agrees with the manager on this server's mount points and volumes. False after a message: it is tried again later.
 bool ShareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
 void shareNoteManagerLost(const std::string& library); // notes that the manager could not be reached

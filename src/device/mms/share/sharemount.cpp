@@ -144,8 +144,7 @@ static void closeDevice(const ShareVolume& volume)
     if (type && type->endUse) type->endUse(volume.device, false);
 }
 
-// Dismounts a volume that the manager wants back. A request for the volume that comes at this moment finds it taken
-// back.
+// Dismounts a volume that the manager wants back. A request for the volume that comes now finds it taken back.
 static void letGo(const std::string& library, const std::string& volume, const ShareVolume& one)
 {
     if (MmsDismountIdleVolume(library, volume) == mmsVolumeInUse && !one.mountPoint) closeDevice(one);
@@ -170,8 +169,7 @@ void shareForgetIdleVolumes(const std::string& library)
     forgetAll(library, [](const std::string&, const ShareVolume& one) { return !one.mountPoint; });
 }
 
-// Forgets volumes that the manager has moved without informing this server: the same volume, or another in the same
-// drive.
+// Forgets volumes that the manager has moved unannounced: the same volume, or another in the same drive.
 static void forgetBefore(const std::string& library, const LibShareOpen& now)
 {
     forgetAll(library, [&now](const std::string& volume, const ShareVolume& one) {
@@ -261,8 +259,7 @@ static void giveBack(const Mounting& one)
     if (one.mount.volume.empty()) ShareDeleteVolume(one.library.name, one.open.volume);
 }
 
-// Finds the drive's device by its serial number: after a reconnection it can have another name here than the manager
-// knows.
+// Finds the drive's device by serial number: after a reconnection it can have another name than the manager knows.
 static MmsRc findDevice(Mounting& one)
 {
     const std::string& serial = one.open.serial;

@@ -80,8 +80,7 @@ static bool confirmAll(SmServSess& manager, const std::string& library)
 
 // ---- Agreeing ------------------------------------------------------------------------------------------------------
 
-// Agrees with the manager: confirms the volumes that this server uses, and has the manager release all others that are
-// still held for this server.
+// Confirms the volumes that this server uses, and has the manager release all others still held for this server.
 static bool agree(const Library& library)
 {
     ShareManager manager(library);
