@@ -15,7 +15,7 @@ static bool isControlCharacter(std::string_view character)
 
 std::string strWithoutControls(std::string_view text, bool keepsLines)
 {
-    const auto isPlain = [](char byte) { return byte >= ' ' && byte != 0x7F; };
+    const auto isPlain = [](unsigned char byte) { return byte >= ' ' && byte < 0x7F; };
     if (std::all_of(text.begin(), text.end(), isPlain)) return std::string(text);
     std::string harmless;
     while (!text.empty()) {
