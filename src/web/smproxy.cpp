@@ -106,6 +106,7 @@ static bool serve(SESSDESC& sess, const std::string& request) // false: the sess
     if (!request.starts_with(mark)) return reply(sess, "RC_NOTAVAILABLE");
     std::string_view rest = std::string_view(request).substr(std::min(mark.size() + 1, request.size()));
     const std::string url = takeValue(rest);
+    if (url.empty()) return reply(sess, "RC_NOTAVAILABLE");
     HtVisitor visitor;
     std::optional<std::string> sent;
     while (!rest.empty())
@@ -115,7 +116,6 @@ static bool serve(SESSDESC& sess, const std::string& request) // false: the sess
             visitor.proxy = takeValue(rest);
         else
             rest.remove_prefix(1);
-    if (url.empty()) return reply(sess, "RC_NOTAVAILABLE");
     if (visitor.proxy.empty()) return false;
     ProxyPage page(sess);
     if (options.webInterface) {
@@ -130,6 +130,7 @@ static bool serve(SESSDESC& sess, const std::string& request) // false: the sess
 
 void SmWebProxySession(SESSDESC& sess, SignOn&)
 {
-    for (std::string request; receive(sess, request) && serve(sess, request);) smForget(request);
+    std::string request;
+    for (bool goesOn = true; goesOn && receive(sess, request); smForget(request)) goesOn = serve(sess, request);
     sess.state = SessState::end;
 }

@@ -378,7 +378,6 @@ TEST_F(GroupsTest, TheRepairRestoresWhatCanBeRestored)
               }),
               imOk);
     cleanUp();
-    const GroupCleanup none;
     EXPECT_EQ(countRelationships(), 6u); // of the delta, the old version and the first orphan
     EXPECT_EQ(mapOf(old), imPeerMember);
     EXPECT_EQ(find(old)->groupId, group);

@@ -164,18 +164,17 @@ TEST(DataAudit, HeadersAreFollowedOverPieces)
         std::vector<std::size_t> pieces;
         std::vector<int> status;
         int rc;
-        std::uint64_t dataBytes;
         std::optional<int> corrected;
     } const cases[] = {
-        {"in two pieces", header, 120, {50, 4000}, {2, 3}, auditOk, 3930, {}},
-        {"in one", header, 120, {4050}, {3}, auditOk, 3930, {}},
-        {"first bytes apart", header, 120, {2, 3000}, {2, 3}, auditOk, 2882, {}},
-        {"recorded wrongly", header, 100, {4050}, {3}, auditOk, 3930, 120},
-        {"not recorded", header, -1, {4050}, {3}, auditOk, 3930, 120},
-        {"plain data", lookalike, 0, {50, 4000}, {1, 1}, auditOk, 4050, {}},
-        {"damaged", lookalike, 120, {4050}, {1}, auditBadHeader, 0, {}},
+        {"in two pieces", header, 120, {50, 4000}, {2, 3}, auditOk, {}},
+        {"in one", header, 120, {4050}, {3}, auditOk, {}},
+        {"first bytes apart", header, 120, {2, 3000}, {2, 3}, auditOk, {}},
+        {"recorded wrongly", header, 100, {4050}, {3}, auditOk, 120},
+        {"not recorded", header, -1, {4050}, {3}, auditOk, 120},
+        {"plain data", lookalike, 0, {50, 4000}, {1, 1}, auditOk, {}},
+        {"damaged", lookalike, 120, {4050}, {1}, auditBadHeader, {}},
     };
-    for (const auto& [name, start, recorded, pieces, status, rc, dataBytes, corrected] : cases) {
+    for (const auto& [name, start, recorded, pieces, status, rc, corrected] : cases) {
         SCOPED_TRACE(name);
         SmAudit audit;
         audit.reports = true;
@@ -195,7 +194,6 @@ TEST(DataAudit, HeadersAreFollowedOverPieces)
             if (size) lastCorrected = size;
             offset += pieces[i];
         }
-        EXPECT_EQ(audit.dataBytes, dataBytes);
         EXPECT_EQ(lastCorrected, corrected);
     }
 }

@@ -14,7 +14,6 @@ static bool beginObject(SmAudit& audit, std::uint64_t objId)
     audit.objId = objId;
     audit.headerSize = 0;
     audit.startSize = audit.passed = 0;
-    audit.dataBytes = 0;
     audit.isAtStart = true;
     return objId == 0 || audit.recordedSize(objId, audit.headerSize) == 0;
 }
@@ -51,12 +50,9 @@ static AuditStatus passHeader(SmAudit& audit, std::size_t pieceSize)
 {
     const std::size_t left = static_cast<std::size_t>(audit.headerSize) - audit.passed;
     audit.isAtStart = pieceSize <= left;
-    if (audit.isAtStart) {
-        audit.passed += pieceSize;
-        return AuditStatus::needsMore;
-    }
-    audit.dataBytes += pieceSize - left;
-    return AuditStatus::headerPassed;
+    if (!audit.isAtStart) return AuditStatus::headerPassed;
+    audit.passed += pieceSize;
+    return AuditStatus::needsMore;
 }
 
 static SmAuditRc auditStart(SmAudit& audit, std::span<const std::byte> piece, AuditStatus& status,
@@ -74,10 +70,7 @@ static SmAuditRc auditStart(SmAudit& audit, std::span<const std::byte> piece, Au
     if (audit.objId == 0) return checkResidue(audit, status);
     const StoredHeader header = smReadStoredHeader(audit.start);
     correctSize(audit, header, corrected);
-    if (audit.headerSize < 1) {
-        audit.dataBytes += piece.size();
-        return auditOk;
-    }
+    if (audit.headerSize < 1) return auditOk;
     if (!header.isKnown || header.size != static_cast<std::size_t>(audit.headerSize))
         return reportBadHeader(audit, header, piece.size());
     status = passHeader(audit, piece.size());
@@ -91,7 +84,5 @@ SmAuditRc SmAuditObjectData(SmAudit& audit, std::uint64_t objId, std::span<const
     correctedSize.reset();
     if (piece.empty()) return auditOk;
     if (objId != audit.objId && !beginObject(audit, objId)) return auditNoSize;
-    if (audit.isAtStart) return auditStart(audit, piece, status, correctedSize);
-    audit.dataBytes += piece.size();
-    return auditOk;
+    return audit.isAtStart ? auditStart(audit, piece, status, correctedSize) : auditOk;
 }

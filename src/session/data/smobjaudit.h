@@ -19,7 +19,6 @@ struct SmAudit {
     std::array<std::byte, 4> start{};
     std::size_t startSize = 0, passed = 0; // bytes in `start`; bytes of the header that were read
     bool isAtStart = false;
-    std::uint64_t dataBytes = 0;
 };
 
 enum class AuditStatus : std::uint8_t { data = 1, needsMore = 2, headerPassed = 3 };
