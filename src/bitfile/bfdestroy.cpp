@@ -10,7 +10,7 @@ static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggrega
     return copies.empty() ? bfNotFound : bfOk;
 }
 
-// Deletes an aggregate with its copies. This transaction's earlier deletions in it need not be written to its row now.
+// Deletes an aggregate with its copies. Its row goes, too, so the files deleted from it need not be subtracted there.
 static BfRc eraseAggregate(BfTxn& part, std::uint64_t id)
 {
     Aggregate row{id};

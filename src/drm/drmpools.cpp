@@ -152,7 +152,7 @@ static std::string scsiLibraryOf(const std::string& className) // empty: its lib
     return library && library->type == LibraryType::scsi ? library->name : "";
 }
 
-// Has the server identify the libraries and drives of its paths anew: other devices can be there now.
+// The commands that identify the libraries and drives of the server's paths anew: other devices can be there now.
 static std::string identifyDevices(const DrmPlan& plan)
 {
     const std::string verb = "DEFINE", start = verb + " PATH " + admGetServerName() + " ";

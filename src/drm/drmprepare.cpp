@@ -136,7 +136,7 @@ static std::string framed(const Stanza& stanza)
     return text + outGetMsgText(DRM_End_Stanza, name) + "\n\n" + drmSeparator() + "\n\n";
 }
 
-// Makes a file of each stanza, with the name that the scripts expect. The files hold passwords of servers.
+// The command that makes a file of each stanza, named as the scripts expect. umask: the files hold passwords.
 static std::string splitPlanCommand(const DrmPlan& plan, const std::string& file)
 {
     return "umask 077; awk -v p=" + drmPrQuote(plan.fileBase()) +
@@ -252,7 +252,7 @@ static void removeOld(const DrmPlan& plan)
     }
 }
 
-// Stores the plan in a file or on another server, and then in a file only on request, since a plan has passwords.
+// Stores the plan on another server or in a file. It is stored in both only on request, since it has passwords.
 static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::string& text)
 {
     const DrmPrParms& parms = plan.parms;

@@ -205,7 +205,7 @@ static std::string makeDirectories()
     return text + "\n";
 }
 
-// Dates are written as every server reads them, whatever its options say.
+// The command that restores the database. Every server reads its date in this form, whatever its options say.
 static std::string restoreDatabase(const DrmPlan& plan)
 {
     const Date date = plan.backupDate;

@@ -130,7 +130,7 @@ XiRc XiFileImport::end(XiRc result)
     return result;
 }
 
-// Prepares the transaction in which the file is looked for and stored. Commits a full one before.
+// Prepares the transaction in which the file is looked for and stored. If the present one is full, commits it first.
 XiRc XiFileImport::makeRoom(const XiNewFile& file)
 {
     static constexpr std::uint64_t mostBytes = 25 << 20;

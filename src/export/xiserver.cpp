@@ -375,7 +375,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
     }
-    (void)smIsPartnerThere(sess, clockMonotonicNs()); // asks once, since only a partner that has answered can be missed
+    (void)smIsPartnerThere(sess, clockMonotonicNs()); // begins a check: only a partner that answers once can be missed
     return runImport(sess, parms, processThere);
 }
 

@@ -127,7 +127,7 @@ ImFsLocked::~ImFsLocked()
 
 ImRc imAwaitOlderTxns(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
-    // changes of archives sorted by descriptions only lock the node
+    // the node, too: changes of archives that are sorted by descriptions lock no filespace
     if (!ImNodeLocked(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     return ImFsLocked(txn, node, fs, LockMode::shared) ? imOk : imLockConflict;
 }

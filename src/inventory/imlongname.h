@@ -45,5 +45,5 @@ std::vector<std::string> imPartsOfName(std::string_view high);
 [[nodiscard]] ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
 
 // Converts a part of an older release (one for each directory) and the names ending in it to the present form.
-// References remain valid. A part above others is only converted with the last of them. `delimiter`: of the filespace.
+// References remain valid. A part with others below it is converted with their last one. `delimiter`: the filespace's.
 [[nodiscard]] ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter);

@@ -12,7 +12,7 @@ class procStatus;
 [[nodiscard]] bool imZpxConversionNeeded(tmTxnDesc* txn);
 
 // Converts the names of all objects in these filespaces, given by node and id, and the patterns of their access rules.
-// Names beginning with "/" are converted already. `continues`: after the last object of an interrupted conversion. The
-// filespaces should not be used meanwhile. Counts the names. imCancelled, ...
+// Names beginning with "/" are converted already. `continues`: goes on where an interrupted conversion has stopped. The
+// filespaces should not be used meanwhile. `status` counts the names. imCancelled, ...
 using ImZpxFilespaces = std::set<std::pair<std::uint32_t, std::uint32_t>>;
 [[nodiscard]] ImRc imConvertZpxNames(const ImZpxFilespaces& filespaces, bool continues, procStatus& status);

@@ -191,7 +191,7 @@ void logTruncate(logLsn lsn)
     if (lsn <= LOGV->truncLsn) return;
     KORB_CHECK(lsn <= LOGV->head.lsn, "LOGSEG014");
     LOGV->truncLsn = lsn;
-    // The next start searches the log's end from this segment on, so it must have the volume's last byte or be older.
+    // The next start searches the log's end from this segment on, so the log on the volume must not end before it.
     const logLsn base = logSegBaseLsn(std::min(lsn, logEndOnVolume() - logPageHeader - 1));
     if (base <= LOGV->restart.truncBase) return;
     logChangeRestart([base](LogRestart& restart) { restart.truncBase = std::max(restart.truncBase, base); });

@@ -220,7 +220,7 @@ static bool isOnVolumes(std::uint32_t address, std::uint64_t version)
            (!images.empty() && std::all_of(images.begin(), images.end(), isThere));
 }
 
-// Writes the pages again that did not reach the database, with the same result, so this can be interrupted, too.
+// Writes the pages that did not reach the database. If this is interrupted, the next start does the same again.
 static LvmRc completeBatch(std::byte* contents)
 {
     std::vector<lvmPage> missing;

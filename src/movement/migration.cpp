@@ -1,5 +1,5 @@
-// Migration from disk pools. Each process takes the node with most data in the pool, and all nodes whose data the next
-// pool keeps together with that. It moves their data until none is left, or the pool is down to its low limit.
+// Migration from disk pools. Each process takes the node with most data in the pool, and the nodes that the next pool
+// collocates with it. It moves their data until none is left, or the pool is down to its low limit.
 #include "movement/migration.h"
 
 #include "bitfile/bftables.h"

@@ -62,7 +62,7 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
     }
 }
 
-// Also none when the agent could not read a volume: this server then reads it, and finds out whether it is damaged.
+// If the agent could not read a volume, there is no result: this server then reads it, and finds out about damage.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;

@@ -158,7 +158,7 @@ static std::optional<ImState> stateOf(std::uint8_t state)
 
 namespace
 {
-struct Question { // the fields of a question, which two verbs have
+struct Question { // where a question's fields are in the verb; two verbs ask it
     VerbText node, high, low, owner;
     VerbNumber<std::uint32_t> fs, copyGroup, managementClass;
     VerbNumber<std::uint8_t> type, state, wantsOrder;

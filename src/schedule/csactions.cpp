@@ -1,4 +1,4 @@
-// Schedules of DEFINE CLIENTACTION. The number in a schedule's name is used up before, in a transaction of its own.
+// Schedules of DEFINE CLIENTACTION. The number for a schedule's name is taken first, in a transaction of its own.
 #include "schedule/csactions.h"
 
 #include "command/admdate.h"
@@ -69,7 +69,7 @@ static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t 
         outTextf(out, CS_WAITSCHED_PROCESSED, name, awaited.domain, awaited.schedule, result);
 }
 
-// Whether the server runs and the administrator is connected. Checked, since nothing is sent that could fail.
+// Whether the server runs and the administrator is connected. The wait sends nothing that would fail otherwise.
 static bool isAwaited()
 {
     const Session sess = smFindSession(pkGetThreadContext().session);

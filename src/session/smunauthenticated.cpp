@@ -1,4 +1,4 @@
-// The limits for peers that have not signed on. Each of them is a Stranger, which its peer's thread uses.
+// The limits for peers that have not signed on. Each such peer has a Stranger, used by the thread that serves it.
 #include "session/smunauthenticated.h"
 
 #include <algorithm>
@@ -137,7 +137,7 @@ void Stranger::part()
     if (!messages.empty() && mayLogStranger()) tellAll();
 }
 
-// Notes a sign-on's address. Above 1000 addresses the one with the oldest sign-on is forgotten, if it has no strangers.
+// Notes a sign-on's address. Above 1000, the one with the oldest sign-on is forgotten, of those without strangers.
 static void noteKnown(const std::string& address) REQUIRES(mutex)
 {
     constexpr std::size_t most = 1000;

@@ -1,4 +1,4 @@
-// CASE, COALESCE and NULLIF, which return one of their operands. Their type can hold all of these.
+// CASE, COALESCE and NULLIF, which return one of their operands. The result's type can hold each that may be returned.
 #include "sql/sqlbound.h"
 
 namespace

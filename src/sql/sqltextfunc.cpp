@@ -150,7 +150,7 @@ static bool preparePosition(SqlScalar& node)
     return wantTexts(node);
 }
 
-// POSSTR has the text first, POSITION the searched text.
+// The text to be searched is the first operand of POSSTR, and the second one of POSITION.
 static bool position(SqlScalar& node)
 {
     const std::string_view text = node[node.variant].value.text(), searched = node[1 - node.variant].value.text();

@@ -25,7 +25,7 @@ void haltVolumes();
 // Starts log, transactions, and a database into which a dump is being loaded. No other start accepts such a database.
 [[nodiscard]] int startUnfinishedDatabase();
 
-// All of these steps, for modes, tests and benchmarks that need only the engine. A failure halts what was started.
+// Runs the four start steps, for modes, tests and benchmarks that need only the engine. A failure halts them again.
 [[nodiscard]] int startEngine();
 void haltEngine();
 // For start modes that work while the server does not run: reads the options, runs the work, and dismounts the volumes

@@ -131,7 +131,7 @@ public:
     [[nodiscard]] virtual SsRc flush() { return ssOk; }
     [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // further bytes in frames; ssNoSpace
     [[nodiscard]] virtual SsRc finish(std::vector<SsSegment>& segments) = 0;
-    // As finish(), but may fill in the segments only at end(). The output can take another object before.
+    // As finish(), but may fill in the segments only at end(). Until then the output can take other objects.
     [[nodiscard]] virtual SsRc finishLater(std::vector<SsSegment>& segments) { return finish(segments); }
     virtual bool goesOn(std::int32_t /*pool*/, std::uint64_t /*size*/) const { return false; }
     [[nodiscard]] virtual SsRc end() { return ssOk; }

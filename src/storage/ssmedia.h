@@ -5,7 +5,7 @@
 
 // Where a volume is: in its library, removed from it, or to be checked in again. Fixed: stored and shown.
 enum class SsMediaPlace : std::uint16_t { inLibrary = 8, outside = 9, checkin = 11 };
-inline constexpr SsRc ssVolOutside = static_cast<SsRc>(166); // an empty scratch volume stays in its pool
+inline constexpr SsRc ssVolOutside = static_cast<SsRc>(166); // outside its library: it stays in its pool, even empty
 
 struct SsMedia {
     std::uint16_t state = 0; // 0: not being moved

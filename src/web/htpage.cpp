@@ -37,7 +37,7 @@ static constexpr char style[] =
     ".share{white-space:nowrap}meter{width:5em;height:.8em;margin-left:.6em;vertical-align:baseline}"
     ".facts{columns:2 28em;column-gap:3em}.facts table{width:100%;border-collapse:separate;border-spacing:0}"
     ".facts th{width:45%;font-weight:400}"
-    // The first page shows its questions beside each other, if there is room.
+    // The first page shows its sections beside each other, if there is room.
     ".dashboard{columns:2 26em;column-gap:2.5em}.dashboard section{break-inside:avoid;padding:.8em 0 1em}"
     ".dashboard h2{margin:0 0 .5em}.dashboard p{color:var(--quiet);margin:0}.dashboard table{width:100%}"
     ".dashboard tr{border-bottom:1px solid var(--line)}.dashboard td{border:0}"

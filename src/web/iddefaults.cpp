@@ -36,7 +36,7 @@ struct Operation {
 struct Class {
     IdClass row;
     std::vector<Operation> operations{};
-    // Keywords (with columns of other names) in the forms for new objects and changes, which show present values.
+    // Keywords in the forms for new objects and changes. KEYWORD=COLUMN: the present value is in this column.
     const char* settings = "";
     std::vector<const char*> contents{};
 };

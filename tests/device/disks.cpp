@@ -105,7 +105,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
     run("DISMOUNT VOLUME DISK1");
     EXPECT_TRUE(library.barcodeIn("slot0").starts_with("DISK1"));
 
-    // After a restart writing goes on on the second side, and then on another disk.
+    // After a restart writing continues on the second side, and then on another disk.
     restart();
     storeFile(1'000'000);
     copyAll();
@@ -276,7 +276,7 @@ TEST_F(Disks, AreTurnedOverByHand)
     server.forget();
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME_SIDE));
-    library.carry("NEW", "drive0", ""); // takes the disk that is to be inserted out, and in again with the wrong side
+    library.carry("NEW", "drive0", ""); // takes the disk out, and puts it back with the same side up: the wrong one
     library.carry("NEW", "", "drive0");
     reply();
     EXPECT_TRUE(server.says(OPER_WRONG_SIDE));

@@ -29,7 +29,7 @@ constexpr std::uint64_t bytesOfEach = 300;
 struct Version {
     std::uint64_t id = 0;
     Date inserted{};
-    std::optional<Date> since{}; // begin of its days; none: deleted by its client, or beyond the limit of versions
+    std::optional<Date> since{}; // begin of its retention; noDate: deleted by its client, or too many versions
     std::uint32_t classId = 0;
     bool isActive = false, isHeld = false;
     friend bool operator==(const Version&, const Version&) = default;
@@ -410,8 +410,8 @@ TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
     EXPECT_TRUE(exists(lost)); // kept for the days of the default class
 }
 
-// The group has more members than are deleted at once. Then the leader gets a new entry in front of the place of the
-// run.
+// The group has more members than are deleted at once. Its leader then gets a new entry, at a place that the run has
+// passed already.
 TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
 {
     CopyGroup kept, archives;

@@ -365,7 +365,7 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
     command("define stgpool briefpool brief maxscratch=3");
     command("update copygroup standard standard standard destination=briefpool");
     command("activate policyset standard standard");
-    const auto isDismounted = [this] { // by the last message, as the drive had another volume before
+    const auto isDismounted = [this] { // only the last message counts: the drive had another volume before
         unsigned last = 0;
         for (const ToldMessage& each : server.messages())
             if (each.number == MOUNT_COMPLETE_DRIVE.number || each.number == MMS_VOLUME_DISMOUNTED.number)

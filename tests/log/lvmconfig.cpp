@@ -52,7 +52,7 @@ struct LvmConfig : testing::Test {
         ASSERT_EQ(lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal), lvmOk);
         EXPECT_EQ(describe(), before);
     }
-    // "a: 3/3" is a volume with all of its 3 partitions in use; a copy follows as "+b", "~b" when stale, "-b" offline.
+    // "+a:3/3" is a volume with all of its 3 partitions in use; "+a~b:3/3" has a stale copy, "+a-b:3/3" an offline one.
     static std::string describe(LvId id = lvDb)
     {
         std::string text;

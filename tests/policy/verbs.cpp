@@ -110,7 +110,7 @@ protected:
         change(defineMoon);
     }
 
-    // Sends the domain, which replaces the one named `as`, as on another server.
+    // Sends the domain MOON, and takes it as a managed server does: in place of the domain named `as`.
     CcFate distribute(const std::string& as, CcDeletion reason)
     {
         CcFate fate = ccAbsent;

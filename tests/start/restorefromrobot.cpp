@@ -31,7 +31,7 @@ protected:
     std::optional<TestLibrary> robot;
 };
 
-bool isScratch() // soon after the tape was released
+bool isScratch() // whether the first tape is a scratch volume
 {
     LibVolume first{"ROBOT", "VOL001L5"};
     return !MmsFindLibVolume(first) && first.status == LibVolumeStatus::scratch;

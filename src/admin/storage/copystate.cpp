@@ -1,5 +1,5 @@
-// QUERY STGPOOLNOCOPIED and RESET BACKUPOPTIMIZATION: files on a volume that no copy pool has, and the stored positions
-// from which backups of the pool continue on the volume.
+// QUERY STGPOOLNOCOPIED and RESET BACKUPOPTIMIZATION: a volume's files without a copy in any copy pool, and the stored
+// positions from which backups of the pool continue on the volume.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfbackup.h"
 #include "bitfile/bfcopy.h"

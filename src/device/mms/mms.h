@@ -359,7 +359,7 @@ struct MmsPaths {
     // Takes the path from this server, if online: gives its device, and an object that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held); // mmsNoPath
-    // As `take`, for the path from a file server, or any if the name is empty. This server can use the device, too.
+    // As `take`, for the path from a file server, or any if the name is empty. The device is used through that server.
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
     // As `take`, but does not hold the path: for displays. The device of a path that is offline comes with mmsNoPath.

@@ -68,7 +68,7 @@ static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 // Whether the volume can leave its drive: it is idle, and its last user does not keep the drive.
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
-// Whether the library's external manager wants its drives back soon, but not between two transactions of one user.
+// Whether the library's external manager wants its drives back soon: after a minute, not after each transaction.
 static bool managerWantsDriveBack(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);

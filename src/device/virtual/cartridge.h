@@ -47,7 +47,7 @@ public:
         std::uint32_t unusedShare = 0; // the share of the tape that is left unused, of 65535
     };
     [[nodiscard]] int open(const std::string& path, const Kind& ofNew);
-    static Kind kindOf(const std::string& path, const Kind& ofNew); // as people see the cartridge from outside
+    static Kind kindOf(const std::string& path, const Kind& ofNew); // reads only the start of the file
     void close();
     bool isOpen() const { return file.isOpen(); }
 

@@ -1,4 +1,4 @@
-// Stores a table of contents, record by record, from its entries. The set itself is not read.
+// Stores a table of contents, record by record, from its collected entries. The backup set or image is not read again.
 #include <algorithm>
 
 #include "command/admsettings.h"
@@ -45,7 +45,7 @@ TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, T
 // ---- Entries -------------------------------------------------------------------------------------------------------
 
 static constexpr std::size_t pieceSize = 1800;         // what fits into a row
-static constexpr std::uint32_t placePiece = INT32_MAX; // number of the place's piece: the highest one that is positive
+static constexpr std::uint32_t placePiece = INT32_MAX; // the piece with the entry's place; it comes behind all others
 
 void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view bytes)
 {

@@ -1,4 +1,4 @@
-// Transfers the data of images, and reads the control connection: a file server stuck on file history sends no data.
+// Transfers the data of images. Reads the control connection, too: a file server that cannot send file history stops.
 #include "nas/ndmp/ndmpdata.h"
 
 #include <algorithm>

@@ -84,8 +84,8 @@ int FilerDevice::open(const DataMover& mover, const std::string& device)
 }
 
 // Has the file server send a command to the device. When the caller's work is no longer wanted, the wait for an answer
-// is given up, but never while a cartridge is moved. The file server may keep the device busy until it has answered. So
-// a tape drive gets a minute for its answer: its cartridge has to leave it next.
+// is given up, unless the command moves a cartridge or a tape, or writes. A tape drive gets a minute for its answer:
+// the file server may keep it busy until then, and its cartridge has to leave it next.
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent
@@ -102,7 +102,7 @@ int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
     NdmpReply answer;
     NdmpConnection& peer = session.connection();
     const NdmpMessage message = isTape ? NdmpMessage::tapeExecuteCdb : NdmpMessage::scsiExecuteCdb;
-    const bool isQuestion = !isTape || !command.in.empty(); // TmStep protects a changer's movements
+    const bool isQuestion = !isTape || !command.in.empty(); // a changer's movements are in a TmStep
     const std::uint64_t leavesAtNs = clockMonotonicNs() + (isTape ? graceSeconds * std::uint64_t{1'000'000'000} : 0);
     peer.goesOn = [=] { return !isQuestion || !tmCanLeave() || clockMonotonicNs() < leavesAtNs; };
     const NdmpRc rc = peer.call(message, request, answer, command.seconds + graceSeconds);

@@ -83,7 +83,7 @@ enum class NqrState : std::uint8_t {
     announced = 5, // the client has got and confirmed the description before the data
 };
 
-// The objects before whose data the client is asked whether it wants them. nextObject: the next one, then large ones.
+// The objects that are sent only if the client, when asked, wants them. nextObject: the next one, then large ones.
 enum class ConfirmMode : std::uint8_t { everyObject = 0, largeObjects = 1, nextObject = 2 };
 
 // The settings and the progress of a no-query restore. The restore sets the state for each object.

@@ -1,5 +1,5 @@
-// Verbs in the trace: a line for each, a drawing of who talks to whom, and all that a verb holds. Texts of a peer are
-// shown so that they cannot pass for lines of the trace, and of a secret only its length.
+// Verbs in the trace: a line for each, a drawing of who talks to whom, and all that a verb holds. A peer's text cannot
+// pass for a line of the trace, and a secret is shown by its length alone.
 #include <algorithm>
 #include <atomic>
 #include <cstdio>

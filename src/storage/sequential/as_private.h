@@ -207,8 +207,8 @@ void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
 enum class VolHistType : std::uint16_t;
 [[nodiscard]] SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume);
 
-// Bytes that new volumes and existing scratch volumes can still take: at most the free space of the file systems.
-// `onVolumes`: bytes left on existing ones.
+// Bytes by which a pool's volumes, new ones included, can still grow: at most the free space of the file systems.
+// `onVolumes`: the part of existing volumes.
 std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std::uint64_t onVolumes);
 
 // Space reserved for an object that is being stored, beyond the volumes that its transaction has already.

@@ -255,7 +255,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume)
     return std::any_of(drives.begin(), drives.end(), isInside) ? AsDistance::library : AsDistance::outside;
 }
 
-// Lists the volumes of a class. Those in use are listed first: the rows then include what their users have committed.
+// Lists the volumes of a class. The volumes in use are determined first, so that the rows of all others are final.
 SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
 {
     const std::set<std::uint32_t> used = asListOutputs();

@@ -126,7 +126,7 @@ public:
 
 std::unique_ptr<MmsRobot> AcsMakeRobot() { return std::make_unique<AcsRobot>(); }
 
-// Empties a drive, but leaves cartridges of other systems; without tables all cartridges, whose owners are unknown.
+// Empties a drive. A cartridge of another system stays in it; so does any cartridge if no table tells its owner.
 MmsRc AcsRobot::prepare(MmsDrive& drive)
 {
     const Drive definition = drive.definition();

@@ -154,7 +154,7 @@ ScsiVisit::~ScsiVisit()
     if (isLoaded) (void)end();
 }
 
-// Finds a drive for the cartridge: the drive of the cartridge before, if it takes this one, too.
+// Finds a drive for the cartridge: the previous cartridge's drive, if it takes this one, too.
 MmsRc ScsiVisit::findDrive(std::uint16_t from)
 {
     ScsiElements elements;
