@@ -230,7 +230,7 @@ try {
         if (refusal) data.assign(old.begin(), old.end());
     };
     const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withChanges);
-    if (rc == treeOk && refusal) return refusal;
+    if (refusal) return refusal;
     for (const tbChange& one : changes) (void)changed(rc, key, one.column);
     return TbRc(rc);
 } catch (const DbPageLost&) {

@@ -2,8 +2,7 @@
 
 #include "inventory/imlongtext.h"
 
-// The largest total size of a row's texts. Rows are limited to 2000 bytes, and a storage agent changes them column by
-// column: some texts are then new already, others still old.
+// The largest total size of a row's texts, so that the row stays below its limit of 2000 bytes.
 static constexpr std::size_t mostBytes = 1500;
 
 template <typename Row> static ImTextOwner ownerOf(const Row& row)

@@ -116,7 +116,10 @@ static bool serve(SESSDESC& sess, const std::string& request) // false: the sess
             visitor.proxy = takeValue(rest);
         else
             rest.remove_prefix(1);
-    if (visitor.proxy.empty()) return false;
+    if (visitor.proxy.empty()) {
+        if (sent) smForget(*sent);
+        return false;
+    }
     ProxyPage page(sess);
     if (options.webInterface) {
         HtServeProxy(page, visitor, url, sent);

@@ -62,7 +62,6 @@ static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
     if (!node || !std::count(definition.nodes.begin(), definition.nodes.end(), name)) return nullptr;
     ImSetOfNode part{.node = *node, .data = smDataTypeFromWire(header[V::dataType])};
     if (part.data < 1 || part.data > 3 || !(definition.data >> (part.data - 1) & 1)) return nullptr;
-    (void)imAssignObjId(part.id); // 0 after a failure
     const auto type = static_cast<ImObject>(smObjTypeFromWire(header[V::objType]));
     if (imIsObjectSet(type)) definition.set.type = type;
     definition.set.date = header[V::date];
@@ -90,7 +89,7 @@ static SsRc readSet(const procStatus& status, SetDefinition& definition)
         if (status.isCancelled()) return ssCancelled;
         const Verb verb(bytes);
         if (verb.code() == VB_ObjectSetInsNorm && (part = addPart(definition, verb))) {
-            if (!part->id) return ssInternal;
+            if (imAssignObjId(part->id)) return ssInternal;
             definition.contents.push_back(std::make_shared<TocEntries>());
         }
         if (part && hasContents(definition, *part)) definition.contents.back()->take(verb, place);

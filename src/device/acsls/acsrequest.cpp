@@ -285,7 +285,7 @@ bool AcsAsk(AcsAction what, AcsReply& reply, const AcsCall& call)
     const Action& action = actions[static_cast<std::size_t>(what)];
     reply = {};
     Exchange exchange(action);
-    reply.status = exchange.sequence ? send(exchange.sequence, call) : int{acsBroken}; // 0: too many requests
+    reply.status = exchange.sequence ? send(exchange.sequence, call) : int{acsNoProcess}; // 0: too many requests
     if (reply.status) {
         outMsgf(ACS_REQUEST_REFUSED, action.name, AcsStatusText(reply.status));
         return false;
