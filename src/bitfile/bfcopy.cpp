@@ -426,6 +426,10 @@ BfRc BfMover::State::findReadable(Made& one) const
     });
     BfRc answer = bfDamaged;
     for (const AggregatedFile& file : files) {
+        if (!file.length && file.file != one.from.id) { // its data is lost
+            one.files.push_back(file);
+            continue;
+        }
         BfCandidate good;
         const BfRc found = trial.find(file.file, good);
         const BfRc rc = BfMeansDamage(found) ? bfDamaged : found; // the next file may be readable
@@ -480,7 +484,8 @@ BfRc BfMover::State::transfer(Made& one, SsStore& store)
         SsReader reader(txn, {0, source->id}, source->stored);
         if (part->ranges.empty()) read = reader.read(0, 0, take);
         for (const BfRange& range : part->ranges)
-            if (!read) read = reader.read(range.offset, range.length, take);
+            if (!read && range.length)
+                read = reader.read(range.offset, range.length, take); // 0: the file's data is lost
     }
     if (!read) written = order.endsEach ? store.close(one.to.stored) : store.closeLater(one.to.stored);
     isBroken = written || read == ssSinkFailed;

@@ -135,6 +135,28 @@ TEST_F(Moves, AggregatesLeaveTheirDeletedFilesBehind)
     EXPECT_EQ(aggregates.first(txn, row), tbNotFound);
 }
 
+TEST_F(Moves, AFileWhosePlaceWasLostHasNoDataInARebuiltAggregate)
+{
+    const auto lose = [](std::uint64_t file, std::uint64_t aggregate) { // as the audit of the database notes it
+        tmTxn txn(HERE);
+        ASSERT_EQ(aggregatedFiles.replace(txn, {file, aggregate, 0, 0}), tbOk);
+        ASSERT_EQ(txn.end(), tmOk);
+    };
+    storeTogether(1, 5, 300'000);
+    move({disks, files}, {1});
+    destroy(1);
+    lose(4, 1);
+    move({files, files, BfOldCopy::goes, true}, {1});
+    for (const std::uint64_t id : {2, 3, 5}) expectWhole(id, 300'000);
+
+    storeTogether(11, 5, 600'000); // damaged where a deleted file lay, so that it is read file by file
+    spoil(11);
+    destroy(11);
+    lose(14, 11);
+    move({disks, files}, {11});
+    for (const std::uint64_t id : {12, 13, 15}) expectWhole(id, 600'000);
+}
+
 TEST_F(Moves, WhatChangesMeanwhileStays)
 {
     for (const std::uint64_t id : {1, 10, 20}) storeTogether(id, 3, 50'000);
