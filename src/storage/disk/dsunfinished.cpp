@@ -50,7 +50,7 @@ static SsRc note(const DsRegion& region)
 static bool isUsed(const DsRegion& region)
 {
     const Locked lock(mutex);
-    return uses[region].writers > 0;
+    return uses[region].writers > 0 || uses[region].isNoted; // noted again meanwhile
 }
 
 static void forget(const DsRegion& region)
