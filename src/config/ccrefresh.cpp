@@ -74,18 +74,18 @@ static void refreshNow() REQUIRES(mutex)
 
 static void call(const std::string& name) REQUIRES(mutex)
 {
+    auto one = calls.extract(name);
     int rc = servOk;
     {
         const Unlocked unlocked(mutex);
         rc = ccNotifyServer(name);
     }
-    Call& one = calls[name];
-    if (rc == servUnreachable && one.retries++ < mostRetries) {
-        one.atNs = clockMonotonicNs() + retryMinutes * minuteNs;
+    if (rc == servUnreachable && one.mapped().retries++ < mostRetries) {
+        one.mapped().atNs = clockMonotonicNs() + retryMinutes * minuteNs;
+        calls.insert(std::move(one)); // unless the server is to be called again already
         return outMsgf(CC_NOTIFY_FAILED_RETRY, name, retryMinutes);
     }
     if (rc) outMsgf(CC_NOTIFY_FAILED, name);
-    calls.erase(name);
 }
 
 // The name of a server that is to be called now; empty: none.
