@@ -171,6 +171,7 @@ int pkCreateThread(std::string_view name, std::function<int()> routine, ThreadIn
         pkDiagf(HERE, "Unable to create new Thread %s: %s.", thread->name.c_str(), fileErrorText(error).c_str());
         const Locked lock(table.mutex);
         table.remove(*thread);
+        if (index) *index = -1; // another thread may get the number
         return -1;
     }
     thread->handle = handle;
