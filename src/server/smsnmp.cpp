@@ -241,7 +241,8 @@ bool SnmpInfo::rest(std::uint64_t nanoseconds)
 static std::uint64_t heartbeatNs()
 {
     constexpr std::uint64_t minuteNs = 60'000'000'000, briefly = 10'000'000;
-    return POINT("snmp.rest") ? briefly : static_cast<std::uint64_t>(platformOptions.snmpHeartbeatMinutes) * minuteNs;
+    const std::int64_t minutes = std::max<std::int64_t>(platformOptions.snmpHeartbeatMinutes, 1); // 0: no heartbeats
+    return POINT("snmp.rest") ? briefly : static_cast<std::uint64_t>(minutes) * minuteNs;
 }
 
 bool SnmpInfo::RetrySubAgent()
