@@ -609,7 +609,7 @@ ImRc ExpirationRun::run()
     if (!rc) rc = result;
     const bool isAtEnd = !rc && !mustEnd();
     if (!rc && (isAtEnd || wanted.removesForeign)) rc = removeForeign();
-    return isAtEnd && !rc ? forgetPosition() : rc;
+    return isAtEnd && !rc && !isPartial() ? forgetPosition() : rc;
 }
 } // namespace
 
