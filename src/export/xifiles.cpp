@@ -163,6 +163,7 @@ private:
         std::uint64_t sentBefore = 0; // by the whole export before this transaction
         std::vector<ExportObject> files{};
         std::vector<StoredNames> names{};
+        std::set<std::uint64_t> failed{}; // ids of files that could not be read
         std::array<std::uint32_t, xiCountOf> counts{};
     };
     bool fits(const Batch& next) const;
@@ -320,7 +321,10 @@ template <typename Record> XiRc FileExport::send(const XiLayout<Record>& layout,
         ObjectWriter writer(run, frame, makeRecord);
         if (const XiRc rc = writer.write(storage, stored.id, read)) return rc;
     }
-    if (read) return skip(read);
+    if (read) {
+        batch.failed.insert(stored.id);
+        return skip(read);
+    }
     batch.counts[kind.exported]++;
     return xiOk;
 }
@@ -530,7 +534,7 @@ void FileExport::tellLeftOut(std::uint64_t id)
     if (id == XiTxnAnswer::wholeFilespace && lost.insert(from).second)
         outMsgf(XI_FS_REFUSED, parms.command, parms.server, outDisplayName(from->filespace), from->node);
     for (std::size_t i = 0; i < batch.files.size(); i++) {
-        if (batch.files[i].id != id) continue;
+        if (batch.files[i].id != id || batch.failed.contains(id)) continue;
         const tmTxn reads(HERE);
         outMsgf(XI_OBJECT_NOT_TAKEN, parms.server, from->node, kind.name, outDisplayName(from->filespace),
                 imBuildDisplayName(reads, node, fs, batch.names[i]));
