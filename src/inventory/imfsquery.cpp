@@ -116,7 +116,7 @@ ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has)
 
 // ---- Contents of filespaces ----------------------------------------------------------------------------------------
 
-template <typename Row, typename... Key>
+template <typename Row>
 static ImRc hasRow(tmTxnDesc* txn, const Table<Row>& table, bool& has, std::uint32_t node, std::uint32_t id)
 {
     Row row;

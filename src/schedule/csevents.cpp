@@ -171,7 +171,7 @@ int CsEventWalk::readGroup()
     std::vector<ScheduleEvent> events;
     rc = readEvents(txn, group, events);
     for (auto event = events.rbegin(); event != events.rend(); ++event)
-        if (event->start >= question.begin && event->start <= question.end) take({*event, true, false});
+        if (event->start >= question.begin && event->start <= question.end) take({*event, true});
     return rc;
 }
 

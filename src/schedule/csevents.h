@@ -33,7 +33,6 @@ struct EventQuestion {
 };
 struct ShownEvent : ScheduleEvent { // an event with its present status
     bool hasRow = false;
-    bool isAssociated = true; // the node still has the schedule
     std::string nodeName{};
 };
 

@@ -275,12 +275,12 @@ static std::size_t parseTwelveHours(Reader reader, SqlTime& time)
         }
     }
     reader.take(' ');
-    const bool isDashboard = reader.take('A') || reader.take('a');
-    if (!isDashboard && !reader.take('P') && !reader.take('p')) return 0;
+    const bool isMorning = reader.take('A') || reader.take('a');
+    if (!isMorning && !reader.take('P') && !reader.take('p')) return 0;
     if (!reader.take('M')) reader.take('m');
-    if (!sqlIsTime(parsed) || parsed.hour > 12 || (!isDashboard && parsed.hour == 0)) return 0;
+    if (!sqlIsTime(parsed) || parsed.hour > 12 || (!isMorning && parsed.hour == 0)) return 0;
     if (parsed.hour == 12) parsed.hour = 0;
-    if (!isDashboard) parsed.hour += 12;
+    if (!isMorning) parsed.hour += 12;
     time = parsed;
     return reader.used();
 }

@@ -12,8 +12,7 @@
 namespace
 {
 struct Operands {
-    std::string className{}, hexFilespace{};
-    bool toc = false;
+    std::string className{};
 };
 } // namespace
 

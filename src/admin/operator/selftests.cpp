@@ -64,13 +64,13 @@ static AdmRc testConditions(admCmdDesc& cmd)
     pkMutex mutex("&diagMutex");
     pkCondition changed;
     int asleep = 0;
-    bool isDashboard = false;
+    bool isAwake = false;
     std::vector<ThreadIndex> threads(sleepers, -1);
     const auto sleep = [&] {
         const Locked lock(mutex);
         asleep++;
         changed.broadcast();
-        while (!isDashboard) changed.wait(mutex);
+        while (!isAwake) changed.wait(mutex);
         return 0;
     };
     int started = 0;
@@ -78,7 +78,7 @@ static AdmRc testConditions(admCmdDesc& cmd)
     {
         const Locked lock(mutex);
         while (asleep < started) changed.wait(mutex);
-        isDashboard = true;
+        isAwake = true;
         changed.broadcast();
     }
     for (const ThreadIndex thread : threads) pkJoinThread(thread);

@@ -1,5 +1,6 @@
 // SHOW commands for the server as a whole: version, environment and connections.
 #include "admin/events/actlog.h"
+#include "admin/show.h"
 #include "command/admchange.h"
 #include "command/admdirectory.h"
 #include "command/admres.h"
@@ -75,13 +76,6 @@ static void showSessionCount(outStreamDesc* out)
 static void showDevelopers(outStreamDesc* out) { outPrintf(out, "~Server Development Team:~The Korb maintainers~"); }
 
 template <std::string (*describe)()> static void write(outStreamDesc* out) { outWriteText(out, describe()); }
-
-template <void (*display)(outStreamDesc*)> static AdmRc show(admCmdDesc& cmd)
-{
-    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    display(cmd.out);
-    return RC_OK;
-}
 
 static AdmRc showFunction(admCmdDesc& cmd)
 {

@@ -55,7 +55,6 @@ enum MmsRc : int { // fixed: shown by traces
     mmsOtherLibrary = 164, // the device has another serial number than the library
     mmsBadDriveAttribute = 166,
     mmsNotOfDrive = 167,
-    mmsFixedDriveAttribute = 168,
     mmsOtherDrive = 169, // the device has another serial number than the drive
     mmsOtherElement = 170,
     mmsLibraryFull = 171,
@@ -78,10 +77,8 @@ enum MmsRc : int { // fixed: shown by traces
     mmsNoSecondManager = 233,
     mmsPortsFull = 240,
     mmsHasPaths = 235, // the drive still has paths
-    mmsDriveIsDeleted = 238,
     mmsDriveIsUpdated = 239,
     mmsLibraryIsDeleted = 242,
-    mmsLibraryIsUpdated = 243,
     mmsOwnerRefused = 244,
     mmsNoPath = 251,
     mmsLibraryHasPaths = 254,
@@ -135,7 +132,7 @@ public:
     ~MmsLibraryUse() { release(); }
     MmsLibraryUse(MmsLibraryUse&& other) noexcept : name(std::exchange(other.name, {})) {}
     MmsLibraryUse& operator=(MmsLibraryUse&& other) noexcept;
-    [[nodiscard]] MmsRc take(std::string_view library); // mmsNoLibrary, mmsLibraryIsDeleted, mmsLibraryIsUpdated
+    [[nodiscard]] MmsRc take(std::string_view library); // mmsNoLibrary, mmsLibraryIsDeleted
     void release();
 
 private:

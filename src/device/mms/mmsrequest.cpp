@@ -45,8 +45,6 @@ static void ask(outStreamDesc* out, int number, const OpQuestion& of, int minute
                    minutes);
     case OpAsk::removeFromSlot:
         return say(out, OPER_REMOVE_VOLUME_FROM_SLOT, number, of.deviceType, of.volume, slot, of.library);
-    case OpAsk::removeFromDrive:
-        return say(out, OPER_REMOVE_VOLUME_FROM_DRIVE, number, of.deviceType, of.volume, of.drive, of.library);
     case OpAsk::insertIntoPort:
         return say(out, OPER_INSERT_VOLUME_INTO_PORT, number, of.deviceType, of.volume, mode, of.library, minutes);
     case OpAsk::removeFromPort:

@@ -22,7 +22,6 @@ enum class OpAsk { // what the operators are asked to do
     mountSide,
     insertIntoSlot,
     removeFromSlot,
-    removeFromDrive,
     insertIntoPort,
     removeFromPort,
     insertIntoLibrary,

@@ -341,7 +341,7 @@ PvrRc TapeVolume::read(std::span<std::byte> block)
     PvrBlock header;
     if (const PvrRc rc = load(block, header, false)) return rc;
     if (header.bytes == block.size() - pvrBlockHeader) return pvrOk;
-    outDiagf(HERE, "Volume %s lacks a part of block %u.", request.name.c_str(), next);
+    outDiagf(HERE, "Volume %s lacks a part of block %u.", request.name.c_str(), next - 1);
     return pvrWrongBlock;
 }
 

@@ -29,7 +29,6 @@ private:
     [[nodiscard]] bool findData();
     [[nodiscard]] bool readExpanded(std::uint64_t offset, std::span<std::byte> buffer, std::size_t& got);
     [[nodiscard]] bool expandTo(std::uint64_t offset);
-    [[nodiscard]] bool take(std::span<std::byte> to, std::size_t& got); // gives the next bytes of the file
     void restart();
 
     std::uint64_t storedSize = 0;

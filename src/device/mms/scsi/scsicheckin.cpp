@@ -17,7 +17,6 @@ struct Checkin {
     MmsCheckin& request;
     ScsiPorts ports{request.library};
     ScsiVisit visit;
-    bool toldNoBarcodes = false;
 
     bool isManual() const { return !request.volume.empty(); }
     bool isForCleaners() const { return request.status == LibVolumeStatus::cleaner; }
