@@ -1,5 +1,5 @@
 // A backup has three steps: the client looks at all files, asks the server which versions it has, and sends the files
-// that differ. So the server need not wait for the first step. A file that changes meanwhile is sent as it is then.
+// that differ. A file that changes after the first step is sent as it is when its turn comes.
 #include "client/backup.h"
 
 #include <fcntl.h>
@@ -235,8 +235,8 @@ void Backup::endTxn(Vote vote)
     outcome.bytes += std::exchange(bytesInTxn, 0);
 }
 
-// Takes the server's answer to the last transaction. When one file has made it fail, its files are sent again in one
-// transaction each.
+// Takes the server's answer to the last transaction. If a single file made it fail, all files of the transaction are
+// sent again later, each in a transaction of its own.
 void Backup::awaitAnswer()
 {
     if (awaited.empty()) return;

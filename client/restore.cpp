@@ -72,8 +72,8 @@ void Restore::tell(const std::string& path, const std::string& what)
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// Adds the versions of a file, or of everything in a folder, to `versions`, named by their paths from there. An empty
-// name stands for the whole filespace.
+// Adds a file, or everything in a folder, to `versions`, each with its path in the target folder as the name. An empty
+// `name` stands for the whole filespace.
 void Restore::find(const Folder& folder, const std::string& name, Date at)
 {
     const auto take = [&](Version version) {
@@ -89,8 +89,8 @@ void Restore::find(const Folder& folder, const std::string& name, Date at)
                      {.high = name.substr(0, end), .low = name.substr(end), .at = at, .hasPlaces = true}, take);
 }
 
-// A path can lie in several folders that were backed up, /home and /home/ann. The one with the newest version of the
-// path or of what is in it is restored, since the other one may not be backed up any more.
+// A path can lie in several folders that were backed up, such as /home and /home/ann. It is restored from the one with
+// the newest version of the path or of what is in it, since the others may not be backed up any more.
 void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;

@@ -49,7 +49,7 @@ private:
     TlsContext context;
     std::optional<TlsConnection> tls;
     std::vector<std::byte> sent, received;        // sent: not yet flushed
-    std::size_t begin = 0, end = 0, lastVerb = 0; // offsets in `received`
+    std::size_t begin = 0, end = 0, lastVerb = 0; // the used part of `received`, and the size of the last verb
     std::uint64_t lastHeardNs = 0;
 };
 

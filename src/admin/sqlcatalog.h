@@ -92,7 +92,7 @@ public:
     virtual ~SqlReader() = default;
     virtual int reset(const SqlFrom& from) = 0; // positions before the first row
     virtual int next(const Row*& row) = 0;      // valid until the next call
-    virtual void readOnly(std::uint64_t) {}     // called first, with bits of the stored columns that are needed
+    virtual void readOnly(std::uint64_t) {}     // called before next(), with bits for the stored columns needed
 };
 
 class SqlTableKey // the search key for a table of the database

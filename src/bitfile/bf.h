@@ -1,5 +1,5 @@
 // Bitfiles: the data of stored objects. An object's data is found by its id in whichever storage pools have copies.
-// Small objects of one transaction share a bitfile, an aggregate; callers need not know.
+// Small objects of one transaction share a bitfile, which is called an aggregate; callers need not know of it.
 //
 //     BfSession storage(BfWork::client);
 //     BfRc rc = bfCreate(storage, txn, {id, size, node, fs, "BACKUPPOOL"}, source);  // for each object
@@ -39,7 +39,7 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfAggregateFull = 24, // the object is stored, but the aggregate takes no more
     bfBeyondEnd = 25,
     bfPastEnd = 26,
-    bfCopying = 30,   // the pool is being copied to the same pool already
+    bfCopying = 30,   // the pool is already being copied to the same copy pool
     bfRestoring = 31, // the pool is being restored already
     bfMigrating = 32, // the pool is being migrated already
     bfReclaiming = 33,
@@ -102,7 +102,7 @@ public:
 struct BfNewObject {
     std::uint64_t id = 0;
     std::uint64_t size = 0;                      // as the client announces it
-    std::uint32_t node = 0, group = 0;           // pools collocate by node and group
+    std::uint32_t node = 0, group = 0;           // the group: see bfGroupOf; pools collocate by both
     std::string_view pool{};                     // the pool to be tried first; the same for a whole transaction
     bool joinsOthers = true;                     // may be stored in an aggregate
     std::span<const std::int32_t> activePools{}; // the active-data pools that get a copy
@@ -125,7 +125,7 @@ const std::string& bfFailedCopyPool(const BfSession& session); // the copy pool 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
 struct BfRange {
-    std::uint64_t offset = 0, length = 0; // 0: up to the end
+    std::uint64_t offset = 0, length = 0; // length 0: up to the end
 };
 struct SsStored;
 struct BfPlace { // the wanted range, in one copy of its bitfile

@@ -135,7 +135,7 @@ enum class BfLock : std::uint32_t { // fixed
     sequentialPool = 48001,
     sequentialCluster = 48002,
 };
-// Locks until the transaction ends or bfUnlockId was called as often as bfLockId. bfLockConflict.
+// Locks until the transaction ends or bfUnlockId was called as often as bfLockId. Can answer bfLockConflict.
 [[nodiscard]] BfRc bfLockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits = true);
 void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id);
 [[nodiscard]] BfRc bfLockCluster(tmTxnDesc* txn, const BfCluster& cluster);
@@ -166,7 +166,7 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 // ---- Objects in aggregates -----------------------------------------------------------------------------------------
 
 // The aggregates that contain an object, with its place in each. bfNotFound: the object is a bitfile of its own, which
-// is then the only entry of `places`. An exclusive lock on these bitfiles is kept; a shared one is released.
+// is then the only entry of `places`. In exclusive mode, the object and these bitfiles stay locked; else nothing does.
 [[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
 // The places of an object's data, without locks: in the aggregates that still contain it, or in a bitfile of its own.
@@ -195,7 +195,7 @@ public:
     // Reads the copy's segments and its damage mark. With fewer segments than `count`: bfNotFound if the copy may be
     // changing at this moment, else a damaged copy.
     BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange = false) const;
-    // Adds the bitfile's copies with a row in `rows`. A copy being replaced is read again: the caller may hold no lock.
+    // Adds the copies that have a row in `rows`. Callers need no lock: a copy that is being replaced is read again.
     template <typename Row>
     BfRc find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id, std::optional<BfCopy> (*copyOf)(const Row& row),
               std::vector<BfCopy>& copies) const;
@@ -264,12 +264,11 @@ struct BfLayer { // the operations on copies in pools of one strategy
     // The deleted files' part of the copy changes from `before` to `now`, both 0 to 1.
     BfRc (*changeDeadPart)(tmTxnDesc* txn, const BfCopy& copy, double before, double now);
 };
-// AfResetBackupOptimization: the next copy into these pools examines all volumes again; bfAnyActivePool stands for all
-// active-data pools. AfNoteInactive: called when a copy comes to an active-data pool or leaves it; inactive files of
-// the copy do not count as wanted data on its volumes.
-inline constexpr std::int32_t bfAnyActivePool = INT32_MIN;
+inline constexpr std::int32_t bfAnyActivePool = INT32_MIN; // stands for all active-data pools
+// Lets the next backup into these pools examine all volumes from their beginning.
 [[nodiscard]] BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
 bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
+// Called when a copy comes to an active-data pool or leaves it: its inactive files do not count as wanted data.
 [[nodiscard]] BfRc AfNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes);
 
 extern const BfLayer dfLayer, afLayer;
@@ -309,7 +308,7 @@ void bfAdd(BfUsage& sum, const BfUsage& more);
 
 struct BfPlaceWanted {
     std::string_view pool{}; // the first pool to be tried; its next pools follow
-    std::int32_t source = 0; // the pool that has the bitfile now: the last one that is tried; 0: none
+    std::int32_t source = 0; // the pool that has the bitfile now, at which the search ends; 0: none
     std::uint64_t id = 0, size = 0;
     std::uint64_t copied = 0;                        // the bitfile that is copied, if any
     std::uint64_t together = 0;                      // pools with this much free space are preferred
@@ -337,7 +336,7 @@ const BfCopy* BfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool);
 // ---- Disk pools ----------------------------------------------------------------------------------------------------
 
 [[nodiscard]] BfRc dfStart();
-void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by); // counts what can migrate; after the commit
+void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by); // called after the commit; counts what can migrate
 void dfTellWatch(std::int32_t pool, std::uint64_t bytes);
 [[nodiscard]] BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy); // the migrated copy becomes a cached one
 // The row that determines the order in which cached copies are deleted.
@@ -354,6 +353,6 @@ DiskBitfile dfRowOf(const BfCopy& copy);
 [[nodiscard]] BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t pool, std::uint32_t& times);
 // Puts the copy on the shred list under an id of its own, so that the bitfile can return to the pool meanwhile.
 [[nodiscard]] BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times);
-void dfNoteLostCopies(const std::set<std::int32_t>& pools); // pools that have lost copies; after the commit
+void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after the commit; `pools` have lost copies
 void dfTellShredder();                                      // called when the shred list has new entries
 [[nodiscard]] BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now);

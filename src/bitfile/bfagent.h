@@ -26,7 +26,7 @@ public:
     // Receives the object from the client and appends it to the bitfile; `bytes` gets its size with the header.
     // After a failure the transaction can only be aborted.
     [[nodiscard]] virtual BfRc store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes) = 0;
-    // Ends the bitfile, which has `bytes` bytes of data: everything is on the volumes.
+    // Ends the bitfile, which has `bytes` bytes of data. Afterwards all of them are on the volumes.
     [[nodiscard]] virtual BfRc close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored) = 0;
 };
 

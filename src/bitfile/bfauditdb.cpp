@@ -1,4 +1,4 @@
-// The audit of aggregates. Each file has a row by file and one by aggregate, and the aggregate's row has their totals.
+// The audit of aggregates. Each of their files has rows in two tables; a third table has the totals of each aggregate.
 #include "bitfile/bfauditdb.h"
 
 #include "bitfile/bfauditdb_private.h"
@@ -29,7 +29,7 @@ public:
         : control(control), tables(tables), owners(owners), removeCopies(removeCopies), id(id)
     {
     }
-    // `members`: the aggregate's files by its own rows. `strangers`: places of files that are not in `members`.
+    // `members`: the files that the aggregate lists. `strangers`: places in it of files that it does not list.
     void run(const std::vector<AggregateMember>& members, const Places& strangers);
 
 private:
@@ -226,7 +226,7 @@ void AggregateAudit::remove()
 
 // ---- Places of files in aggregates ---------------------------------------------------------------------------------
 
-// Corrects one place with a wrong offset or length, if the other places leave a gap of just this file's size.
+// Corrects a place if all others leave a single gap that has either the same offset or the same length.
 bool AggregateAudit::correctPlace()
 {
     std::vector<std::pair<std::size_t, AggregatedFile>> candidates;

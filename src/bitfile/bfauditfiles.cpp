@@ -268,7 +268,7 @@ template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, cons
     if (!ssAuditSegment(control, tables, {segment.pool, segment.volume, segment.start, segment.offset, segment.size},
                         static_cast<SsFormat>(file.row.format), in.strategy))
         return false;
-    VolumeContent place = placeOf(segment); // can only be restored now, after the volume's own row
+    VolumeContent place = placeOf(segment); // still missing if ssAuditSegment had to restore the storage's own row
     if (!tables.find(in.contents, place) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
         tables.insert(in.contents, place);
     return true;
@@ -330,7 +330,7 @@ template <typename Row> bool FileAudit<Row>::correctFormat(File& file)
     return true;
 }
 
-// Whether the file's rows must be kept. False: they can be deleted.
+// Whether the file's rows must be kept.
 template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
 {
     const Row& row = file.row;

@@ -32,7 +32,7 @@ public:
 
     const std::pair<std::int32_t, std::int32_t> pools;
     std::uint64_t first = 0;             // the first bitfile that may lack a copy
-    std::uint64_t newcomer = UINT64_MAX; // the first bitfile added since; guarded by the mutex of dfcopied.cpp
+    std::uint64_t newcomer = UINT64_MAX; // the first one added during the backup; guarded by the mutex of dfcopied.cpp
 };
 // The next backup examines the whole volume again. `pool` 0: backups into any pool.
 [[nodiscard]] BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool);

@@ -1,4 +1,4 @@
-// The audit of collocation groups. Each row can be restored from another; a group whose name is lost gets a new one.
+// The audit of collocation groups. Each row can be restored from another; a group whose name is lost gets a new name.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcollgrp.h"
 #include "command/admadmin.h"

@@ -102,7 +102,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
     }
 }
 
-// Tries pools with room for the whole group of objects, then for this one. At last insists on space reserved by others.
+// Tries pools with room for the whole group of objects, then for this bitfile alone. At last waits for volumes in use.
 BfRc BfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
 {
     BfRc rc = bfNoSpace;
@@ -119,7 +119,7 @@ static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAs
                        [&](const BfCopy& copy) { return isAsked(copy) && !copy.isDamaged; });
 }
 
-// Whether a copy accepted by `isAsked` has the file, in any aggregate: the file may have been in another one before.
+// Whether a copy accepted by `isAsked` has the file. After a rebuild, the file can be in several aggregates.
 static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
 {
     int rc;
@@ -265,7 +265,7 @@ static bool isOfFilers(tmTxnDesc* txn, const std::string& pool)
     return !ssFindPool(txn, row) && !ssIsNative(row);
 }
 
-// Decides whether aggregates are rebuilt: always in a shredding pool, so that deleted data is not copied elsewhere.
+// Decides whether aggregates are rebuilt: always if they leave a shredding pool, so that no deleted data is copied.
 static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
 {
     std::uint32_t times = 0;
@@ -617,7 +617,7 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     return bfForgetAggregate(txn, old, files);
 }
 
-// Removes files not copied from the old aggregate. Restores from active-data pools delete versions with no other copy.
+// Adds to `leaving` the files that were not copied. A restore from active-data pools deletes those with no other copy.
 BfRc BfMover::State::removeMissingFiles(const std::vector<AggregatedFile>& behind,
                                         std::vector<AggregatedFile>& leaving) const
 {

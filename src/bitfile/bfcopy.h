@@ -28,7 +28,7 @@ bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);    // the volume is 
 enum class BfOldCopy { goes, isCached, stays }; // isCached: kept in a disk pool until the space is needed
 
 struct BfMoveOrder {
-    std::int32_t from = 0, to = 0; // pools; equal: to other volumes of the pool. Else next pools of `to` are used, too
+    std::int32_t from = 0, to = 0; // pools; `to` also stands for its next pools. Equal: to other volumes of the pool
     BfOldCopy oldCopy = BfOldCopy::goes;
     bool rebuilds = false;        // aggregates are written without their deleted files; for active-data pools always,
                                   // and also without inactive versions
@@ -93,7 +93,7 @@ struct BfRestorable {
     BfVolumes volumes{};   // the pool's volumes with the bitfile
     BfVolumes sources{};   // the volumes that a restore reads; none: it cannot be restored
     BfVolumes away{};      // unreadable volumes that have the only copy
-    BfOrder order{};       // the fastest order of reading
+    BfOrder order{};       // bitfiles are restored fastest in this order
 };
 // Finds out from where a lost bitfile can be restored. bfNotFound: it is not lost. bfLockConflict: it is being changed.
 [[nodiscard]] BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std::uint64_t id,

@@ -1,4 +1,4 @@
-// Deletes objects. An object is removed from every aggregate with it; an empty aggregate is deleted with its copies.
+// Deletes objects. An object is removed from every aggregate that has it; empty ones are deleted with their copies.
 #include "bitfile/bf_private.h"
 
 static BfRc eraseBitfile(BfTxn& part, std::uint64_t id, const Aggregate* aggregate)

@@ -268,8 +268,8 @@ static bool isSound(std::span<std::byte> verb, std::uint32_t& crc)
     return hasCheck && Crc32Update(before, verb) == written;
 }
 
-// Whether the block begins with verbs of the set. A stored file may itself contain another backup set; a frame has no
-// room for as many valid verbs as are required here, unless the block ends.
+// Whether the block begins with verbs of the set. A file in the set may itself contain a backup set. So more bytes of
+// valid verbs are required than a frame with file data can hold, unless the block ends before.
 static bool areVerbs(std::span<const std::byte> block)
 {
     std::uint32_t crc = 0;

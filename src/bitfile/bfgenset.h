@@ -25,7 +25,7 @@ std::string bfPutSetPlace(const BfSetPlace& place); // in the form that is store
 BfSetPlace bfTakeSetPlace(std::string_view kept);   // the beginning of the set if `kept` is invalid
 
 inline constexpr std::uint8_t bfSetObjectWhole = 0, bfSetObjectCut = 1, bfSetNoData = 5; // fixed: stored
-inline constexpr auto bfSetEnd = static_cast<VerbCode>(0x1A00); // the last verb of a set, like an ObjectSetTOCIndex
+inline constexpr auto bfSetEnd = static_cast<VerbCode>(0x1A00); // a set's last verb, in the form of ObjectSetTOCIndex
 
 class BfSetOutput
 {
@@ -42,7 +42,7 @@ public:
     [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes,
                                    BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc endNode() { return writeIndex(VB_ObjectSetTOCIndex, 0); }
-    [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // `length`: bytes written before it
+    [[nodiscard]] SsRc writeIndex(VerbCode code, std::uint64_t length); // `length`: of the table that it ends
     [[nodiscard]] SsRc settle() { return stream.endBlock(); }
     [[nodiscard]] SsRc close() { return stream.close(); } // also to be called when the volumes are full
 

@@ -25,6 +25,6 @@ private:
     static BfRc read(tmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours);
     BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, Place& place); // bfNotFound: the object is in no aggregate
 
-    std::unordered_map<std::uint64_t, Neighbours> neighbours; // by the ids' leading digits
+    std::unordered_map<std::uint64_t, Neighbours> neighbours; // by id / idsTogether
     std::unordered_map<std::uint64_t, BfOrder> known;         // places of aggregates, by id
 };

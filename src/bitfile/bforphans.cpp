@@ -126,7 +126,7 @@ BfRc OrphanStep::remove(const BfCopy& copy)
     return bfOk;
 }
 
-// Finds the ids of all aggregates with this one's files, itself included: a rebuilt one gets a new id in its pool.
+// Finds all aggregates that have this one's files, itself included. A pool's copy gets a new id when it is rebuilt.
 static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;

@@ -35,6 +35,6 @@ private:
     tmTxnDesc* const txn;
     const BfIsAsked isAsked;
     const bool marks;
-    std::unique_ptr<SsReader> reader; // open for this pool and bitfile
-    std::pair<std::int32_t, std::uint64_t> open{};
+    std::unique_ptr<SsReader> reader;
+    std::pair<std::int32_t, std::uint64_t> open{}; // the pool and the bitfile that `reader` reads
 };

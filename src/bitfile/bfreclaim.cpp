@@ -86,7 +86,7 @@ static BfRc findAggregate(tmTxnDesc* txn, std::uint64_t id, std::optional<Aggreg
     return rc == bfNotFound ? bfOk : rc;
 }
 
-// Whether the copy has the size that its rows and its aggregate say, with deleted files until the aggregate is rebuilt.
+// Whether the copy has the size that its rows and its aggregate record. It includes deleted files until a rebuild.
 static bool hasRightSize(const BfCopy& copy, const std::optional<Aggregate>& aggregate)
 {
     const std::uint64_t size = copy.stored.bytes;

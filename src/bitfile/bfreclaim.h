@@ -1,5 +1,5 @@
 // AUDIT RECLAIM: finds files that a faulty reclamation lost when it rebuilt aggregates, and copies of a wrong size. The
-// inventory keeps the list of these files. Nothing is deleted except bad copies of which good ones exist.
+// inventory keeps the list of these files. Nothing is deleted; bad copies can be marked as damaged if good ones exist.
 #pragma once
 
 #include <optional>
@@ -17,7 +17,7 @@ struct ReclaimAuditState {                         // the progress of the audit,
     std::optional<std::uint8_t> isSafe{};          // whether aggregates may be rebuilt; null: yes
     std::optional<std::uint64_t> lastSuspicious{}; // the last aggregate a faulty reclamation may have made; null: none
     std::optional<std::uint64_t> completeUntil{};  // the bitfile at which the complete audit continues
-    std::optional<Date> finished{};                // start of the last complete audit
+    std::optional<Date> finished{};                // start of the last audit that was completed
     std::optional<std::uint8_t> isNeeded{}, isShortNeeded{};
     std::optional<std::uint64_t> shortUntil{};
 };
@@ -27,7 +27,7 @@ extern const Table<ReclaimAuditState> reclaimAuditStates;
 // Whether aggregates may be rebuilt. Otherwise they are moved unchanged.
 bool bfMayRebuild(tmTxnDesc* txn);
 
-// Ends the audit: aggregates may be rebuilt again, and no audit is required.
+// For CLEANUP RECLAIM: from now on aggregates may be rebuilt again, and no audit is required.
 [[nodiscard]] BfRc bfSetReclaimSafe();
 
 struct BfReclaimAudit {

@@ -104,7 +104,7 @@ bool BfMarkDamaged(const BfCopy& copy)
     return true;
 }
 
-// Names the damaged volume. If a storage agent or file server has read, it is only known for a copy on a single volume.
+// Names the damaged volume. If a storage agent or file server read it, it is only known for copies on a single volume.
 static void tellVolume(tmTxnDesc* txn, const OpenCopy& open)
 {
     const std::vector<SsSegment>& segments = open.copy.stored.segments;

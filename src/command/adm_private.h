@@ -23,13 +23,13 @@ template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work
     return admAnswerOfTxn(txn.end());
 }
 
-// The answer after a sign-on was noted in a row: without space for the note, the sign-on still succeeds.
+// The answer to a sign-on, by the answer to noting it in a row: without space for the note, it still succeeds.
 inline AdmAnswer admNoted(AdmAnswer answer)
 {
     return answer == admNoLogSpace || answer == admNoDbSpace ? admOk : answer;
 }
 
-// Counts a use of an entry; null: there is none. Waits for a transaction that is removing or renaming the entry.
+// Counts a use of the entry with this name, if there is one. Waits while a transaction removes or renames it.
 template <typename Entry>
 [[nodiscard]] AdmAnswer admUse(Directory<Entry>& directory, AdmLock lock, std::string_view name,
                                std::shared_ptr<const Entry>& entry)
@@ -71,7 +71,7 @@ bool admIsName(std::string_view name); // of a node, an administrator or a serve
 
 // Whether a password is older than the period of its owner, or of the server when the owner has none.
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);
-// Counts a wrong password, at most to the limit or to a hundred. False: the count stays as it is, and needs no writing.
+// Counts a wrong password, up to the limit or to 100, whichever is more. False: nothing changed, nothing needs writing.
 bool admCountMistake(std::uint16_t& badPasswords);
 bool admCountMistake(std::uint16_t& badPasswords, std::optional<Date>& lockedUntil); // counts anew after a lock
 // How long too many wrong passwords lock a name.

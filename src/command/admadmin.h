@@ -31,14 +31,14 @@ void admCloseAdmin(std::string_view name);
 
 [[nodiscard]] AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
 
-// Whether no administrator outside `names` has system authority and can sign on. No administrator changes until the
-// transaction ends, so call this before one is locked, removed or loses the class.
+// Whether only administrators in `names` can sign on with system authority; false if nobody can. Keeps administrators
+// from changing until the transaction ends: call it before one is locked, removed or loses the class.
 using AdminNames = std::set<std::string, std::less<>>;
 [[nodiscard]] AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast);
 
 struct AdminRegistration {
     std::string name{}, password{}, contact{}, by{};
-    std::string ownedNode{}; // gets the right to work as this node; empty: none
+    std::string ownedNode{}; // the administrator becomes its owner; empty: none
 };
 [[nodiscard]] AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& admin); // admAdminExists
 

@@ -84,5 +84,5 @@ AdmAnswer admFollowSignOns(tmTxnDesc* txn, AdmParty party, const std::string& na
     if (rc || newName.empty()) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
     row.name = newName;
     rc = aesUsers.insert(txn, row);
-    return rc == tbExists ? admOk : admAnswerOfTable(rc); // a late sign-on can leave a removed name's row
+    return rc == tbExists ? admOk : admAnswerOfTable(rc); // left by an earlier owner of the new name
 }

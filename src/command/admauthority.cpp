@@ -1,4 +1,4 @@
-// Rights of administrators. System authority covers every class; a check without a domain or pool takes the full class.
+// Administrators' rights. System authority covers every class; without a domain or pool, a class must be unrestricted.
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admmanaged.h"

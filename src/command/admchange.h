@@ -7,7 +7,7 @@
 //     });
 //
 // All changes commit together or not at all, and the messages are written only after the commit. When the session keeps
-// a transaction open, the work joins it, and later commands of the session see the changes.
+// a transaction open, the work joins it: the messages are written at once, and later commands see the changes.
 #pragma once
 
 #include <functional>
@@ -30,7 +30,7 @@ public:
     explicit operator bool() const { return static_cast<bool>(*txn); }
     operator tmTxnDesc*() const { return *txn; }
 
-    // Keeps a message, with its text, until the changes are committed.
+    // Keeps a message, with its text, until end() has succeeded.
     template <typename... I, typename... V> void tell(Message<I...> message, V... values)
     {
         static_assert((!std::is_same_v<V, std::string_view> && ...), "the text may be gone when it is told");
@@ -83,5 +83,5 @@ struct AdmGiven {
 [[nodiscard]] AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool = {});
 // Demands authority over one node: policy authority over its domain; for the node of a server, system authority.
 [[nodiscard]] AdmRc admDemandNode(const admCmdDesc& cmd, const struct Node& node);
-// Demands the right to name files of the server's machine, where the server can read and write more than others.
+// Demands the right to name files on the server's machine, since the server may read and write them all.
 [[nodiscard]] AdmRc admDemandFiles(const admCmdDesc& cmd);

@@ -1,6 +1,6 @@
 // Compares the machine's clock with the counted time. The row DATE_CHECK keeps two dates for the next start: the last
-// date that was right for an hour, in GMT, and the latest date that was noted, in local time. A server that never runs
-// for an hour has only the second date.
+// date that was right for an hour, in GMT, and the latest date that was noted, in local time. A new server has only the
+// second date.
 #include "command/admdate.h"
 
 #include "command/adm_private.h"

@@ -12,8 +12,8 @@ class tmTxnDesc;
 // Whether something may be deleted by the date. If not, the caller issues ADM_BAD_DATE and deletes nothing.
 [[nodiscard]] bool admCheckServerDate();
 [[nodiscard]] bool admIsDateBehind();
-// Whether a date has come, or so many days have passed since it, for work that deletes or ends something then. Always
-// false while the machine's date is in doubt.
+// Whether a date has come, or so many days have passed since it, for work that deletes or ends something then. While
+// the machine's date is in doubt, no date has come, and only 0 days have passed.
 [[nodiscard]] bool admHasCome(Date date);
 [[nodiscard]] inline bool admHavePassed(Date since, std::uint32_t days)
 {

@@ -226,7 +226,7 @@ template <const auto& kind> static void followName(tmTxnDesc* txn, tbColumns key
     admRefreshAtCommit(txn, refresh<kind>, key[0].text());
 }
 
-// For tables whose key begins with an id. An id without an entry belongs to a new name, read because of its own row.
+// For tables whose key begins with an id. A new id has no entry yet; the row with its name is followed, too.
 template <const auto& kind> static void followId(tmTxnDesc* txn, tbColumns key, int)
 {
     if (const auto entry = kind.directory.find(static_cast<std::uint32_t>(key[0].number())))

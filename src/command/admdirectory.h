@@ -221,7 +221,7 @@ public:
         reserved.clear();
     }
 
-    // Counts a use by a session or a command. False: the entry is being removed or renamed; the result is still open.
+    // Counts a use by a session or a command. False: a transaction that has not ended yet removes or renames the entry.
     bool use(std::string_view name, Pointer& entry)
     {
         const WriteLatched latched(latch);

@@ -1,5 +1,5 @@
-// HELP: shows the contents of the help file, the section of a command, or what a message means. The file has two
-// halves: numbered sections behind a table of their headings, and the messages between lines of dashes.
+// HELP: shows a section of the help file, a list of commands, or what a message means. The file has two halves:
+// numbered sections behind a table of their headings, and the messages between lines of dashes.
 #include "command/command.h"
 
 #include "kernel/options.h"
@@ -72,7 +72,7 @@ static bool headingFits(std::string_view heading, const std::vector<std::string>
     return true;
 }
 
-// A command's heading, with the first sentence of its section behind the lines that show how it is written.
+// A command's heading, and the first sentence after the syntax in its section.
 static std::string summaryOf(Line section, Line end)
 {
     std::string text = std::string(*section) + ": ";
@@ -81,7 +81,7 @@ static std::string summaryOf(Line section, Line end)
     return text.substr(0, text.find(". ") + 1);
 }
 
-// Lists all commands that begin with the verb; false: there are fewer than two. COMMANDS are all but those of SHOW.
+// Lists all commands that begin with the verb; false: there are fewer than two. COMMANDS lists all but those of SHOW.
 static bool listCommands(outStreamDesc* out, const Lines& sections, const std::string& verb)
 {
     std::vector<std::string> found;

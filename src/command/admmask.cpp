@@ -12,8 +12,8 @@ static bool fits(const admToken& token, const char* name, std::size_t least)
     return strAbbrevMatch(strUpper(token.text), name, least);
 }
 
-// Commands with secrets that are no keywords: from this word on everything is hidden. The lines and parameters of
-// scripts can contain anything, and the commands of a script are logged when it runs.
+// Commands that take a secret without a keyword: the word at `place` and all after it are hidden. The lines and
+// parameters of scripts can contain anything, and the commands of a script are logged when it runs.
 static constexpr struct {
     std::string_view command;
     std::size_t place;

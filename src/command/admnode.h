@@ -57,12 +57,12 @@ struct NodeSessionStats { // what a node's last session did
 [[nodiscard]] AdmAnswer admUpdateNodeSessionStats(std::string_view name, const NodeSessionStats& stats);
 
 // Which language modes the node's clients have used: 0 to 5.
-[[nodiscard]] AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state); // admNoNode: none is kept
+[[nodiscard]] AdmAnswer GetNodeConv(std::string_view name, std::uint16_t& state);
 [[nodiscard]] AdmAnswer SetNodeConv(std::string_view name, std::uint16_t state);
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-// Checks the password and stores it in upper case: admBadPassword. Clears the count of wrong ones, but does not unlock.
+// Checks the password and stores it in upper case. Clears the count of wrong ones, but does not unlock. admBadPassword.
 [[nodiscard]] AdmAnswer admSetNodePassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
 
 struct NodeRegistration {

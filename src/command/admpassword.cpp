@@ -140,7 +140,7 @@ AdmAnswer AdmEncryptPassword(std::string_view password, std::uint32_t seed, Stor
     return admOk;
 }
 
-// Tries all keys. Returns the number of the one that gives a valid password; without one, the number of all keys, and
+// Tries all keys. Returns the index of the one that gives a valid password; if none does, the count of the keys, and
 // the first text that any of them gave.
 static std::size_t tryKeys(const StoredPassword& stored, std::uint32_t seed, std::string& password)
 {

@@ -1,5 +1,5 @@
-// Limits waits for something that may never come: a reply, a lock, the next verb of a storage agent's transaction. They
-// are kept in a list, and a wait that lasts longer than RESOURCETIMEOUT is ended:
+// Limits waits for something that may never come: a reply, a lock, the next verb of a storage agent's transaction. The
+// waits are kept in a list, and one that lasts longer than RESOURCETIMEOUT is ended:
 //
 //     const ResourceWait wait({.kind = WaitKind::lock, .txn = tmGetTsn(txn), .abort = [tsn] { tmLockAbort(tsn); }});
 #pragma once
@@ -43,5 +43,5 @@ private:
 // Restarts the time of a session's waits after a sign of life. For a session of a storage agent, also that of the waits
 // for the agent's next steps in any session. False: there are no such waits.
 bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
-void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long; called every minute
+void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long; for the monitor
 void admResShowWaiters(outStreamDesc* out);

@@ -1,5 +1,5 @@
 // The server's settings: they are stored in two rows, and kept in memory for all readers. The password in the row is
-// enciphered by the server's name: both are always written together.
+// enciphered with the server's name as the seed, so both are always written together.
 #include "command/admsettings.h"
 
 #include <array>
@@ -235,7 +235,7 @@ static bool isSame(const tbColValue& one, const tbColValue& other)
     return one.isNull() == other.isNull() && one.number() == other.number() && one.text() == other.text();
 }
 
-// Writes only what has changed, so a storage agent never touches the settings of its server.
+// Writes only the columns that have changed.
 AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings)
 {
     ServerSettings before;

@@ -1,5 +1,5 @@
-// The settings of the server as a whole, which the SET commands change. They are read from memory; the row that keeps
-// them is the truth at the next start.
+// The settings of the server as a whole, which the SET commands change. They are read from memory; only the
+// start of the server reads their rows.
 #pragma once
 
 #include <cstdint>
@@ -39,11 +39,11 @@ void admHaltSettings();
 
 // Start steps of a storage agent, which has no database. admInitAgent registers the administrator of its console,
 // admTakeIdentity sets its name, addresses and password. The agent reads all other settings from its server, after
-// connecting and after changing some of them.
+// connecting and again at each sign-on.
 void admInitAgent();
 void admTakeIdentity(const ServerIdentity& identity);
 [[nodiscard]] AdmAnswer admReadSettings();
-[[nodiscard]] AdmAnswer admReadSettingsAgain();     // of a storage agent's server, which does not report changes
+[[nodiscard]] AdmAnswer admReadSettingsAgain();     // for a storage agent, whose server does not report changes
 [[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // the first rows of a new server: settings, built-in administrators
 
 ServerSettings admGetSettings(); // a copy

@@ -101,7 +101,7 @@ struct NodeHolder {
 };
 extern const Table<NodeHolder> clientAdmins;
 
-// Attributes that only a few nodes and administrators have.
+// Attributes of nodes and administrators that share a table, with a row for each kind.
 enum class ExtendedKind : std::uint32_t { nodeAddress = 1, adminPasswordDays = 2 }; // fixed: stored
 struct NodeAddress { // as the node told it when it signed on last
     ExtendedKind kind = ExtendedKind::nodeAddress;
@@ -116,7 +116,7 @@ struct AdminPasswordDays {
 };
 extern const Table<AdminPasswordDays> adminPasswordDays;
 
-struct EmailAddress {     // a row for each address, in the order given
+struct EmailAddress {     // a row for each address
     std::uint32_t id = 0; // of the node or the administrator
     std::string address{};
     std::uint8_t one = 1;
@@ -161,7 +161,7 @@ struct ClientOption {
 extern const Table<ClientOption> clientOptions;
 
 // A defined server has a row in each of two tables: ServerConnect has its address and its password, and ServerInfo the
-// node that it uses here, and data about its sessions.
+// node as which this server stores data there, and data about its sessions.
 struct ServerConnect {
     std::string name{}; // the key
     std::string method{}, highAddress{}, lowAddress{};

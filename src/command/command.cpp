@@ -196,7 +196,7 @@ static AdmRc demandQueryRight(const admCmdDesc& cmd)
 }
 
 // Checks the right to operands that name files or programs: the server can read, write and run more on its machine than
-// the administrator may. Operands that can be a list or the name of a file with it are checked where they are read.
+// the administrator may. Operands that take a list or a file with the list are checked where they are read.
 static AdmRc demandOperands(const admCmdDesc& cmd, const AdmCommandInfo& info)
 {
     for (const AdmKeywordInfo& keyword : info.keywords) {
@@ -284,8 +284,8 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
     return rc;
 }
 
-// Refuses commands while the server's date is in doubt, if a schedule gives them, or a client that has signed on since:
-// all commands while the clock is behind, else only those that delete.
+// While the server's date is in doubt, refuses commands from schedules and from sessions that have begun since: all of
+// them while the clock is behind, else only those that delete.
 static AdmRc checkDate(const admCmdDesc& cmd)
 {
     const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;

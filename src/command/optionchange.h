@@ -9,7 +9,7 @@
 
 enum class OptChange {
     done,
-    doneForNow, // until the halt: options for tests of write-once volumes are not written to the options file
+    doneForNow, // until the halt: an option whose limits are loosened for tests is not written to the options file
     unknown,    // there is no such option
     noEffect,   // the option is known, but has no effect here
     badValue,   // the option does not take this value

@@ -14,6 +14,6 @@ std::string optFileName();
 // Precedes each key in a device configuration file. Older servers wrote the key without quotes, even if it has spaces.
 inline constexpr std::string_view optKeyStatement = "SET PASSWORDKEY ";
 
-// Adds the keys from the lines that begin with the words `before`, in capitals; without them, each line is a key.
+// Adds the keys from the lines that begin with `before`, given in capitals; if that is empty, each line is a key.
 // Returns the error of reading the file.
 [[nodiscard]] int optReadKeys(const std::string& name, std::string_view before, std::vector<std::string>& keys);

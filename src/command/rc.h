@@ -42,7 +42,7 @@ enum AdmRc : int {
     RC_INVPOLICY = 36,
 };
 
-// The name and the severity of a code, such as "RC_NOTFOUND" and "WARNING". A code that is not in use has no name.
+// The name and the severity of a code, such as "RC_NOTFOUND" and "WARNING". RC_CONFIRM and unused codes have no name.
 struct AdmRcRow {
     std::string_view name, severity;
 };

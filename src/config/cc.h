@@ -29,7 +29,7 @@ struct CcRole {
                                 std::vector<ProfileObject>& found);
 [[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists
 [[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound
-// Notes an object lost by its profile but in use here. The object is no longer managed; refreshes try to delete it.
+// Notes an object that its profile has lost, but that is in use here. It is unmanaged now; refreshes try to delete it.
 [[nodiscard]] int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------

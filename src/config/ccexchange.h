@@ -17,7 +17,7 @@ void SmConfigSession(SESSDESC& sess, SignOn&); // serves one such request
 
 [[nodiscard]] int ccOpenSession(const std::string& server, ServerSession& session);
 
-[[nodiscard]] int smRefreshConfig(SmServSess& manager, const std::string& name); // 0, or another value after messages
+[[nodiscard]] int smRefreshConfig(SmServSess& manager, const std::string& name); // 0, or a reported error
 
 struct CcRemoteProfile {
     std::string name{}, description{};

@@ -43,5 +43,5 @@ void ccTellFate(outStreamDesc* out, CcType type, CcDeletion reason, CcFate fate,
 void ccTellFailure(outStreamDesc* out, AdmAnswer answer, const std::string& name);
 
 // Deletes an object that its profile has lost, or whose profile is given up, unless another profile has it or it is
-// this server's own. False: it stays, after a message.
+// this server's own. False: it stays, which has been reported.
 [[nodiscard]] bool ccDropObject(outStreamDesc* out, const ProfileObject& object, CcDeletion reason);

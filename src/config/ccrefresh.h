@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-int ccStartRefresh(); // start step; 0, or another value after a message
+int ccStartRefresh(); // start step; 0, or an error that has been reported
 void ccHaltRefresh();
 void ccDoRefresh(); // starts a refresh, or has the running one repeated
 

@@ -1,5 +1,5 @@
 // The audit of the database: every component checks whether its tables match each other, and corrects them if it may.
-// Each fault has two messages: one for a fault that is left, and one for a corrected fault.
+// A fault that can be corrected has two messages: one for when it is left, and one for when it is corrected.
 #pragma once
 
 #include <cstdint>

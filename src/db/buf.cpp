@@ -282,7 +282,7 @@ static bufDesc* latchPage(PageAddr page, BufMode mode)
 }
 
 // Notes the log's head as the page's recLsn before any change is logged, so that a checkpoint that begins now lists the
-// page. If a checkpoint ends before recLsn is set, the log may be truncated behind that LSN. A page that becomes
+// page. If a checkpoint ends before recLsn is set, the log's tail may already be newer than recLsn. A page that becomes
 // temporary keeps its recLsn, since its logged changes must still be written.
 static void beginChange(bufDesc& desc, BufMode mode)
 {

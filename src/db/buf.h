@@ -99,8 +99,8 @@ struct DbPageLost : std::exception {
 [[nodiscard]] bufPage bufTryLatchPage(PageAddr page);
 
 void bufPrefetch(std::span<const PageAddr> pages); // starts to read pages that will be needed soon; does not wait
-void bufDiscardPages(PageAddr first,
-                     std::uint32_t count); // discards pages unwritten: of temporary tables, or of a reduced database
+// Discards pages of a temporary table, or of a reduced database, without writing them.
+void bufDiscardPages(PageAddr first, std::uint32_t count);
 
 // ---- Checkpoints ---------------------------------------------------------------------------------------------------
 

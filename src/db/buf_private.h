@@ -4,7 +4,7 @@
 //
 // Three fields tell what the page's copy on the volume lacks. They change only under the page's latch:
 //     isDirty      the page was changed since the last copy was taken for a write
-//     copy         where that copy is
+//     copy         whether that copy is being written, or is on the volume
 //     recLsn       the oldest record that a restart would need for the page; 0: the volume has all changes
 #pragma once
 

@@ -2,7 +2,7 @@
 // its threads write them in batches. Rounds do not overlap, so each page is in one batch at a time.
 //
 // A page is copied under its latch and written without it. The copies of a batch have all changes that were logged
-// before the log's head was read for it; later ones may be missing.
+// before the batch began; later ones may be missing.
 #include <algorithm>
 #include <cstring>
 #include <tuple>
@@ -29,7 +29,7 @@ struct Work { // the pages to write in a round
     bool everything = false;
     bool logged = false;    // for a flush: all pages with logged changes, waiting for their latches
     logLsn before = 0;      // pages whose oldest missing record is before this LSN
-    bool leftovers = false; // without a request: only changed pages in surplus frames
+    bool leftovers = false; // a round without a request; like every round, it writes changed pages in surplus frames
 
     explicit operator bool() const { return everything || logged || before != 0 || leftovers; }
 };

@@ -31,7 +31,7 @@ static bool writeMap(std::byte* page, std::uint32_t group)
 }
 
 // Writes a new space map. The log lacks its creation, but may have changes of an old map in the same place, from before
-// a reduction. So the new map gets a later LSN, and is marked as changed, since pages with such an LSN count as marked.
+// a reduction. So the new map gets a later LSN, and is marked as changed: a page with so late an LSN counts as marked.
 static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
 {
     dbFormatSmp(page, group);

@@ -15,7 +15,7 @@ class outStreamDesc;
 // of pages, `restore` must bring them to one consistent state.
 [[nodiscard]] int dbStart(const std::function<bool()>& restore = {});
 // For reading a database that cannot start, while writes to its volumes are redirected: repeats the log on all valid
-// pages, and undoes uncommitted changes. -1 after a message: this was not possible for all pages.
+// pages, and undoes uncommitted changes. 0, or -1 after a message: the log could not be repeated.
 [[nodiscard]] int dbBringForward();
 void dbEnd(); // ends the engine after the last transaction, with a checkpoint. It can be started again
 
@@ -24,10 +24,10 @@ void dbEnd(); // ends the engine after the last transaction, with a checkpoint. 
 [[nodiscard]] bool dbBeginRestore(); // call it with the volumes open
 // Makes empty space maps for pages that were added to the database after the backup. The log has the maps' changes.
 [[nodiscard]] bool dbFormatMaps(std::uint32_t first, std::uint32_t last);
-void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // for a new log; call it with volumes and log open
+void dbFormatRestored(std::uint32_t installId, std::uint32_t pages); // begins a new log; volumes and log must be open
 void dbEndRestore();                                                 // call it when the database is open and complete
 // Loading a dump into a new database begins and ends like a restore. The dump is identified by its date: an interrupted
-// load can only continue with the same dump. Volumes of disk pools know their server by the installation's number.
+// load can only continue with the same dump. `installId` is the dumped server's: volumes of disk pools have it.
 std::uint32_t dbDumpBegun(); // date of the dump whose load was interrupted; 0: none. Call it with the volumes open
 [[nodiscard]] bool dbBeginLoad(std::uint32_t dump, std::uint32_t installId);
 void dbEndLoad();

@@ -92,7 +92,7 @@ struct DbLogRecord { // a parsed record; the body stays in its buffer
 };
 
 void dbPutTsn(std::byte* at, const Tsn& tsn); // writes 12 bytes of a record
-// Repeats a record's change on its latched, older page. False: the page does not have what the record has changed.
+// Repeats a record's change on its latched, older page. False: the page lacks an earlier change.
 [[nodiscard]] bool dbRedoOnPage(const DbLogRecord& record, bufPage& page);
 
 struct dbTxnDesc;
@@ -168,7 +168,7 @@ struct dbTxnDesc final : tmParticipant {
     // The members below are used only by the working thread.
     std::atomic<bool> inRollback{false};
     std::atomic<bool> mayChange{false};                       // the transaction has passed dbMayChange
-    bool neverWaitsForLog = false, isVital = false;           // see DbVitalWork
+    bool neverWaitsForLog = false, isVital = false;           // see IcLogRelief and DbVitalWork
     std::atomic<std::uint64_t> undoBytes{0}, grantedBytes{0}; // size of a rollback's log records; reserved log space
     int pageReserves = 0;
     std::uint32_t insertedRows = 0;
@@ -233,7 +233,7 @@ logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's h
 // Holds back new changes, and waits for those that have begun.
 void dbSuspendLogWrites();
 void dbResumeLogWrites();
-void dbSetTxnDelay(int milliseconds); // delay before each change, while the log is nearly full
+void dbSetTxnDelay(int milliseconds); // delay before a transaction gets more log space, while the log is nearly full
 
 // Allows one operation at a time for a transaction, since a save point or nested action includes all records after its
 // begin. Other threads that work for the transaction wait. The same thread may nest these objects.
@@ -324,7 +324,7 @@ bool dbInRecovery();
 // ---- Pages (dballoc.cpp) -------------------------------------------------------------------------------------------
 
 [[nodiscard]] int dbSpaceMapOpen();                            // at the start; 0, or -1 after a message
-[[nodiscard]] int dbAllocPage(dbTxnDesc& txn, PageAddr& page); // 0, or dbNoDbSpace, but not with a DbPageReserve
+[[nodiscard]] int dbAllocPage(dbTxnDesc& txn, PageAddr& page); // 0, or dbNoDbSpace; always 0 with a DbPageReserve
 void dbDeallocPage(dbTxnDesc& txn, bufPage& page);             // the page is cleared now, and free after the commit
 void dbCommitDeallocs(dbTxnDesc& txn, int savePoint);          // gives a save point's freed pages to the enclosing one
 void dbAbortDeallocs(dbTxnDesc& txn, int savePoint); // forgets the freed pages of a save point that was undone
@@ -351,7 +351,7 @@ void dbAddGroups(std::uint32_t groups); // adds groups at the database's end; th
 PagePointer dbCopyPage(PageAddr address);
 // Whether a taken page was never written: its lost map was replaced by one in which all pages are taken.
 bool dbWasNeverWritten(PageAddr address);
-void dbFormatSmp(std::byte* page, std::uint32_t group); // only pages at fixed addresses are taken
+void dbFormatSmp(std::byte* page, std::uint32_t group); // makes a map in which only pages at fixed addresses are taken
 
 // How logged changes of space maps are repeated, undone and described: entries for the table dbActions.
 void dbRedoAlloc(const DbLogRecord& record, std::byte* page);
@@ -368,16 +368,16 @@ std::uint64_t dbFreePages(); // free pages outside the groups of temporary table
 // Pages that are reserved for rollbacks (dbreserved.cpp).
 std::uint64_t dbReservedPages();      // a fast estimate, which is never too low
 std::uint64_t dbCountReservedPages(); // exact; reads the figures of every transaction
-[[nodiscard]] bool
-dbHasUnreservedPages(); // false: the database is full; rows may be deleted, but need no more space than before
+// False: the database is full; rows may still be deleted, and changed if they do not grow.
+[[nodiscard]] bool dbHasUnreservedPages();
 // Lends pages of a full database to a transaction that deletes rows and may insert two rows for each deleted one.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // call it before the deletion; the leaf is latched
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();
 void dbReturnReserved(dbTxnDesc& txn); // call it at the transaction's end
-// Joins a nearly empty leaf with a neighbour. When pages or log space are scarce, this waits until transactions have
-// ended and enough is free. The key leads to the leaf.
+// Joins a nearly empty leaf with a neighbour. When pages or log space are scarce, the join is postponed until
+// transactions have ended and enough is free. The key leads to the leaf.
 void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinWaiting();  // joins some of the waiting leaves
@@ -509,7 +509,7 @@ std::string dbVolumesOf(PageAddr page);
 // Whether the record has the page's whole new content, so that the old one need not be read.
 inline bool dbIsWholePage(const DbLogRecord& record)
 {
-    const bool isMap = record.page % dbSmpPages == 0; // the map in memory must follow its changes
+    const bool isMap = record.page % dbSmpPages == 0; // its free pages are counted by the difference to the old map
     return (record.action == actInitPage || record.action == actResetPage) && !isMap;
 }
 [[nodiscard]] int dbStartCheckpoints();

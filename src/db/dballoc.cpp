@@ -1,8 +1,8 @@
 // Allocation of pages. The first page of each group of 1024 has a bit for every page of the group. Memory has the
 // number of free pages in each group, without those being allocated. Freed pages can be reused after the commit.
 //
-// A map page, by offset (and size): 40 number of the group (4), 44 number of free pages (4), 48 where the search for a
-// free page starts (4), 72 a bit for each taken page (128), 200 a bit for each page that changed since the last backup
+// A map page, by offset (and size): 40 number of the group (4), 44 number of free pages (4), 48 the first page that can
+// be free (4), 72 a bit for each taken page (128), 200 a bit for each page that changed since the last backup
 // (128); the first page is the highest bit of a byte.
 #include <cstdio>
 #include <map>

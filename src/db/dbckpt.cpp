@@ -1,4 +1,4 @@
-// Checkpoints: log records with all that a restart must know, so that it need not read older ones. After a checkpoint
+// Checkpoints: log records that list the open transactions and the changed pages for a restart. After a checkpoint
 // the log can be truncated. If one old transaction prevents that, its records are written to the log again.
 #include "db/db.h"
 #include "db/db_private.h"

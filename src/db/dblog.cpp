@@ -242,14 +242,14 @@ int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
 // Log space is granted in steps. What is written between two grants uses up log space and increases the size of the
 // rollback, so one more step is always reserved. A checkpoint may have to list every page of the buffer pool.
 static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
-static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // to split a leaf that was filled since, for a restored row
+static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // a restored row may split its leaf, which is full by then
 static pkMutex granting("granted log space");           // also held while the log reserves that space
 static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
 static std::atomic<int> delayMs{0};
 
 void dbSetTxnDelay(int milliseconds) { delayMs = std::clamp(milliseconds, 0, 1000); }
 
-// Log space for the marks that a backup removes. Only a backup frees a log that keeps all records since the last one.
+// Log space for removing the marks in a backup. Records kept since the last backup are only freed by the next backup.
 static std::uint64_t bytesForBackup()
 {
     static constexpr std::uint64_t bytesOfMap = 1000;

@@ -234,7 +234,7 @@ void Recovery::freePages()
 }
 
 // Undoes an incomplete change of a tree's structure, which can block the way to other rows. No other transaction can
-// have changed its pages since, so this happens before any row is searched.
+// have changed its pages since, so it can be undone before any row is searched.
 static void undoStructureOf(dbTxnDesc& txn)
 {
     LogRecord logged;

@@ -209,7 +209,7 @@ static bool joinSome()
 try {
     int most = 5000; // some 20 ms
     if (!anyWaits || !hasUnreservedPages() || !DbSpareLog(dbStructureBytes)) return false;
-    tmTxn txn(HERE); // aborted, so that the joins stay and the log is not forced
+    tmTxn txn(HERE); // ends with an abort, which keeps the joins and does not force the log
     dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return false;
     while (most > 0) {

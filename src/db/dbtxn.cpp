@@ -1,5 +1,5 @@
 // The database's data for a transaction: its chain of log records, its save points, and the work that waits for its
-// end. A transaction is committed when its End record is on the volumes; only then its end is confirmed.
+// end. A transaction is committed when the record of its commit is on the volumes, and only then confirmed.
 #include <map>
 
 #include "db/db.h"
@@ -283,8 +283,8 @@ DbNestedAction::~DbNestedAction()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Logs the commit. If pages are still to be freed, the record is an EndNTA without a previous record; a restart then
-// frees the pages and writes the End.
+// Logs the commit. If pages are still to be freed, the record is an EndNTA that leaves nothing to undo; a restart
+// then frees the pages and writes the End.
 TmVote dbTxnDesc::prepare(tmTxnDesc*)
 {
     const DbWork work(*this);

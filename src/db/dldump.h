@@ -49,7 +49,7 @@ private:
 class DlDump final : public DlPages
 {
 public:
-    // isUpToDate: after a normal halt, the pages are complete without the log. table: only this table; empty: all.
+    // isUpToDate: the pages are complete without the log, as after a normal halt. table: only this table; empty: all.
     DlDump(IcOutput& output, const char* command, bool isUpToDate, std::string table = {},
            DbSnapshot* moment = nullptr);
 

@@ -241,7 +241,7 @@ std::string icDescribeHeader(const DbLogRecord& record)
 // ---- The restart record --------------------------------------------------------------------------------------------
 //
 // 80 bytes, by offset (and size): 0 version 1 (2), 2 length (2), 4 log mode (4), 28 mode is changing (4), 32 and 40 as
-// 60 and 52 in the header page. The last restored backup: 8 date of its log's format (4), 12 series (4), 16 number (4).
+// 60 and 52 of the header page (8). The last restored backup: 8 date of its log's format (4), 12 series, 16 number.
 
 namespace
 {

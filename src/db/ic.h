@@ -15,7 +15,7 @@
 struct DbLogRecord;
 struct dbTxnDesc;
 
-[[nodiscard]] int icFormat(); // the header page and the restart record of a new database; 0, or -1 after a diagnostic
+[[nodiscard]] int icFormat(); // writes header page and restart record of a new database; 0, or -1 after a diagnostic
 // Reads the restart record and the header page, at the start before any page is changed. 0, or -1 after a message.
 [[nodiscard]] int icInit();
 // Opens or creates the volume history, and settles an interrupted change of the log mode. Call it when tables can be
@@ -34,7 +34,7 @@ enum IcRc {
     icFailed = 6,
     icFullRequired = 10, // an incremental backup is not possible
     icBusy = 11,
-    icRecordsMoved = 13, // records of a running transaction were moved, where a backup does not find them
+    icRecordsMoved = 13, // records of a running transaction were moved to where a backup does not find them
     icPageLost = 14,     // reported already
     icOutputFailed = 31,
 };
@@ -54,7 +54,7 @@ inline constexpr logLsn icNoRecords = ~logLsn{0};
 void icKeepLog(IcBackupType type, logLsn tail); // keeps records from `tail` on, and prevents moves of records
 void icReleaseLog();
 class tmTxn;
-[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc; the header page gets the log's new tail
+[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc; the restart record gets the log's new tail
 
 // The newest series of backups, listed in the recovery log: a restore to the latest state needs no volume history.
 struct IcLoggedBackup {

@@ -1,5 +1,5 @@
 // A backup of the database during normal operation. The pages are read from the volumes one after the other, so they
-// have different ages. The log records behind them bring all pages to the same state, that of the backup's end.
+// have different ages. The log records that follow bring all pages to the same state, that of the backup's end.
 //
 //     IcBackup backup(IcBackupType::full, progress);
 //     if (IcRc rc = backup.begin()) return rc;
@@ -23,7 +23,7 @@ struct IcProgress {
     std::atomic<std::uint32_t> done{0}, total{0}; // pages
 };
 
-// While this object exists, other changes of a backup's thread do not wait for log space, which only the backup frees.
+// While this object exists, new transactions of its thread do not wait for log space, which only the backup frees.
 class IcLogRelief
 {
 public:

@@ -33,7 +33,7 @@ struct Batch {
 class PageWriter // writes several batches at once while the next ones are read
 {
 public:
-    bool add(std::vector<lvmPage> pages, IcRecordReader& reader) // false after a message: earlier pages are not written
+    bool add(std::vector<lvmPage> pages, IcRecordReader& reader) // false after a message: an earlier write has failed
     {
         if (pages.empty()) return true;
         Batch& batch = line.next();

@@ -86,7 +86,7 @@ class IcRecordReader
 {
 public:
     explicit IcRecordReader(IcInput& input);
-    // False after a message: the record is unreadable or damaged. Without `wantsPages` pages only give their addresses.
+    // False after a message: the record is unreadable or damaged. Without `wantsPages` only pages' addresses are read.
     [[nodiscard]] bool next(bool wantsPages = true);
 
     IcRecordType type = IcRecordType::header;

@@ -10,7 +10,7 @@
 
 struct SpcTrigger { // acts when both percentages are above 0
     int fullPct = 0;
-    int expansionPct = 0;                    // share of the volumes' space
+    int expansionPct = 0;                    // size of a growth, in percent of the volumes' space
     std::string prefix;                      // folder and start of the names of new volumes
     std::array<std::string, 2> copyPrefixes; // for their copies; empty: like the previous one
     std::uint32_t maxMegabytes = 0;          // no growth from this size on; 0: no limit

@@ -272,7 +272,7 @@ public:
         return true;
     }
 
-    // Reads the row with the key in `row`; tbNotFound.
+    // Reads the row with the key in `row`. tbNotFound: there is none.
     [[nodiscard]] int fetch(tmTxnDesc* txn, Row& row) const
     {
         tbHandle* handle;
@@ -280,7 +280,7 @@ public:
         return fetch(*handle, row);
     }
 
-    [[nodiscard]] int insert(tmTxnDesc* txn, const Row& row) const // tbExists
+    [[nodiscard]] int insert(tmTxnDesc* txn, const Row& row) const // tbExists: the key exists already
     {
         tbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
@@ -314,7 +314,7 @@ public:
         return remove(*handle, row);
     }
 
-    // Reads the first row that begins with these key columns; tbNotFound.
+    // Reads the first row that begins with these key columns. tbNotFound: there is none.
     template <typename... Key> [[nodiscard]] int first(tmTxnDesc* txn, Row& row, const Key&... key) const
     {
         tbHandle* handle;

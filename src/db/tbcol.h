@@ -103,7 +103,7 @@ std::uint32_t tbHashKey(std::span<const std::byte> key, int columns); // equal k
 
 [[nodiscard]] int tbEncodedLen(std::span<const std::byte> encoded, int columns); // of the first columns; -1: damaged
 
-// Writes a marker for each key column that an upper bound leaves open. The number of bytes; -1: there is no room.
+// Writes a marker for each key column that an upper bound leaves open. Returns the number of bytes; -1: no room.
 [[nodiscard]] int tbSetHighKey(std::span<std::byte> out, int columns);
 
 // The number of columns, or -1 when this is no valid stored row.

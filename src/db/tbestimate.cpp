@@ -83,7 +83,7 @@ try {
     return true;
 }
 
-// Whether the object is left out: an obsolete table of older databases.
+// Whether the object is left out: it is no table, or an obsolete one of older databases.
 static bool isPassedOver(const dbObjDesc& object)
 {
     return object.kind != objTable || object.name == "ServerFree.Attributes";

@@ -81,7 +81,7 @@ private:
             return encode(from, key);
         }
     };
-    int side(const Bound& bound) const; // the row's position to the bound: -1, 0 or +1
+    int side(const Bound& bound) const; // -1, 0 or +1: the row is below, at or above the bound
     TbRc answer(TbTreeRc rc, tbRow& row, bool isInside);
 
     Bound low, high;

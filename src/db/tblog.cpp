@@ -217,7 +217,7 @@ std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
 }
 
 // An update is logged as a deletion and an insertion. Concurrent readers must always find the row, so both are undone
-// in one step, unless a save point separates them. False: this was no update.
+// in one step, unless a save point separates them. False: only the insertion is to be undone.
 static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& insertion)
 {
     const bool isAlone = insertion.updtLsn != insertion.prevLsn || insertion.prevLsn == 0 ||

@@ -331,7 +331,7 @@ static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& tab
         if (!split.separator.empty()) return split;
         split.at = middleOf(leaf);
     } else {
-        // Rows inserted in descending order, as by undoing deletions one by one. A growing row is in the node already.
+        // Rows inserted in descending order, as when deletions are undone one by one; not a row that grows.
         const bool isDescending = place == 0 && leaf.isNewest(0) && !found.equal;
         split.at = isDescending || records == 1 ? place : middleOf(leaf);
     }

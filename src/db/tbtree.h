@@ -11,8 +11,8 @@
 
 enum TbTreeRc { treeOk = 0, treeExists = 1, treeNotFound = 2, treeNoDbSpace = 4, treeNoLogSpace = 5 };
 
-// The transaction is null for temporary tables only. `undone` is the log record that the change undoes; then it cannot
-// fail for lack of space, and does nothing if the row is in its old state already.
+// The transaction is null for temporary tables only. `undone` is the log record that the change undoes, if any; such
+// a change always has log space, and may use the pages that are reserved for rollbacks.
 [[nodiscard]] TbTreeRc tbTreeInsert(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes data,
                                     const DbLogRecord* undone = nullptr);
 [[nodiscard]] TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key,

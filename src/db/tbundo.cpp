@@ -85,7 +85,7 @@ void TbUndoBatch::keepOldest()
 
 // ---- Undoing a batch -----------------------------------------------------------------------------------------------
 
-// The record that a compensation refers to; the transaction's newest change in the batch is undone next.
+// What a compensation refers to. A restart after it begins again with the transaction's newest change in the batch.
 DbLogRecord TbUndoBatch::compensationFor(const Row& row) const
 {
     DbLogRecord undone;

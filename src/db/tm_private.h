@@ -71,7 +71,7 @@ public:
 tmTxnDesc* TmFindTxn(Tsn tsn) REQUIRES(tmMutex);
 bool tmIsOfThread(const tmTxnDesc& txn); // begun by the calling thread, or for the same session
 
-// Condemns the transaction because it blocks others; its owner must end it soon. False: it was condemned before.
+// Condemns the transaction because it blocks others; its owner must end it soon. False: this was done before.
 bool tmEvict(tmTxnDesc& txn);
 
 inline constexpr std::uint32_t tmLookAgainMs = 500;

@@ -1,7 +1,7 @@
 // Whether the drive or the volume is to blame for a failed request. A volume is bad when the same request fails in a
 // second drive, or, with only one drive, again in that drive after it has worked in between. A drive is bad when it has
 // failed with three volumes since it worked last. Until one of the two is known to be bad, work goes on in another
-// drive or with another volume. Each server or storage agent counts only its own failures, for an hour.
+// drive or with another volume. Each server or storage agent counts only its own failures, and forgets old ones.
 #pragma once
 
 #include <cstdint>

@@ -37,7 +37,7 @@ static bool isOfRequest(int code)
     return isOneOf(codes, code);
 }
 
-// Whether the failure is one of the connection, or the drive is another system's now, or wants to be cleaned.
+// Whether the connection has failed, or another system has the drive, or the drive has to be cleaned first.
 static bool isOfAccess(int code, const DeviceError& error)
 {
     static constexpr unsigned cable[] = {0x08, 0x47, 0x4B}; // additional codes: communication, parity, data phase

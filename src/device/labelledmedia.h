@@ -10,7 +10,7 @@
 #include "output/outmsg.h"
 
 struct TapeType;
-// Makes the rows of types whose media the server labels. Volumes are scratch volumes, or created by the first write.
+// Makes a row of the table of device types for each of `types`, whose media the server labels.
 std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (*complete)(PvrTypeRow& row));
 
 bool pvrFitsLabel(const std::string& name); // false after a message
@@ -33,7 +33,7 @@ template <typename Loaded> bool pvrFits(const DevClass& devClass, const std::str
 }
 
 enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // what a medium holds behind its label
-// Whether a medium can be used as new. Without tables the server cannot tell whether its own data are still needed.
+// Whether a medium can be used as new. Without its database the server cannot tell if its own data are needed.
 inline bool pvrIsFree(PvrHolds holds)
 {
     return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && MmsKnowsVolumes());

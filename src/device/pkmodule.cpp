@@ -1,4 +1,4 @@
-// Loads optional modules. Failures are only traced: on most machines a missing module is no fault.
+// Loads optional modules. A missing module is no fault on most machines, so callers choose whether there is a message.
 #include "device/pkmodule.h"
 
 #include <utility>

@@ -215,7 +215,7 @@ static bool endElsewhere(const PvrMount& one)
     return true;
 }
 
-// For each waiting user that may end others, ends one less important user; processes first, since they can begin again.
+// For each waiting user that may end others, ends a less important user; processes first, since they can begin again.
 static void makeRoom(const Waiting& me) REQUIRES(mutex)
 {
     std::vector<PvrMount> holders;

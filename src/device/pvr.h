@@ -122,7 +122,7 @@ public:
     PvrMountPoint& operator=(PvrMountPoint&& other) noexcept;
 
     // Takes a mount point of the class. During a wait, the thread's open volumes are laid down (see device/pvropen.h).
-    // pvrNoMountPoint: none is free, or none exists; pvrCancelled. `volume`, `pool`: for the displays, if known.
+    // pvrNoMountPoint: none is free. `volume`, `pool`: if known, for displays; a kept drive with the volume is taken.
     [[nodiscard]] PvrRc acquire(const DevClassPointer& devClass, PvrRank rank, bool waits,
                                 const std::string& volume = {}, const std::string& pool = {});
     void release();

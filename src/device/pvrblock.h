@@ -1,8 +1,8 @@
-// The header of each frame on a volume, by which a frame that lies at the wrong place, or is left from an earlier use,
-// is detected when it is read. Big-endian:
+// The header of each block on a volume. When a block is read, its header shows whether it is the one that was written
+// at this place, or is left from an earlier use. Big-endian:
 //
-//    0  the mark; 4 version 5 (4); 8 volume id (4); 12 number of the block (4); 16 bytes of the frame (4)
-//   22  number of the first block (2), on tapes; 32 installation id of the server (4), on tapes and disks
+//    0  the mark; 4 version 5 (4); 8 volume id (4); 12 number of the block (4); 16 bytes behind the header (4)
+//   22  first block, on tapes, or how a side ends, on optical disks (2); 32 installation id, on removable media (4)
 //
 // The rest of the 48 bytes is zeros. Older headers have zeros at 8, too.
 #pragma once
@@ -17,8 +17,8 @@ inline constexpr std::uint32_t pvrBlockSize = 262'144; // of volumes that are wr
 struct PvrBlock {
     std::uint32_t volume = 0, number = 0;
     std::uint32_t bytes = 0;  // number of bytes behind the header
-    std::uint16_t home = 0;   // number of the first block, on tapes
-    std::uint32_t server = 0; // installation id of the server that has written it, on tapes
+    std::uint16_t home = 0;   // number of the first block, on tapes; on optical disks, how a side ends
+    std::uint32_t server = 0; // installation id of the server that has written it, on removable media
 };
 void pvrPutBlock(std::byte* at, const PvrBlock& block);
 [[nodiscard]] bool pvrReadBlock(const std::byte* at, PvrBlock& block); // false: there is no header

@@ -10,7 +10,7 @@ struct PvrAgentPath {
     // The agent's names for the directories of a FILE class, by the server's names; empty: the names are the same.
     std::map<std::string, std::string> directories{};
 };
-// Whether the agent reaches the class's drives, and how. Set while the component that has the paths runs.
+// Tells whether the agent reaches the class's drives, and how. The component that has the paths provides the routine.
 using PvrAgentPaths = bool (*)(const std::string& agent, const DevClass& devClass, PvrAgentPath& path);
 void pvrSetAgentPaths(PvrAgentPaths find);
 

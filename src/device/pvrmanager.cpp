@@ -180,7 +180,7 @@ struct NewVolume {
 static std::vector<NewVolume> unsure GUARDED_BY(mutex);
 
 // Asks the owners of new volumes whose mounts have ended whether they have recorded them. Volumes that are not recorded
-// become scratch volumes again. An owner that cannot be reached is asked when a client has restarted.
+// become scratch volumes again. An owner that cannot be reached is asked again at the next check.
 static void checkNewVolumes()
 {
     std::vector<NewVolume> volumes;
@@ -214,7 +214,7 @@ static void takeDrive(Lent& one)
 }
 
 // Takes back a mount point. `isGiven`: the client has given it back, and takes care of a new volume that belongs to
-// itself. Other owners of new volumes are asked about them: the server of a storage agent may not know its volume.
+// itself. Otherwise the owner of a new volume is asked whether it has recorded the volume.
 static void recover(Claim& one, bool isGiven = false)
 {
     const NewVolume volume{one->newFor, one->devClass->library, one->volume};

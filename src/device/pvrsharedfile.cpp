@@ -1,5 +1,5 @@
 // FILE volumes in a library of another server, which makes and deletes the files, and tells where this server finds
-// each. They are used like tapes, as long as they are in a drive of that library.
+// each. Like tapes, they can be used only while they are in a drive of that library.
 #include "device/mms/mms.h"
 #include "device/pvrfile.h"
 #include "messages/device.h"

@@ -39,5 +39,5 @@ const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name);
 std::string MmsGetFormatNames(DeviceType type, std::uint64_t formats); // the names of these formats, the best one first
 
-// The bytes that fit on a cartridge. Format 0: the best one of the drive; medium -1: not known.
+// The bytes that fit on a cartridge. Format 0: the best one of the type; medium -1: not known.
 std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format, int medium = -1);

@@ -48,9 +48,9 @@ struct DrmMediaWanted {
     std::optional<DrmMediaKind> backups = DrmMediaKind::dbBackup; // null: none
     bool withAllBackups = false;                                  // backups and snapshots, whatever `backups` says
     bool withRemote = true;
-    std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>(); // talks with managers of libraries
+    std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>(); // conversations with library managers
 };
-// Lists volumes of copy pools first, then those of backups, the newest ones first. As TbRc.
+// Lists volumes of copy pools first, then those of backups, the newest ones first. Returns a TbRc.
 [[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
 // The state into which a command brings a volume: `to`, or the usual next one. none: no way from `now` to that state.
@@ -77,6 +77,6 @@ private:
     pkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
-// The library that has the volume now; empty: none, or people have to bring the volume. False, after a message: failed.
+// The library that has the volume now; empty: none, or people have to bring the volume. False: an error was reported.
 [[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                   MmsBatches& batches, std::string& library);

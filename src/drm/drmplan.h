@@ -28,7 +28,7 @@ class DrmPrParms final : public procStatus
 {
 public:
     std::string command{};
-    DrmSettings settings{}; // the settings, with the operands of the command in their place
+    DrmSettings settings{}; // the server's settings; the command's operands replace some
     bool isSnapshot = false;
     DevClassPointer devClass{}; // the class for a plan on another server; null: the plan becomes a file here
     bool keepsFile = false;     // the plan is also kept as a file here

@@ -1,6 +1,6 @@
 // Stores, finds and reads plans on other servers: streams on one volume, with this header in the machine's code page:
 //
-//    0  RPFID1; 10 bytes of the text, in digits (32); 42 the platform that has written it
+//    at 0 "RPFID1"; at 10 the size of the text, up to 32 digits; at 42 the platform that has written the plan
 //
 // 255 bytes in all; the rest is zeros. The platform tells a reader how the stanzas are called.
 #include "drm/drmremote.h"
@@ -28,7 +28,7 @@
 
 static constexpr std::size_t headerSize = 255, sizePlace = 10, platformPlace = 42;
 static constexpr std::string_view mark = "RPFID";
-static constexpr std::size_t streamHeader = 8; // bytes in front of the plan's text
+static constexpr std::size_t streamHeader = 8; // bytes in front of the plan's header
 
 namespace
 {
@@ -170,7 +170,7 @@ int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plan
     return rc == servNotFound ? servOk : rc;
 }
 
-// Finds plans among the volumes that another server keeps here. Other rows are only read of objects with a plan's name.
+// Finds plans among the volumes that another server keeps here. Reads other tables only for objects named like plans.
 static ImRc readObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::vector<VolumeObject>& objects,
                         std::map<std::uint64_t, std::uint32_t>& classes)
 {
@@ -233,7 +233,7 @@ SsRc drmReadPlanThere(const DevClassPointer& devClass, const std::string& name, 
 
 namespace
 {
-class Unpacking // of a volume's bytes, as they come
+class Unpacking // unpacks the bytes of a volume as they come
 {
 public:
     explicit Unpacking(DrmPlanText& text) : text(text) {}
@@ -246,7 +246,7 @@ private:
     DrmPlanText& text;
     std::string held; // a block that has not ended
     bool hasHeader = false;
-    Header header; // with the bytes that are still to come
+    Header header; // `bytes`: how many of the text are still to come
 };
 } // namespace
 

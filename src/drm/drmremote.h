@@ -21,7 +21,7 @@ struct DrmStoredPlan {
     std::vector<std::uint64_t> objects{}; // the objects with the plan's text, in their order
 };
 
-// Lists this server's plans that were stored through the class; those found before an error are kept. As ServRc.
+// Lists this server's plans that were stored through the class; those found before an error are kept. Result: ServRc.
 [[nodiscard]] int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plans);
 // Lists the plans that another server keeps here, by the name of its node.
 [[nodiscard]] ImRc drmListPlansHere(tmTxnDesc* txn, const std::string& node, std::vector<DrmStoredPlan>& plans);

@@ -1,6 +1,6 @@
 // The stanzas that bring the server itself back: the files that it starts with, its log and database, and the scripts
 // that do it all. The scripts are for the shell. They find the other files of the plan beside themselves, wherever
-// these are now, and lose nothing that they find on the machine.
+// these are now, and keep all files that they find on the machine.
 #include "command/optionfile.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"

@@ -74,7 +74,7 @@ struct XiRestartFs { // a filespace that an earlier run of the export has begun
 
 class XiCancelHook;
 
-// One export or import, shown by its process and shared by its threads: parameters stay as set, all else is atomic.
+// One export or import, shown by its process and shared by its threads. The parameters do not change while it runs.
 class XiParms : public procStatus
 {
 public:
@@ -101,7 +101,7 @@ public:
     std::string commandText{}; // the whole line
     std::vector<std::string> nodes{}, domains{}, admins{};
     unsigned classes = 0; // classes of rights that the administrators hold, as bits; 0: any
-    std::vector<std::string> filespaces{}, uniFilespaces{}; // names in this code page, and in UTF-8 without the tag
+    std::vector<std::string> filespaces{}, uniFilespaces{}; // names in the server's code page; names in Unicode
     std::vector<std::uint32_t> fsIds{};
     std::string fileList{};
     XiFileData fileData = XiFileData::none;
@@ -158,8 +158,8 @@ public:
     virtual ~XiOutput() = default;
     [[nodiscard]] virtual XiRc open() = 0; // reports its errors, like all functions below
     [[nodiscard]] virtual XiRc write(std::span<const std::byte> record) = 0;
-    // Writes the record of a filespace. An export to a server that can be restarted also waits for the name under which
-    // the server keeps the filespace. xiRefused: the server takes neither the filespace nor its files.
+    // Writes the record of a filespace. An export that can be restarted also waits for the name under which the other
+    // server keeps the filespace. xiRefused: that server takes neither the filespace nor its files.
     [[nodiscard]] virtual XiRc writeFilespace(std::span<const std::byte> record, const std::string& /*node*/,
                                               const Filespace& /*row*/)
     {
@@ -173,7 +173,7 @@ public:
     std::uint64_t mostBytes = 0;
     bool takesData = true; // false: only gets the descriptions of objects, not their data
 
-    // Ends the output. Success: all records have arrived. Else no volumes remain, and a server has only committed ones.
+    // Ends the output. Success: all records have arrived. Else no volumes are kept; a server keeps what it committed.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
 };
 
@@ -286,7 +286,7 @@ struct XiRecordRow {
     XiType type;
     const char* name;               // for the trace
     unsigned kinds;                 // see xiIn
-    XiRc (*read)(XiImport& import); // for import.records.record(); skips data that it does not read
+    XiRc (*read)(XiImport& import); // for import.records.record(); may leave the data unread
     bool isFileData = false;        // only when FILEDATA is not NONE
 };
 template <typename... Kind> constexpr unsigned xiIn(Kind... kinds)

@@ -1,7 +1,7 @@
 // Programs that export and import over an administrative session of their own. For an export they name what they want,
-// and get definitions as output of queries and verbs that describe the objects; for an import they send filespaces,
-// access rules and objects. Objects are chosen and written as for any other export, and only their records are turned
-// into verbs here. The program reads the objects' data in sessions of their node.
+// and get the definitions as output of queries, and the objects as verbs; for an import they send filespaces, access
+// rules and objects. Objects are chosen and written as for any other export, and only their records are turned into
+// verbs here. The program reads the objects' data in sessions of their node.
 #include "export/xiexchange.h"
 
 #include "command/admadmin.h"

@@ -123,7 +123,7 @@ static bool work(XiParms& parms)
 }
 
 static pkMutex mutex("&XIV->mutex");
-static std::vector<std::weak_ptr<XiParms>> begun GUARDED_BY(mutex); // exports that can be interrupted
+static std::vector<std::weak_ptr<XiParms>> begun GUARDED_BY(mutex); // exports that can be suspended
 
 static void note(const std::shared_ptr<XiParms>& parms)
 {

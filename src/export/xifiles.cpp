@@ -290,7 +290,7 @@ static std::string className(const PolicyPointer& policy, std::uint32_t id)
     return found ? found->name : ""; // the importing server uses its default
 }
 
-// Copies the header that the client has put in front of its data.
+// Copies fields of the stored header, among them a header that the client has put in front of its data.
 static void takeHeader(const Verb& header, XiBackupRecord& record)
 {
     namespace V = vb::BackInsNormEnhanced;

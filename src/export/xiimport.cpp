@@ -134,7 +134,7 @@ static XiRc readTrailer(XiImport& import)
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
 
-// Handles a record of file data. After a failure skips the transaction's other files: the exporting server undoes it.
+// Handles a record of file data. After a failure the transaction's other files are skipped, since it will be undone.
 static XiRc readFile(XiImport& import, const XiRecordRow& row)
 {
     if (import.receiveFailure) return xiOk;

@@ -59,7 +59,7 @@ bool XiFileImport::takeKey(const XiObjectRecord& record, std::uint8_t cipher, co
     return false;
 }
 
-// Checks and completes any new file. False: the file is left out, or `rc` ends the import.
+// Finds the place of a new file and makes room for it. False: the file is left out, or `rc` ends the import.
 bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
     rc = openPlace(file.record);

@@ -271,7 +271,7 @@ static XiRc readClientOption(XiImport& import)
     return xiOk;
 }
 
-// Deletes all options of a set: those of the export replace them.
+// Adds commands that delete all options of a set: those of the export replace them.
 static XiRc dropOptions(const std::string& set, std::vector<std::string>& commands)
 {
     int rc;

@@ -66,7 +66,7 @@ static ImRc updateFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id
 
 static ImRc addFilespace(tmTxnDesc* txn, std::uint32_t node, const XiFilespace& record, const std::string& name)
 {
-    static constexpr std::uint16_t converted = 1; // the node's clients need ids of filespaces without some byte values
+    static constexpr std::uint16_t converted = 1; // the node's clients cannot use all filespace ids
     Filespace fs;
     fs.node = node;
     fs.name = name;

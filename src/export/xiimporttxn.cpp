@@ -260,7 +260,7 @@ XiRc XiFileImport::skip(const XiNewFile& file, int why)
     return xiOk;
 }
 
-// Leaves out a file that could not be compared with the files on this server.
+// After a failed comparison with the files on this server: leaves out the file if its filespace was deleted.
 XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
 {
     if (why != imNoFs) return giveUp(xiInternal);

@@ -1,5 +1,5 @@
-// Exports to another server. The administrator of the same name must have system authority there. The stream of records
-// follows, and after some this side waits for an answer: at a transaction's end, and for the name of a filespace.
+// Exports to another server, on which the administrator of the same name must have system authority. The exporting side
+// sends a stream of records, and waits for answers at a transaction's end, and for a filespace's name over there.
 #include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "export/xi_private.h"
@@ -136,7 +136,7 @@ XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
     return SmRecvStream(*server->sess, std::span(record).subspan(xiRecordHeader)) ? lose() : xiOk;
 }
 
-// An export that can be restarted notes the filespace's name on the other server, to find it again.
+// An export that can be restarted records the name under which the other server keeps the filespace, to find it again.
 XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::string& node, const Filespace& row)
 {
     if (const XiRc rc = write(record)) return rc;
@@ -375,7 +375,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
     }
-    (void)smIsPartnerThere(sess, clockMonotonicNs()); // begins a check: only a partner that answers once can be missed
+    (void)smIsPartnerThere(sess, clockMonotonicNs()); // begins a check: only after an answer can silence be noticed
     return runImport(sess, parms, processThere);
 }
 

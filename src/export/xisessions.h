@@ -65,7 +65,7 @@ struct ExportObject { // a file chosen for the export, in the order of reading
     bool wasActive = false; // for a backup: active when it was chosen, or at the last date
 };
 extern const Table<ExportObject> exportObjects;
-struct ExportObjectId { // a chosen file, found by its id
+struct ExportObjectId { // a chosen file, found by its id; this release only deletes such rows
     std::string identifier{};
     std::uint64_t id = 0;
     std::uint32_t volume = 0, position = 0;

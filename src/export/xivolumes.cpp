@@ -1,4 +1,4 @@
-// Exports on volumes of a device class, written in pieces, each with a checksum of all up to its end, against changed,
+// Exports on volumes of a device class. Each piece has a checksum of everything up to its end, which shows changed,
 // missing and repeated parts. An incomplete export leaves no volumes; after a crash its last record is missing.
 #include "db/icvolhist.h"
 #include "export/xi_private.h"

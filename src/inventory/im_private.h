@@ -143,7 +143,7 @@ public:
 
     bool addsFs = false; // the transaction adds filespaces: what it sees of them must not be cached
 };
-// The inventory's part of a transaction. Null, for imNoMemory: the transaction is already ending.
+// The inventory's part of a transaction. Null: the transaction is already ending; callers answer imNoMemory.
 ImTxn* ImParticipate(tmTxnDesc* txn);
 ImTxn* ImParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the filespace's deletion date
 
@@ -184,7 +184,7 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // imported 
 [[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
-ImObject imPartnerOf(ImObject type); // the type that shares its versions' names: image and image difference; any: none
+ImObject imPartnerOf(ImObject type); // images and image differences share names; any: the type has no partner
 
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
@@ -222,6 +222,6 @@ ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------
 
-// Encrypts a client's key with one made from the node's id, behind the cipher's number. 0, or the error was reported.
+// Encrypts a client's key with one made from the node's id, with the cipher's number in front. 0, or after a message.
 [[nodiscard]] int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped);
 [[nodiscard]] int imUnwrapEncryptionKey(std::uint32_t node, std::string_view wrapped, std::string& key);

@@ -76,7 +76,7 @@ static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
     return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextRule), DIAG_TB_UPDATE, nodeCounters);
 }
 
-// Locks the node's counters, which also number filespaces, and then its rules.
+// Locks the node, whose counters give new rules and filespaces their numbers, and then its rules.
 static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
 {
     if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;

@@ -11,7 +11,7 @@
 
 static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
 
-static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // its archives are sorted by descriptions; just locked
+static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // archives are sorted by descriptions; the node is locked
 {
     const ImTxn* const part = ImParticipate(txn);
     return part && part->archiveNode == node && part->isConverted;

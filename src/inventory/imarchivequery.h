@@ -61,7 +61,7 @@ private:
     ImArchiveView view;
     std::unique_ptr<class ImArchiveRows> rows;
     std::vector<ImFoundArchive> piece;
-    std::size_t given = 0; // archives of the portion already delivered
+    std::size_t given = 0; // archives of `piece` already returned
     bool isAtEnd = false;
 };
 

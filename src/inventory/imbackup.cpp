@@ -165,7 +165,7 @@ static bool isImage(ImObject type)
     return type == ImObject::image || (type >= ImObject::imageBase && type <= ImObject::imageDeltaData);
 }
 
-// Records the date of an image backup in its filespace.
+// Records an image backup in its filespace. Images without a date of their own clear the filespace's image date.
 static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
 {
     Filespace fs{object.node, object.fs};
@@ -235,9 +235,9 @@ static ImRc findActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& a
     return imGetActiveBackupRow(txn, active);
 }
 
-// A new version must be newer than the active one. Its date is increased if the active version's date is ahead by no
-// more than the difference of time zones, for example after an import; otherwise that date is wrong and is lowered. All
-// versions have different dates, by which imports recognise them.
+// A new version must not be older than the active one. If the active version's date is ahead by no more than the
+// difference of time zones, for example after an import, the new date is increased; otherwise the active version's date
+// is wrong and is lowered.
 static void putBehind(BackupObject& active, BackupObject& row)
 {
     if (active.inserted <= row.inserted) return;

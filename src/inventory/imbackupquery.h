@@ -48,7 +48,7 @@ struct ImBackupPlace { // the position of a query
     std::uint64_t id = 0; // the last version returned; 0: none of this name
 };
 
-// Results are sorted by type, active versions first and directories before files; for a point in time in reverse order.
+// Active versions come first; versions of equal state are sorted by type. For a point in time the order is reversed.
 class ImBackupQuery
 {
 public:

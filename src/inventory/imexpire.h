@@ -11,7 +11,7 @@ struct ImExpiration {     // the parameters of a run
     bool isQuiet = false; // no messages about single filespaces and objects
     bool skipsDirectories = false;
     std::optional<std::uint32_t> minutes{};    // time limit; the next run continues
-    bool removesForeign = false;               // expired objects of other servers go even after the time limit
+    bool removesForeign = false;               // deletes expired objects of other servers even after the time limit
     std::uint32_t firstNode = 0, lastNode = 0; // 0: all nodes
     std::string administrator{};               // who has started the expiration; empty: the server
 };

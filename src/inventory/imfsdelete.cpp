@@ -285,7 +285,7 @@ int imResumeFsDeletions()
     std::vector<ImFsDeletion> deletions;
     if (readInterrupted(deletions)) return -1;
     for (const ImFsDeletion& deletion : deletions) {
-        hide(deletion.node, deletion.ids); // all filespaces, before the first deletion begins
+        hide(deletion.node, deletion.ids); // all filespaces, before the process deletes the first one
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](procStatus& status) {
             const bool isDone = deleteAll(deletion, status);

@@ -66,8 +66,8 @@ void FsObjects::count(std::uint32_t objects)
     status.items = before + deleted - std::min<std::uint64_t>(deleted, steps.uncommitted());
 }
 
-// Deletes the date of the last backup, so that the client's next backup is a complete one. Done first, since in a full
-// database a row can only grow before objects are deleted.
+// Deletes the date of the last backup, so that the client's next backup is a complete one. Done first: after the first
+// deletion in a full database, rows can no longer grow.
 ImRc FsObjects::forgetLastBackup()
 {
     Filespace row{deletion.node, fs};

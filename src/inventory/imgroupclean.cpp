@@ -63,7 +63,7 @@ private:
     Place place{};             // where to continue if `last` is not set
     bool isAtEnd = false;
     Counts counts{};
-    std::uint64_t checked = 0; // a leader in the batch whose roles are correct
+    std::uint64_t checked = 0; // the leader that was counted last in the batch
 };
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------

@@ -43,7 +43,7 @@ public:
 private:
     [[nodiscard]] ImRc begin();
     [[nodiscard]] ImRc findNext();
-    [[nodiscard]] ImRc isBeingDeleted(bool& is) const; // whether the group's filespace is being deleted
+    [[nodiscard]] ImRc isBeingDeleted(bool& is) const; // whether a row marks the group as being deleted
     [[nodiscard]] ImRc read(std::uint64_t id);
     [[nodiscard]] ImRc test();
 

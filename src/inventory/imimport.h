@@ -14,12 +14,12 @@
 std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // the id, or the next one without reserved bytes
 // Assigns the node's next filespace id without reserved bytes.
 [[nodiscard]] ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
-// Sets the id of the node's next filespace, or a higher one if the id is in use.
+// Sets the id of the node's next filespace, unless that is higher already.
 [[nodiscard]] ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // keeps the id, name, type and information; imExists
 
-// Whether an import can leave out an object because the same one, stored at the same time, exists already. Names are
-// complete. For archives all columns from the key up to the class are compared. Clients may store a file twice within a
+// Whether an import can leave out an object because the same one, stored at the same time, exists already. `like` has
+// full names. The owner, description and class of archives are compared, too. Clients may store a file twice within a
 // second, so an object from the same import, or with other data or information, is another version.
 using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether the object was imported now
 [[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
@@ -70,7 +70,7 @@ public:
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // false: undoes what resolve() has recorded
     // Called after the last transaction. `isComplete`: the other server has sent everything, and it has been stored.
-    // False: an incomplete group could not be deleted yet, so the version limit must not be applied.
+    // Answers false if an incomplete group could not be deleted yet, so that the version limit must not be applied.
     [[nodiscard]] bool end(bool isComplete);
 
 private:
@@ -95,5 +95,5 @@ private:
 // there, since newer imported versions may still be deleted.
 bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs);
 
-// Ends the groups that imports have left, in a process; when the server starts, and before anything expires.
+// Ends the groups that imports have left, in a process. Called when the server starts, and before anything expires.
 void imCleanUpImports();

@@ -132,7 +132,7 @@ static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
     return imOk;
 }
 
-// Makes a member without its leader visible to clients, unless it is a difference, which needs its base.
+// Shows a member without its leader to clients, or hides it. A difference that has its base (`hasBase`) is not changed.
 static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
 {
     tmTxn txn(HERE);

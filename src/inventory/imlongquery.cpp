@@ -105,7 +105,7 @@ int ImBkNameQuery::Bound::compare(tbColumns row) const
     return tbCompareKeys(encode(row), key, std::min(columns, static_cast<int>(row.size())));
 }
 
-// Compares rows with this beginning with the bounds, in the query's direction: -1 before, 0 possibly between, 1 behind.
+// In the query's direction, rows that begin with these columns lie: -1 before the bounds, 0 possibly between, 1 behind.
 int ImBkNameQuery::sideOf(tbColumns row) const
 {
     const int count = static_cast<int>(row.size()), direction = backwards ? -1 : 1;

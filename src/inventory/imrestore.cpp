@@ -538,7 +538,7 @@ ImRc ImRestore::record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::
 
 void ImRestore::handBack(const ImRestoreShare& holder)
 {
-    bool mustStore; // unfinished batches, or the end of the search
+    bool mustStore; // there are unfinished batches, or the search has ended
     {
         const Locked lock(mutex);
         mustStore = isSearched();

@@ -1,6 +1,6 @@
 // Restores without a query: the client sends its selection once, and the server finds the objects. Several sessions can
 // share the work. Progress is committed with the transactions in which objects are sent, so that an interrupted restore
-// can continue. Until that happens, or the time set by an option is over, nothing in its filespace is deleted.
+// can continue. Until it has finished, or the time set by an option is over, nothing in its filespace is deleted.
 #pragma once
 
 #include <functional>

@@ -223,7 +223,7 @@ void imPurgeExpiredRestores()
 
 // ---- Filespaces in use ---------------------------------------------------------------------------------------------
 
-// Answers imLockConflict if the restore still needs its filespace. One that has sent everything does not, ended or not.
+// Answers imLockConflict if the restore still needs its filespace: while it runs, and then until everything was sent.
 static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
 {
     if (isExpired(row)) return imOk;

@@ -1,5 +1,4 @@
-// Deletes the rows of one object: by id and by name, and its rows for expiration, groups and long names. Except for
-// other versions of a file, all are found by their keys.
+// Deletes the rows of one object: by id and by name, and its rows for expiration, groups and long names.
 #include "command/admnode.h"
 #include "db/icvolhist.h"
 #include "inventory/im_private.h"

@@ -155,7 +155,7 @@ struct Filespace {
     bool isUnicode() const { return nameCode == 0x7000; }
 };
 extern const Table<Filespace>
-    filespaces; // only changed by imInsertFs and imRemoveFs, which also change the rows of filespaceNames
+    filespaces; // only imInsertFs adds rows, and only imRemoveFs deletes them: both also change filespaceNames
 
 struct FilespaceName {      // finds a filespace by name, and ensures unique names
     std::uint32_t node = 0; // the key, with the name
@@ -303,7 +303,7 @@ struct DescribedObject { // a DescribedArchive in the older table, with names
 };
 extern const Table<DescribedObject> describedObjects;
 
-struct ArchiveCleanup { // a single row with the number of the next cleanup
+struct ArchiveCleanup { // not used: a single row with the number of the next cleanup
     std::uint32_t key1 = 0, key2 = 0;
     std::uint32_t nextJob = 0;
 };
@@ -334,10 +334,10 @@ struct RestoreSession {
 extern const Table<RestoreSession> restoreSessions;
 
 struct RestoreObject {
-    Date stamp{};               // the key, with the next two
-    std::uint32_t sequence = 0; // 0x7FFFFFFF: the end of the list
-    std::uint32_t volume = 0;   // 0: on disk
-    std::uint32_t start = 0;    // this and `bitfile` ascend with the place on the volume
+    Date stamp{}; // the key, with the next two
+    std::uint32_t sequence = 0;
+    std::uint32_t volume = 0; // 0: on disk
+    std::uint32_t start = 0;  // this and `bitfile` ascend with the place on the volume
     std::uint64_t bitfile = 0;
     std::uint64_t id = 0;
     std::uint8_t isDone = 0, isLanFree = 0;

@@ -1,5 +1,5 @@
 // Upgrades databases of older releases: groups of backups from two former layouts, names of filespaces, long names, and
-// the retention of object sets. The row of a group is moved to the new tables in one transaction. Rows that remain in
+// the retention of object sets. Each row of a group is moved to the new tables in one transaction. Rows that remain in
 // the old tables are deleted with their objects: their group has no leader or was being deleted.
 #include "inventory/imupgrade.h"
 

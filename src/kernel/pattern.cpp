@@ -1,4 +1,4 @@
-// Name patterns. A match takes at most the length of the text times that of the pattern, however many asterisks there
+// Name patterns. The number of steps is at most the text's length times the pattern's, however many asterisks there
 // are: after a mismatch only the last asterisk takes one more character.
 #include "kernel/pattern.h"
 

@@ -1,5 +1,5 @@
-// Messages of threads, locks and memory. The output service is built on these, so it registers its routines here before
-// the start. Until then diagnostics go to the standard error output.
+// Messages from threads, locks and memory. The output service itself uses all three, so it registers its routines here
+// before the start. Until then diagnostics go to the standard error output.
 #pragma once
 
 #include <initializer_list>

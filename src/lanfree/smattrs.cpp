@@ -99,7 +99,7 @@ class ServerAccounts final : public AdmRemote
     void closeNode(std::string_view name) override
     {
         VerbBuilder notice = about(name);
-        (void)tell(AgentQuestion::closeNode, notice); // a server that does not answer no longer knows the node's use
+        (void)tell(AgentQuestion::closeNode, notice); // a lost server forgets by itself that the node is in use
     }
     AdmAnswer noteNodeSignOn(std::string_view name, const SignOnNote& note, bool success) override
     {

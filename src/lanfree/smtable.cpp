@@ -199,7 +199,7 @@ TbRc RemoteTable::updateColumn(tbColumns key, int column, const tbColValue& valu
     values[static_cast<std::size_t>(column)] = value;
     VerbBuilder verb = request(TableOp::update);
     verb.set(count, static_cast<std::uint16_t>(column));
-    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // columns behind this one are null
+    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // only the key and this column count
     return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
 }
 

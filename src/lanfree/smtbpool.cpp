@@ -135,7 +135,7 @@ static void pingServer()
     (void)DbExchange().tryToAsk(ping, VB_Ping);
 }
 
-// Ends the exchanges for which the session waits. The server learns it from the transaction's end in another session.
+// Ends the exchanges for which the session waits. The server notices when another session ends the transaction.
 static void endLongWaits(SESSDESC& user)
 {
     std::vector<Session> ended;

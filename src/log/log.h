@@ -29,7 +29,7 @@ inline constexpr std::size_t logMaxRecord = 65535;                       // larg
 // Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
 // size. `poolPages` are kept in memory. 0, or -1 after a message.
 [[nodiscard]] int logInit(std::uint32_t poolPages, LvmWriteMode writes);
-// Allows single records to be read from volumes that must not be written. The end of the log is not searched.
+// Allows single records to be read from volumes that must not be written. The end of the log is not looked for.
 [[nodiscard]] int logInitToRead();
 void logEndRecovery(LvmReadMode reads); // reads now follow the configured mode; before, all copies were compared
 void logEnd(); // forces the remaining records; no thread may append any more. The log can start again

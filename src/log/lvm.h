@@ -154,7 +154,7 @@ std::uint32_t lvmMaxLPEntries(LvId volume);      // largest possible number of p
 [[nodiscard]] LvmRc lvmCommitExtend(LvId volume);
 [[nodiscard]] LvmRc lvmAbortExtend(LvId volume, std::uint32_t oldCapacity);
 [[nodiscard]] LvmRc lvmBeginReduce(LvId volume, std::uint32_t newCapacity);
-[[nodiscard]] LvmRc lvmCommitReduce(LvId volume, std::uint32_t newCapacity); // the pages given up are no longer used
+[[nodiscard]] LvmRc lvmCommitReduce(LvId volume, std::uint32_t newCapacity); // frees the rest, which must be unused
 void lvmAbortReduce(LvId volume);
 
 // ---- Configuration while running -----------------------------------------------------------------------------------

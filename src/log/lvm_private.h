@@ -109,7 +109,7 @@ struct LvmGlobals {
     std::array<std::unique_ptr<lvmLogicalVolume>, 4> volumes; // by LvId
     PagePointer recordPage;                                   // page 1 of every volume: the restart records
     std::uint64_t checkpointNumber = 0;
-    int tablesFrom = -1; // the disk that had the tables at the start; no other disk may have valid ones
+    int tablesFrom = -1; // the disk that had the tables at the start, perhaps the only one with valid tables
     std::string shadowTokenIn, shadowTokenOut; // token of the definition file, as read and as last written
     std::unique_ptr<LvmShadow, void (*)(LvmShadow*)> shadow{nullptr, nullptr};
 };
@@ -291,9 +291,9 @@ struct LvmCopyStatus : procStatus { // status of a process that copies partition
                                      LvmCopyStatus& status);
 
 // Sets the state of a new or returning copy. False: the set has no data, so the copy is good. True: the copy is stale,
-// and its set is locked until the caller calls lvmStartSync. Under the mutex and the configuration latch.
+// and the caller must fill it by lvmStartSync. Under the mutex and the configuration latch.
 [[nodiscard]] bool lvmBeginSync(lvmDisk& disk);
-// Fills the stale copy, in a process or, with a stream, before it returns; offline on failure. Call it without locks.
+// Fills a stale copy in a process; with a stream, waits for its end. A failure takes the copy offline. Hold no locks.
 [[nodiscard]] LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits);
 
 // ---- New volumes (lvmadd.cpp) --------------------------------------------------------------------------------------

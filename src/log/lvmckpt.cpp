@@ -1,6 +1,6 @@
 // Checkpoints: write the tables and the restart records to every volume in use. The volumes are written one after the
 // other, so that all but one always have valid tables. On each volume the restart records are written last, which makes
-// the tables valid. After a start only one volume may have valid tables; that one is written last. Unchanged pages are
+// the tables valid. After a start perhaps only one volume has valid tables; it is written last. Unchanged pages are
 // not written: a log whose database is lost must survive an interruption at any moment.
 #include <cerrno>
 #include <cstring>

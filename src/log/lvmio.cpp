@@ -593,7 +593,7 @@ static LvmRc ResyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre
     if (!best.isGood() && !(asTheyAre && best.bytes)) {
         const bool isNew = volume.lostPages.insert(page.logical).second;
         const bool hasVolume = std::any_of(images.begin(), images.end(), [](const Image& image) { return image.disk; });
-        if (isNew && hasVolume) outMsgf(messagesOf(set.volume).readFailed, page.logical); // else told at the start
+        if (isNew && hasVolume) outMsgf(messagesOf(set.volume).readFailed, page.logical); // or the start has told it
         return lvmReadFailed;
     }
     std::memcpy(page.buffer, best.bytes.get(), lvmPageSize);

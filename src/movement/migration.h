@@ -6,7 +6,7 @@
 
 #include "movement/poolrun.h"
 
-int bfStartMigration(); // start step; 0, or not after a message
+int bfStartMigration(); // start step; not 0: it failed, which has been reported
 void bfHaltMigration();
 
 struct MigrationRequest : PoolWork {

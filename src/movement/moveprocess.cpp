@@ -201,8 +201,8 @@ void MoveProcess::beginPlan(tmTxnDesc* txn, std::int32_t target)
     clusters.emplace(txn, target);
 }
 
-// Adds a bitfile to the plan. False: the plan is full. If the target keeps data together, the plan then has the
-// bitfiles that come first in the target's order, and the next plan has those that follow.
+// Adds a bitfile to the plan. False: the plan is full. This never happens if the target keeps data together: the plan
+// then drops the bitfiles that come last in the target's order, which are left to the next plan.
 bool MoveProcess::plan(tmTxnDesc* txn, const BfContent& bitfile)
 {
     static constexpr std::size_t mostUnsorted = 20'000;
@@ -249,7 +249,7 @@ BfRc MoveProcess::moveOffsite(RestorePlan& plan)
 
 // ---- All batches ---------------------------------------------------------------------------------------------------
 
-// Whether a retry may succeed: another transaction was in the way, or a volume that is no longer written.
+// Whether a retry may succeed: another transaction was in the way, or a volume failed, which is not used again.
 static bool mayRetryMove(BfRc rc) { return rc == bfAborted || rc == bfLockConflict || rc == bfWriteFailed; }
 
 BfRc MoveProcess::moveInTime(MoveBatch& batch)

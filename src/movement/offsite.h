@@ -9,7 +9,7 @@
 
 struct ImObjectNames;
 
-class OffsiteVolumes // of one pool; no other process empties them while this object exists
+class OffsiteVolumes // of one pool; the caller holds leases of them
 {
 public:
     OffsiteVolumes(std::int32_t pool, std::int32_t target, std::vector<PoolVolume> volumes, PlanMessages messages,

@@ -222,7 +222,7 @@ BfRc BackupProcess::countMissing()
     return rc || badFiles == before ? rc : bfUnavailable;
 }
 
-// Stores where the next backup of the volume begins: here, or at the first bitfile that could not be copied.
+// Stores where the next backup of the volume begins: at `upTo`, or at the first bitfile that was not copied.
 void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
 {
     BfVolumePlace end = place->left ? std::min(*place->left, upTo) : upTo;

@@ -193,7 +193,7 @@ BfVolumes PoolRestore::removeVolumes() const
             left.insert(volume.id);
         } else if (volume.strategy == Strategy::sequential && reuseDelayDays) {
             outTextLogf(listener(), SS_SCRATCH_VOL_PENDING, volume.name, work.pool);
-        } else if (const SsRc rc = deleteVolume(volume.name); !rc || rc == ssNoVol) { // deleted when it became empty
+        } else if (const SsRc rc = deleteVolume(volume.name); !rc || rc == ssNoVol) { // ssNoVol: deleted when emptied
             outTextLogf(listener(), ADM_VOL_STORAGE_DELETED, volume.name, work.pool);
         } else if (rc == ssVolHasData) {
             if (!bfLeaveToShredder(volume, listener())) left.insert(volume.id);

@@ -6,11 +6,11 @@
 
 class outStreamDesc;
 
-int bfStartShredding(); // start step; 0, or not after a message
+int bfStartShredding(); // start step; not 0: it failed, which has been reported
 void bfHaltShredding();
 bool bfIsShredding();
 
-// Whether SHREDDING can change to this value. After a message: bfNotRequired, no change; bfInUse, SHRED DATA runs.
+// Whether SHREDDING can change to this value. bfNotRequired: it has the value already. bfInUse: SHRED DATA is running.
 [[nodiscard]] BfRc bfCheckShredMode(outStreamDesc* out, bool isAutomatic);
 
 struct ShredRequest {

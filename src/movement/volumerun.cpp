@@ -417,7 +417,7 @@ static void dropUseless(std::vector<Candidate>& found)
 }
 
 // Counts only the room outside of aggregates while these must not be rebuilt: they move with the room of their deleted
-// files. Volumes under retention and active-data pools are excepted. True: this keeps some from being reclaimed.
+// files. Pools with retention and active-data pools are excepted. True: this keeps some volumes from being reclaimed.
 static bool ignoreRoomInAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
                                    std::vector<Candidate>& found)
 {

@@ -1,4 +1,4 @@
-// Deletes paths without an existing source or destination, and data movers that lack a value: neither can be corrected.
+// Deletes paths without an existing source or destination, and invalid data movers: neither can be corrected.
 #include "nas/naaudit.h"
 
 #include "db/audittables.h"

@@ -53,5 +53,5 @@ void naTakePathOffline(const PathTo& to);                // the path from this s
 
 // ---- The device configuration --------------------------------------------------------------------------------------
 
-std::string naConfigLines();                                          // commands that define the paths of all servers
+std::string naConfigLines();                                          // commands that define the servers' online paths
 void naTakePath(const PathTo& to, const PathFrom& from, NaPath path); // into memory, for a process without database

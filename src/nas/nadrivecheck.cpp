@@ -1,5 +1,5 @@
-// Checks whether the device of a path is still the right drive or changer, and if not, finds its new name. A change of
-// the storage network can give the old name to another drive, which may have a volume of another user.
+// Checks whether the device of a path is still the right drive or changer, and if not, finds the right one. A change of
+// the storage network can give a device's name to another drive, which may have a volume of another user.
 #include <algorithm>
 #include <cerrno>
 

@@ -356,7 +356,7 @@ bool naIsPathInUse(const NaPath& path)
 
 // ---- The device configuration --------------------------------------------------------------------------------------
 
-// The commands that define the paths, without those offline or of data movers: they are not needed without a database.
+// Commands that define all paths but those offline or of data movers, which a process without database does not need.
 std::string naConfigLines()
 {
     std::string lines;

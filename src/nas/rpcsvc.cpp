@@ -297,7 +297,7 @@ static void awaitCall(const Socket& from, RpcKept& kept)
     if (clockMonotonicNs() - kept.usedAtNs >= patienceMs * std::uint64_t{1'000'000}) kept.what.reset();
 }
 
-// Serves a connection, which needs a few times its longest reply of memory meanwhile.
+// Serves a connection. Each one takes as much memory as a few of its longest replies.
 void RpcService::serveConnection(Connection& connection)
 {
     constexpr std::uint32_t mostData = 65536;

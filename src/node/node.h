@@ -100,9 +100,9 @@ struct NodeSession {
     SESSDESC& sess; // sess.nodeId: the node whose objects are used; sess.owner: the node's user, empty: all users
     SignOn& signOn;
     std::unique_ptr<BfSession> storage; // while the session stores or reads
-    PolicyPointer policy;               // of the node's domain; there is one in every handler
+    PolicyPointer policy;               // of the node's domain
 
-    // The client's transaction. In every handler but those of the rule `idle` there are `txn` and `changes`.
+    // The client's transaction. Handlers of all rules but `always` and `idle` find `txn`, `changes` and `policy` set.
     NodeState state = NodeState::idle;
     int reason = nodeOk;
     std::unique_ptr<tmTxn> txn;
@@ -125,7 +125,7 @@ struct NodeSession {
     std::shared_ptr<struct NodeFilerWork> filerWork; // what a file server is to do, while the client describes it
     std::shared_ptr<NodeProxy> proxy;                // set while the session works for another node
     std::set<std::uint32_t> begunFs{}; // filespaces whose backup has begun, for clients that do not report it
-    std::uint32_t examined = 0;        // objects that the client has examined, until it names the work
+    std::uint32_t examined = 0;        // objects examined for work that the client has not named yet
     std::uint32_t* failed = nullptr;   // counter of failed objects, in the work that was reported last
 };
 

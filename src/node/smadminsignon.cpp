@@ -118,7 +118,7 @@ int AdminSignOn::authenticateBoth()
     return SmDualAuthenticate(sess, {ownerName, owner.password}, user, results, true);
 }
 
-// Demands the proof also on a connection that has authenticated the node: that proves no administrator.
+// Demands the proof also on a connection that has authenticated the node, which proves nothing of the administrator.
 int AdminSignOn::authenticate()
 {
     const bool before = std::exchange(sess.authRequired, true);

@@ -8,8 +8,8 @@
 #include "session/verbs/verbs.h"
 #include "storage/sequential/asshared.h"
 
-// Whether the agent can send the data from this volume, and the volume's name there. False: it has no path to the
-// volume, or the server is faster for a small object; not on tape, where the server would need another drive.
+// Whether the agent is to send the data from this volume, and the volume's name there. False: it has no path to the
+// volume, or the object is small and on disk, so that this server sends it faster.
 static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
 {
     constexpr std::uint64_t worthTheQuestion = 32 * 1024;

@@ -17,8 +17,8 @@ static int addFilespace(NodeSession& node, const FilerFileSystem& system, const 
     return rc ? nodeReasonOf(node, rc) : int{nodeOk};
 }
 
-// Finds what the filespace's name means at the file server. If it has a file system and a virtual filespace of that
-// name, the file system is backed up, and the virtual filespace gets another name with all its backups.
+// Finds what the filespace's name means at the file server. If a file system and a virtual filespace have that name,
+// the file system is backed up, and the virtual filespace with all its backups is renamed.
 static int findSource(NodeSession& node, const Filespace& fs, NasBackup& backup)
 {
     const std::string& name = fs.name;

@@ -384,7 +384,7 @@ static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb
     return nodeSend(node, end) ? int{nodeSessionLost} : endIfNoMemory(node);
 }
 
-// Serves the verb of an object that a storage agent may store. It is copied, since the agent's verbs use its buffer.
+// Serves the verb of an object that a storage agent may store. The verb is copied: the agent's next verb overwrites it.
 static int serveAtAgent(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     std::vector<std::byte> kept(verb.bytes().begin(), verb.bytes().end());

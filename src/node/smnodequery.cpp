@@ -144,7 +144,7 @@ struct RestoreFields { // the fields that both forms of the answer have, in diff
     VerbDate restartTime, pitDate;
     VerbNumber<std::uint8_t> describeMigrated, confirmAll, selector, mountWait;
     VerbNumber<std::uint16_t> pathCount;
-    VerbText path; // the field pathOffset ends with the path's offset; no length follows it
+    VerbText path; // the last two bytes of the field pathOffset; no length follows them
     VerbNumber<std::uint8_t> topDirMode;
     VerbNumber<std::uint32_t> txnByteLimit, confirmSize;
     VerbBlock options;

@@ -156,7 +156,7 @@ static int DoNoQueryRestore(NodeSession& node, const Verb& verb)
     const RequestFields& fields = verb.code() == VB_NoQueryRestore ? shortRequest : longRequest;
     const bool isEnd = verb[fields.restartMode] == endsRestore;
     RestoreSession restore; // a copy, as the client's answers use the verb's buffer
-    const bool isAllowed = node.signOn.agent || SmIsPathAllowed(node, NodePath::read); // agents: with each object
+    const bool isAllowed = node.signOn.agent || SmIsPathAllowed(node, NodePath::read); // agents: checked per object
     int reason = isAllowed ? read(node, verb, fields, restore) : int{nodePathNotAllowed};
     if (!reason) reason = isEnd ? end(node, restore) : run(node, restore);
     smRestoreOf(node.sess) = {};

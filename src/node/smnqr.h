@@ -16,8 +16,8 @@ struct RestoreLimits { // how the client wants its restore
 [[nodiscard]] int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits,
                                   std::uint32_t& objects);
 
-// Tells the client the time by which it can restart the restore, and how many volumes the restore needs besides those
-// reported before. Older clients are not told.
+// Tells the client the date at which the restore began, with which it can restart the restore, and how many volumes the
+// restore needs besides those reported before. Older clients are not told.
 [[nodiscard]] int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes);
 
 // The number by which verbs tell the type of a restore's objects.

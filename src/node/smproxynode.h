@@ -4,4 +4,4 @@
 
 #include "node/node.h"
 
-void nodeEndProxy(NodeSession& node); // returns to the session's own node; at the end of a session, before its summary
+void nodeEndProxy(NodeSession& node); // returns to the session's own node; also at a session's end, before its summary

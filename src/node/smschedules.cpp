@@ -1,4 +1,4 @@
-// The verbs for schedules. A client that acts for another node reports for that node, too.
+// The verbs for schedules. A client that works for another node can report results for that node and for its own.
 #include "command/admdirectory.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"

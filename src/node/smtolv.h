@@ -1,4 +1,4 @@
-// For verbs of the former protocol level: short filespace numbers, texts in EBCDIC, and wildcards with their own bytes.
+// For verbs of the former protocol level: short filespace numbers, texts in EBCDIC, and other bytes for wildcards.
 #pragma once
 
 #include <array>
@@ -19,7 +19,7 @@ inline constexpr std::uint32_t tolvCopyGroup = 1; // the copy group of all objec
 
 std::string TolvWildcardsIn(std::string_view pattern); // encoded, as everywhere else
 std::string TolvWildcardsOut(std::string_view pattern);
-std::string tolvTextIn(std::string_view text); // also of patterns
+std::string tolvTextIn(std::string_view text); // also for patterns
 std::string tolvTextOut(std::string_view text);
 
 // A handler that serves only clients of the former protocol level.

@@ -67,6 +67,6 @@ private:
     pkCondition changed;
     std::deque<Item> items GUARDED_BY(mutex);
     bool isOpen GUARDED_BY(mutex) = false;
-    bool isBusy GUARDED_BY(mutex) = false; // the last item is still being processed
+    bool isBusy GUARDED_BY(mutex) = false; // the item taken last is being processed
     std::atomic<std::size_t> length{0};
 };

@@ -282,7 +282,7 @@ void filesLoseUnsynced(const std::string& journal, unsigned seed)
     unlink(journal.c_str());
 }
 
-// The settings in KORB_FAULTS. A missing number is 0, a missing pass is 1.
+// The settings in KORB_FAULTS. A missing error is EIO, a missing pass is 1.
 using Words = std::vector<std::string>;
 
 static unsigned numberIn(const Words& words, std::size_t place, unsigned otherwise)

@@ -1,7 +1,7 @@
 // Faults that a test can cause in the files of this process: failing operations, a full disk, a power failure. Only
 // builds with KORB_POINTS have this; without a fault an operation costs the test of a flag.
 //
-// A separate process takes its faults from the environment variable KORB_FAULTS: words, separated by ";".
+// A separate process takes its faults from the environment variable KORB_FAULTS, where ";" separates them.
 //
 //     KORB_FAULTS="unsynced /tmp/x/journal; end log.force.beforeSync 3"
 //
@@ -32,8 +32,8 @@ void fileFail(const FileFault& fault);
 void filesSetSpace(std::uint64_t bytes); // free space for files that grow; counts down
 void filesForgetFaults();                // ends failing operations and the limit of space
 
-// Simulates a power failure: files go back to their last synced state. Unsynced changes are kept in a journal, so that
-// this process can undo them, or the next one if this one was killed. A process that ends normally removes the journal.
+// Notes unsynced changes in a journal, so that filesLoseUnsynced can simulate a power failure: in this process, or in
+// the next one if this one was killed. A process that ends normally removes the journal.
 void filesKeepUnsynced(const std::string& journal);
 // From here on writes succeed but do not reach the disk, so that a test can end its work after the power failure.
 void filesCutPower();

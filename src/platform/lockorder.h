@@ -8,8 +8,8 @@
 
 enum class LockRank : unsigned char {
     unranked,  // not checked: mutexes of single objects that are never held around another component's calls
-    restores,  // the running restores without a query
-    restore,   // one restore, whose work several sessions share
+    restores,  // the running no-query restores
+    restore,   // one of these restores, whose work several sessions share
     inventory, // which ids are free, which filespaces are being deleted
     txns,      // the transaction manager with its lock table
     database,  // the engine's shared state, under which transactions, objects and space maps are found

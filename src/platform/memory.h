@@ -27,5 +27,5 @@ template <typename T> struct MemAllocator { // such memory for containers
     friend bool operator==(const MemAllocator&, const MemAllocator&) { return true; }
 };
 
-std::uint64_t memAvailable(); // free memory, or a lower limit of the control group; UINT64_MAX: unknown
+std::uint64_t memAvailable(); // free memory, or what the control group's limit leaves, if that is less
 std::size_t memOfProcess();   // resident memory of this process; 0: unknown

@@ -120,7 +120,7 @@ void pkMutex::waitForHolder()
 {
     if (heldByMe()) fault("A thread that holds mutex %s takes %s again.", itsName, itsName);
     // Most mutexes are held for a shorter time than a thread needs to sleep and wake. So a thread first looks at the
-    // mutex so many times, which takes half as long.
+    // mutex again and again, for about half that time.
     static constexpr int looksBeforeSleep = 500;
     for (int looks = 0; looks < looksBeforeSleep; looks++) {
         relaxThread();

@@ -22,7 +22,7 @@ public:
     // Reads one line without its line end, cut to `longest`. ETIMEDOUT: nothing has come in time; EPIPE: the program
     // has ended. Text without a line end counts as a line when nothing more comes in that time.
     [[nodiscard]] int readLine(std::string& line, std::size_t longest, std::uint32_t milliseconds);
-    // Closes the program's input and waits so long for its end. The program is never killed.
+    // Closes the program's input and waits at most this time for its end. The program is never killed.
     void end(std::uint32_t milliseconds);
     bool isRunning() const { return process > 0; }
 

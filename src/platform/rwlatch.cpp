@@ -1,4 +1,4 @@
-// A thread polls a taken latch for some microseconds, as long as most latches are held, then sleeps until its release.
+// A thread polls a taken latch for some microseconds, since most are held no longer, then sleeps until its release.
 #include "platform/rwlatch.h"
 
 #include "platform/relax.h"

@@ -104,7 +104,7 @@ static int askDriver(int handle)
     return ioctl(handle, SG_GET_VERSION_NUM, &version) < 0 ? errno : 0;
 }
 
-// Only the tape driver limits a drive to one program. Else a file lock keeps this system's other processes out.
+// Only the tape driver refuses a second program. With other drivers, a file lock keeps out other servers and agents.
 int scsiOpen(const std::string& name, std::unique_ptr<ScsiLink>& link)
 {
     constexpr int flags = O_NONBLOCK | O_CLOEXEC; // O_NONBLOCK: opens an empty drive, too

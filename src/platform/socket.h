@@ -72,7 +72,7 @@ struct SocketPeer {
     std::string address, port; // in digits; empty when the connection is broken
 };
 SocketPeer socketPeer(const Socket& connection);
-// The network of an address, in which one machine can use any number of addresses: for IPv6 the first 64 bits.
+// The part of an address that its machine cannot change at will: for IPv6 the first 64 bits, for IPv4 all of it.
 std::string socketNetworkOf(const std::string& address);
 std::string socketOwnAddress(const Socket& connection); // this side's address
 std::string

@@ -16,7 +16,7 @@ void threadDetach();
 
 // Of the calling thread.
 int threadNumber();       // the number in top and in the debugger; never 0
-unsigned threadOrdinal(); // counts from 0; selects one of several data places, so that threads do not share it
+unsigned threadOrdinal(); // the thread's own number, from 0, by which threads spread over several places for data
 void threadSetName(std::string_view name); // the debugger shows the first 15 characters
 void threadSleep(std::uint32_t milliseconds);
 void threadYield();

@@ -13,7 +13,7 @@
 
 // ---- On the managed server -----------------------------------------------------------------------------------------
 
-// Deletes a domain unless it has nodes. A managed domain to be replaced stays until then; its nodes keep their rules.
+// Deletes a domain unless it has nodes. One that is to be replaced by a newer version stays until then.
 [[nodiscard]] AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& domain, CcDeletion reason,
                                               CcFate& fate);
 

@@ -1,5 +1,5 @@
-// Sends and receives policy. Older peers get rules that they do not know in a form that keeps files longer, never
-// shorter. When there is no such form, that is logged.
+// Sends and receives policy. Older peers cannot keep archives for so many days: they get "forever" in place of a longer
+// time, or as a domain's grace period the longest that they take. Both are logged.
 #include "policy/pmverbs.h"
 
 #include "messages/server.h"

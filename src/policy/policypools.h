@@ -13,7 +13,7 @@ struct PolicyPool {
     bool isPrimary() const { return id > 0; }
     bool isActiveData() const { return id < -999999; }
     bool isCopy() const { return id < 0 && !isActiveData(); }
-    bool takesContents() const { return format == 0 || format == 2; } // tables of contents need their own format
+    bool takesContents() const { return format == 0 || format == 2; } // tables of contents need NATIVE or NONBLOCK
 };
 [[nodiscard]] int pmFindPool(tmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool); // TbRc
 std::string pmPoolName(tmTxnDesc* txn, std::int32_t id); // empty: no pool has this id

@@ -54,7 +54,7 @@ private:
     std::atomic<FormatState> state{FormatState::allocating};
 };
 
-// Makes the file and its folder, and fills the file with zeros, counting the bytes. Unless FMT_OK, no new file remains.
+// Makes the file and its folder, and fills the file with zeros, counting the bytes. After an error no new file remains.
 [[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
 // Makes the file, then calls `define` to take it as a volume. False: the file could not be made, which is told to
 // `out`, or `define` has refused it. No file remains then.

@@ -69,7 +69,7 @@ static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t 
         outTextf(out, CS_WAITSCHED_PROCESSED, name, awaited.domain, awaited.schedule, result);
 }
 
-// Whether the server runs and the administrator is connected. The wait sends nothing that would fail otherwise.
+// Whether the server runs and the administrator is still connected. The wait must ask for this, as it sends nothing.
 static bool isAwaited()
 {
     const Session sess = smFindSession(pkGetThreadContext().session);

@@ -1,4 +1,4 @@
-// Schedules of DEFINE CLIENTACTION: client nodes do something once, soon. Only their names are numbers.
+// Schedules of DEFINE CLIENTACTION: client nodes do something once, soon. Their names are "@" and a number.
 #pragma once
 
 #include <vector>

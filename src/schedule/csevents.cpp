@@ -139,7 +139,7 @@ bool CsEventWalk::fits(const std::string& domain, const std::string& schedule, s
     return MatchPattern(domain, question.domains) && MatchPattern(schedule, question.schedules);
 }
 
-// The event's present status. If the window closes before the client has reported the end, the client is still at work.
+// The event's present status. After the window, work without a session and without a reported end is "in progress".
 static EventStatus statusOf(const ShownEvent& event, Date now, Date deletedBefore)
 {
     if (event.hasRow) {

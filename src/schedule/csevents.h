@@ -59,7 +59,7 @@ private:
     ScheduleEvent group{};                     // the last group that was read in the phase `others`
     struct Plan {
         Schedule schedule;
-        Date deadline; // the end of the schedule's next window; further windows may begin before that
+        Date deadline; // the end of the schedule's next window
     };
     std::map<std::tuple<Date, std::string, std::string>, Plan> plans; // by the begin of the schedule's next window
     std::vector<ShownEvent> ready;                                    // events to be given next, in reverse order

@@ -1,4 +1,4 @@
-// The manager reads the plan without locks, and looks again at each entry that is due with its locks held. An entry
+// The manager reads the plan without locks, and then each entry that is due once more, with its locks held. An entry
 // that is locked by others is tried again a second later.
 #include "schedule/csmanager.h"
 
@@ -147,7 +147,7 @@ static void noteResult(const PendingEntry& entry, int rc)
     if (rc == tbNoDbSpace) return noteFull(CS_NO_DB_RETRY);
     if (rc) outDiagf(HERE, "Schedule %s cannot be planned, result %d.", entry.schedule.c_str(), rc);
     const Locked locked(mutex);
-    isFull = isFull && clockMonotonicNs() < nextTryNs; // until then other entries can still fail alike
+    isFull = isFull && clockMonotonicNs() < nextTryNs; // a success counts only after the pause
 }
 
 static bool awaitRetry() // false: the server halts
@@ -348,7 +348,7 @@ static Date nextStep(const PendingEntry& entry)
 // Does the work due for an entry. False: the entry is locked by others or cannot be handled now, and is tried again.
 static bool treat(PendingEntry entry, Date now)
 {
-    if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // continues when it ends
+    if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // its end plans the next window
     if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
     tmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
@@ -436,7 +436,7 @@ static void deleteOldEvents(Date& lastTry)
     const Date now = LocalDate(), deletedBefore = settings.eventsDeletedBefore;
     Date before = AddDays(now, -int{settings.eventDays});
     before.hour = before.minute = before.second = 0;
-    const bool isDone = before <= deletedBefore && deletedBefore <= now; // else the clock was ahead
+    const bool isDone = before <= deletedBefore && deletedBefore <= now; // a later date: the clock was ahead
     if (before == lastTry || isDone) return;
     lastTry = before;
     if (!isDateRight) return outMsgf(ADM_BAD_DATE);

@@ -198,7 +198,7 @@ static void add(std::string& names, const std::string& name) { names += (names.e
 int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
 {
     int rc;
-    const bool isTrusted = admAuthSystem(admin) == admOk; // schedules run no script lines of other administrators
+    const bool isTrusted = admAuthSystem(admin) == admOk; // schedules run no script lines of untrusted administrators
     for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain)) {
         const auto isHis = [&](const StoredCommand& row) {
             return row.changedBy == admin && row.changed >= schedule.changed;

@@ -8,7 +8,7 @@
 #include "schedule/cstables.h"
 
 // Until the transaction ends, csLockSchedule locks a schedule for changes of the schedule or of its nodes, csLockWindow
-// for work with one node's window; see CsLock. admLockConflict.
+// for work with one node's window; see CsLock. Both return admOk or admLockConflict.
 [[nodiscard]] AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::string& schedule);
 [[nodiscard]] AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule,
                                      std::uint32_t node, bool waits = true);
@@ -31,7 +31,7 @@ bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // whether the ser
 [[nodiscard]] int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule); // with its plan; its events stay
 
 // Finds the names of the active server commands that run with this administrator's rights, or run a script line that
-// the administrator has changed since. TbRc.
+// the administrator has changed since the schedule was defined. TbRc.
 [[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);
 // Finds the names of the domain's schedules that the node has. TbRc.
 [[nodiscard]] int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found);

@@ -44,7 +44,7 @@ enum class ScheduleAction : std::uint32_t {
 // Sets of the enhanced style, as they are stored and sent: bit 0 is the highest one of the first byte.
 using DaySet = std::string;
 inline constexpr unsigned csAny = 0;                       // stands for "any" in all of these sets
-inline constexpr unsigned csLastDay = 31;                  // of the month; the numbers below it are the days before
+inline constexpr unsigned csLastDay = 31;                  // of the month; 30 is the day before, 32 the first day
 inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5; // of the month
 inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3; // Monday is 4, and so on
 inline bool csHas(const DaySet& set, unsigned bit) { return bit / 8 < set.size() && set[bit / 8] & (0x80 >> bit % 8); }
@@ -118,7 +118,7 @@ struct ScheduleEvent { // what became of a window
     Date deadline{};
     EventStatus status = EventStatus::started;
     std::int32_t result = 0;
-    std::optional<std::uint32_t> isNoted{}; // the missing report of the window's end was logged
+    std::optional<std::uint32_t> isNoted{}; // the missing report of the work's end was logged
 
     bool isOpen() const // the work has begun, and its end was not reported yet
     {

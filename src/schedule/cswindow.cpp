@@ -67,8 +67,8 @@ static Date onClocks(Date date)
     return shown < date ? AddSeconds(date, SecondsBetween(date, shown)) : shown;
 }
 
-// The window that begins at `planned`. It ends a minute or more before the next can begin, at `following`; if both
-// begin within a minute, at `following`. None: local clocks skip its start, and the next window has begun by then.
+// The window that begins at `planned`. If it would reach into the next one, at `following`, it ends a minute before; if
+// both begin within a minute, at `following`. None: local clocks skip its start, and the next window has begun by then.
 static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date following)
 {
     const Date start = onClocks(planned);
@@ -98,8 +98,8 @@ static Date aligned(Date date, std::uint32_t dayOfWeek)
     return date;
 }
 
-// The number of later windows of this day that have closed and can be skipped: a period of seconds gives thousands. A
-// day of the week moves all windows of a day to it together. The last one can be longer, so it is not counted.
+// The number of later windows of this day that have closed and can be skipped: a period of seconds gives thousands.
+// Other days are not skipped, since `dayOfWeek` can move them. The day's last window can be longer: it is not counted.
 static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_t stepSeconds)
 {
     static constexpr std::int64_t hourSeconds = 3600; // longer periods give few windows

@@ -13,7 +13,7 @@ bool DoTmLock(SESSDESC& sess, const Verb& verb);
 bool DoTmUnLock(SESSDESC& sess, const Verb& verb);
 bool DoTableOperation(SESSDESC& sess, const Verb& verb);
 bool DoDatabaseBatch(SESSDESC& sess, const Verb& verb);
-std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch); // a batch of inventory changes
+std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch); // makes a batch of inventory changes; gives the result
 bool DoGetServerOption(SESSDESC& sess, const Verb& verb);
 bool SmDoAssignIds(SESSDESC& sess, const Verb& verb);
 bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);

@@ -54,7 +54,7 @@ static OpenTables& openTables() // changes only while components start
 
 void smOpenToAgents(const std::string& table) { openTables()[table].isWhole = true; }
 
-// Whether agents may run the operation on the table. `name`: of the open table; the agent's verb can have another one.
+// Whether agents may run the operation on the table. `name`: of the open table; the agent's verb can leave it out.
 static bool mayChange(TableOp operation, const std::string& name, std::size_t column)
 {
     const OpenTable& open = openTables()[name];

@@ -247,7 +247,7 @@ static bool DoVolumeUsed(LibrarySession& session, const Verb& verb)
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
-// Whether the peer may end the session. An agent's own server may end all there, other peers those that work for them.
+// Whether the peer may end the session. An agent's own server may end any session of the agent; other peers, their own.
 static bool mayCancel(const LibrarySession& session, const SESSDESC& target)
 {
     if (isStorageAgent() && session.peer() == options.agentServerName.get()) return true;

@@ -1,5 +1,5 @@
 // Sessions for library sharing. A library client asks for volumes and drives of this server's library; a library
-// manager asks this server or storage agent for those it uses. Each request is a row, entered by its handler's file:
+// manager asks this server or storage agent to give them back. Each request is a row, entered by its handler's file:
 //
 //     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
 //     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};

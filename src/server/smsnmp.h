@@ -3,6 +3,6 @@
 
 #include "output/receivers/record.h"
 
-int smSnmpStart(); // start step; does nothing unless the options name SNMP. 0, or -1 after a message
+int smSnmpStart(); // start step; does nothing unless the options name SNMP. Always 0: the server works without it
 void smSnmpHalt(); // signs off from the subagent
 bool snmpTrap(const EventRecord& trap); // false: it could not be sent, or no subagent is wanted

@@ -263,7 +263,7 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
-// Logs the end of a peer refused before its sign-on. A peer that just leaves gets no message: most only try the port.
+// Logs a session that was cancelled or timed out before its sign-on. Peers that just leave get no message.
 static void endUnsigned(SESSDESC& sess)
 {
     const TermReason reason = sess.termReason;

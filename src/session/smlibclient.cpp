@@ -137,7 +137,7 @@ int smAcquireSharedLibVol(SmServSess& manager, const std::string& library, const
     return exchange(manager, request);
 }
 
-// The owner of volumes that requests name: the volumes of a storage agent belong to its server.
+// The owner that requests give for volumes: a storage agent's volumes belong to its server. Empty: the sender.
 static std::string ownerOfVolumes() { return isStorageAgent() ? options.agentServerName.get() : ""; }
 
 int smReleaseSharedLibVol(SmServSess& manager, const std::string& library, const std::string& volume)

@@ -47,7 +47,7 @@ smGlobals::smGlobals(bool refuseSessions) : refuseSessions(refuseSessions), serv
 int smInit(bool refuseSessions)
 {
     static std::unique_ptr<smGlobals>
-        globals; // never deleted: after the halt the last session's thread may still hold the mutex
+        globals; // kept after the halt: the last session's thread may still hold the mutex
     globals = std::make_unique<smGlobals>(refuseSessions);
     SMV = globals.get();
     return 0;

@@ -137,7 +137,7 @@ void Stranger::part()
     if (!messages.empty() && mayLogStranger()) tellAll();
 }
 
-// Notes a sign-on's address. Above 1000, the one with the oldest sign-on is forgotten, of those without strangers.
+// Notes the address of a sign-on. When 1000 are known, the oldest one without strangers is forgotten.
 static void noteKnown(const std::string& address) REQUIRES(mutex)
 {
     constexpr std::size_t most = 1000;

@@ -32,7 +32,7 @@ protected:
 using SqlBoundPtr = std::unique_ptr<SqlBound>;
 
 // Converts a constant text to the type of the other operand, if that is a date, a time, an interval or an enumerated
-// value. A value name that several types have also gets that type. False: the text cannot be converted.
+// value. A name that values of several types have gets its type in the same way. False: the text cannot be converted.
 bool sqlCoerce(SqlNode& a, SqlNode& b);
 
 // Functions with the usual form name(arguments). Null: the status has the error, for instance for an unknown function.

@@ -67,7 +67,7 @@ SqlBoundPtr sqlMakeCast(SqlRun& run, int token, const SqlType& type)
     return std::make_unique<Conversion>(run, token, type);
 }
 
-// Reads numbers after a type name: a length, or a precision and a scale.
+// Reads a number after a type name: a length, a precision or a scale.
 static bool readSize(SqlScalar& node, std::size_t operand, int& size)
 {
     if (!node.has(operand) || sqlReadConstant(*node.operands[operand], size)) return true;

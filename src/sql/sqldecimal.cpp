@@ -1,4 +1,4 @@
-// Exact numbers of up to 36 digits. The integer has room for a sum of two, or ten times one, before the check.
+// Exact numbers of up to 36 digits. The type also holds a sum of two, or ten times one: results are checked afterwards.
 #include "sql/sqldecimal.h"
 
 #include <algorithm>

@@ -47,7 +47,7 @@ private:
         bool isBegun = false, isFilled = false;
         bool isTooLarge = false; // the rows do not fit into memory: the table is read again each time
         bool isPassed = false;   // the kept rows have been returned, and the next row comes from the table
-        bool isEmpty = false;    // a searched value is null
+        bool isEmpty = false;    // a value to be looked for is null
     };
     enum class Answer { yes, no, failed };
 

@@ -1,4 +1,4 @@
-// Splits a statement into tokens, unquoted names in upper case. Dotted names stay whole: quoted names can contain dots.
+// Splits a statement into tokens, unquoted names in upper case. A dotted name is one token; see sqlSplitName().
 #include "sql/sqllex.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
 // Plans the nested loop of a join. The order follows the FROM list, with the longest key outermost; another order is
-// chosen only if it saves most of the work. The cost of a table is estimated from its size class and the conditions on
+// chosen only if it saves half of the work. The cost of a table is estimated from its size class and the conditions on
 // its columns, since the number of its rows is unknown.
 #include "sql/sqlplan.h"
 
@@ -366,7 +366,7 @@ SqlStep Planner::step(std::size_t table, Tables known, double& rows)
     return result;
 }
 
-// Tests each condition at the first step that knows all its tables; on a single kept table, before its rows are kept.
+// Tests each condition at the first step that knows all its tables. Conditions on one kept table alone limit its rows.
 void Planner::placeConditions(SqlPlan& result, const std::vector<std::size_t>& order) const
 {
     for (const Condition& condition : conditions) {

@@ -44,7 +44,7 @@ enum class SqlTreeKind : std::uint8_t {
     counter,   // the start value or nothing; descending
     aggregate, // one operand, or none for COUNT(*); aggregate, distinct
     extract,   // one; field
-    position,  // the text to find, the text in which
+    position,  // the text to find, the text to search
     substring, // text, start, perhaps length
     trim,      // text, perhaps the character; trim
 };

@@ -152,7 +152,7 @@ public:
     SqlMoment timestamp() const;
     int ordinal() const { return static_cast<int>(low); }
 
-    // The setters for a table's cursor. They need not observe the column's length and scale.
+    // A table's cursor sets its values with these. A value may exceed the column's length and scale.
     void setNull() { held = SqlContent::null; }
     void setBoolean(bool truth) { setNumber(SqlContent::boolean, truth); }
     void setInteger(std::int64_t number) { setNumber(SqlContent::exact, number); }

@@ -1,7 +1,7 @@
 // The start modes DUMPDB, UNLOADDB and LOADDB: the rows of a database go to volumes and from there into a new one.
 //
 // A dump reads the pages on the volumes. The database is started before that, so that the volumes have all logged
-// changes. If the start fails, DUMPDB repeats the log without writing to the volumes, except for damaged pages.
+// changes. If the start fails, DUMPDB repeats the log for all undamaged pages, without writing to the volumes.
 //
 // Without a device class the stream is a plain file, which begins with the header that each volume would have.
 #include "start/dumpdb.h"

@@ -117,7 +117,7 @@ static AdmValue aPort(std::string& to)
 
 static constexpr const char* manifestTitle = "* Version 2 manifest file for EXTRACTDB";
 
-// Whether the manifest can be written to this path: it is free, or has an older manifest, kept until the new one.
+// Whether the manifest can be written to this path: it is free, or has an older manifest, which the new one replaces.
 static bool canWrite(const std::string& path)
 {
     File file;

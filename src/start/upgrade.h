@@ -1,5 +1,4 @@
-// The start modes that bring the database to an upgraded server. They run only when the program has the name of the
-// upgrade utility. Both answer an AdmRc, or 1 when the database cannot be used.
+// The start modes that bring the database to an upgraded server. An AdmRc, or 1: the database cannot be used.
 #pragma once
 
 struct StartRequest;

@@ -143,7 +143,7 @@ struct PoolRequest {
     std::string faultyPool{};               // the refused pool in a list
 };
 [[nodiscard]] SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
-// Changes the given values. Also sets the pool's type and class, even if the change is refused.
+// Changes the given values. Also fills in the type and the class name of the request, even if the change is refused.
 [[nodiscard]] SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
 [[nodiscard]] SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from,
                                 const std::string& to);

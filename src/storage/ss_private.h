@@ -51,12 +51,12 @@ enum class SsLock : std::uint32_t { // fixed
     universe = 34000,
     pool = 34001,
     volumeName = 34030,
-    segment = 34040, // moves and repairs do not wait for this lock
+    segment = 34040, // repairs and audits do not wait for this lock
     globals = 34050
 };
 // Locks until the transaction ends; ssLockConflict.
 [[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
-// Locks a segment to be stored or freed. Repairs skip it: a commit or an abort may still bring its object's rows.
+// Locks a segment that is stored or freed. Repairs skip it, since the rows of its object are not committed yet.
 [[nodiscard]] SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
                                  bool waits = true);
 // Locks the volume as a whole for an audit. False: a running transaction has stored or freed segments there.
@@ -150,7 +150,7 @@ public:
     // The next bytes, valid until the next call; empty at the end of the segment.
     [[nodiscard]] virtual SsRc read(std::span<const std::byte>& data) = 0;
 
-    // The checksum of `bytes` bytes behind the frame header in the last data read, by the reading thread. 0: unknown.
+    // The checksum of `bytes` bytes behind the last data's frame header, from the thread that read it. 0: unknown.
     struct Sum {
         std::uint32_t bytes = 0, crc = 0;
     };

@@ -1,4 +1,4 @@
-// Answers of storage pools to libraries about volumes.
+// What libraries ask the storage pools about volumes.
 #pragma once
 
 #include "device/mms/mmsvolumes.h"

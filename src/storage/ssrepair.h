@@ -1,4 +1,4 @@
-// Removes segments that belong to no file, each in its own transaction. Segments being stored are locked and skipped.
+// Removes segments that belong to no file, each in its own transaction. Segments that are being stored are skipped.
 #pragma once
 
 #include "storage/ss_private.h"

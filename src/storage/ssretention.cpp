@@ -1,4 +1,4 @@
-// Checks for pools with retention: only possible for FILE classes, and on servers with archive retention protection.
+// Checks whether a pool can have retention: only on FILE volumes, and on a server with archive retention protection.
 #include "command/admsettings.h"
 #include "messages/device.h"
 #include "platform/retention.h"

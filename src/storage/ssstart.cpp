@@ -25,7 +25,7 @@ static SsRc installPools(tmTxnDesc* txn, const Date& today)
     return ssInsert(txn, deviceClasses, disk);
 }
 
-// Creates the defaults of a new server: first the row of ids, since the pools need some.
+// Inserts the row of ids on a new server, and commits it: the default pools need ids.
 static SsRc install()
 {
     StorageGlobals globals;

@@ -128,7 +128,7 @@ static constexpr std::string_view classOfServers = "SERVERS";
 static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
 
 // Writes the link to a client or a server. Over enciphered connections, links to servers save the sign-on there: they
-// go through this server, which makes the token only then, so that the page contains no secret.
+// go through this server, which makes a token when the link is used: the page contains no secret.
 static void writeAddress(HtPage& page, const std::string& ofClass, const std::string& name, const std::string& address)
 {
     if (ofClass != classOfServers || !address.starts_with("https://") || !page.output.isEnciphered())

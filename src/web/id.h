@@ -55,7 +55,7 @@ struct IdGroup {
     std::string name{};
     std::uint32_t title = idNoTitle;
     std::string icon{}, help{};
-    bool isUnchanged = false; // for the main group: no definition has changed since it came with a server
+    bool isUnchanged = false; // for the main group: all definitions are still those that came with a server
 };
 struct IdGroupMember {
     std::string group{};
@@ -147,7 +147,7 @@ template <typename Row, typename... Key>
 
 std::vector<std::string> idList(std::string_view list); // items of a text with commas
 
-bool idIsManagedServer(tmTxnDesc* txn); // whether it gets objects from a configuration manager
+bool idIsManagedServer(tmTxnDesc* txn); // whether this server gets objects from a configuration manager
 
 // Whether an element is shown here. Names can mark it as hidden, or only for configuration managers or other servers.
 bool idIsShown(tmTxnDesc* txn, std::string_view name);

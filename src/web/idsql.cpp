@@ -284,7 +284,7 @@ public:
             add("(" + any + ")");
         }
     }
-    // Only events of one day, or since yesterday.
+    // Only events of one day; without a valid day, of the last 24 hours.
     void on(const SqlColumnDesc& time, const std::string& day)
     {
         const bool isDay = day.size() == 10 && day.find_first_not_of("0123456789-") == std::string::npos;
@@ -333,7 +333,7 @@ static IdNames parentsOf(const IdClass& ofClass, const IdNames& all)
     return parents;
 }
 
-// Restores the log's order among events of the same second, which come oldest first.
+// Makes events of the same second newest first, like all others: the SELECT gives them oldest first.
 static void reverseWithinSeconds(std::vector<IdObject>& events)
 {
     for (auto first = events.begin(); first != events.end();) {
@@ -455,7 +455,7 @@ static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
     if (const IdRc rc = resolve(txn, field.parm.usual, place, usual); rc != IdRc::ok) return rc;
     if (!usual.empty()) field.usual = usual.front();
     const bool isList = field.parm.input == IdInput::list || field.parm.input == IdInput::multiList;
-    if (isList && (field.choices.empty() || field.choices.size() > mostChoices)) { // too many to choose from
+    if (isList && (field.choices.empty() || field.choices.size() > mostChoices)) { // none, or too many to choose from
         field.parm.input = IdInput::text;
         field.parm.length = usualLength;
     }

@@ -255,7 +255,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
         const bool isFrame = request.url.ends_with("FRAME");
         const bool isPage = request.method != "POST" && !request.url.starts_with("/ADMIN/") && request.url != "/LOGOFF";
         const std::string sent = HtForm(request.body).kept();
-        // If a form was sent, the user had signed on: an automatic update of the page has already noted the time-out.
+        // A user who sends a form had signed on: the sign-on has timed out, and an automatic update has removed it.
         return HtSignOnPage(output, HtVisitor(), rc == htSignedOff && !sent.empty() ? htTimedOut : rc,
                             isFrame  ? "/COMMAND"
                             : isPage ? request.url

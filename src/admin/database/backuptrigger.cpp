@@ -69,7 +69,7 @@ static constexpr std::uint64_t pauseNs = 60'000'000'000;
 
 static std::atomic<logLsn> keptFrom; // begin of the kept log at the start of the backup
 
-// Ends a triggered backup. If it has freed no log, the trigger pauses: the full log would start the next one at once.
+// Called after a triggered backup. If it has freed no log, the trigger pauses: the full log would start one at once.
 static void endBackup()
 {
     if (admIsHalting()) return icExpectBackup(false);

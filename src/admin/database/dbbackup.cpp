@@ -34,7 +34,7 @@ struct BackupStatus final : procStatus {
 
     const IcBackupType type;
     IcProgress progress;
-    std::unique_ptr<IcBackup> backup; // used by the process while it runs
+    std::unique_ptr<IcBackup> backup; // has begun; the process takes it
     AdmRc result = RC_ERROR;          // read by the command after the end
 };
 

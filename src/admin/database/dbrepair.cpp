@@ -1,5 +1,5 @@
-// Commands that change pages and rows of the database directly, as shown by the displays. They only exist for the
-// server's console and the service administrator.
+// Commands that change pages and rows of the database directly, by the numbers that the SHOW commands display. They
+// only exist for the server's console and the service administrator.
 #include <charconv>
 
 #include "command/admchange.h"

@@ -1,4 +1,4 @@
-// SHOW commands: database, transactions, locks, recovery log and volumes. Only RESET, KILL and CANCEL change anything.
+// SHOW commands: database, transactions, locks, log, volumes. Only RESET, KILL, CANCEL and LSNFORMAT change anything.
 #include "admin/show.h"
 #include "command/command.h"
 #include "command/operands.h"

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-// Reads the first valid file of the option DEVCONFIG. 1: there is none, which has been reported. `deviceClass`: only
-// this class is defined, since the directories of other classes may not exist.
+// Reads the first valid file of the option DEVCONFIG. 1: there is none, which has been reported. Of the device
+// classes, only `deviceClass` is defined, or none, since the directories of the others may not exist.
 int ssReadDevConfig(const std::string& deviceClass = {});
 
 // The results of writing all files with the committed configuration.

@@ -1,5 +1,5 @@
-// Writes the device configuration files. Each file is written completely, and writers take turns, so the last one has
-// the latest configuration. Everything is taken from memory, without waiting for transactions.
+// Writes the device configuration files. Writers take turns, so that an older configuration never replaces a
+// newer one. Everything is taken from memory, without waiting for transactions.
 #include "admin/admoperand.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/deviceconfig/serversconfig.h"

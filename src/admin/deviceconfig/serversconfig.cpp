@@ -104,7 +104,7 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
     if (answer) return admReply(cmd, answer);
     for (const auto& other : serverDirectory.all()) server->id = std::max(server->id, other->id);
     server->id++;
-    server->info.resets = resetNodeKey; // this server's next sign-on there as a node makes a new key
+    server->info.resets = resetNodeKey; // the next sign-on to that server makes a new key
     if (server->key.empty()) server->info.resets |= resetServerKey;
     serverDirectory.show(server->name, server);
     return RC_OK;

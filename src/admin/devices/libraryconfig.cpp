@@ -71,8 +71,8 @@ template <typename Row> static std::string describe(std::span<const Written<Row>
     return line + "\n";
 }
 
-// Comments with the places of volumes, for a server that has lost its database. Read without waiting for open
-// transactions, whose changes are written after their end.
+// Comments with the places of volumes, for a server that has lost its database. They are read without waiting for open
+// transactions: the files are written again when those commit.
 static std::string describeVolumes(const std::string& library, const char* type)
 {
     static constexpr int noCode = 100;

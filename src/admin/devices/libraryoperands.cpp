@@ -41,7 +41,7 @@ template <auto field> static Apply<Library> readCategory(std::string_view text)
                                                  : readNumber<field, Library, 1, 0xFEFF>(text);
 }
 
-// Refuses values that could not be written to a single line again.
+// Refuses values that a line of a device configuration file cannot hold.
 template <auto field, typename Row, std::size_t longest> static Apply<Row> readText(std::string_view text)
 {
     const bool isOdd = std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });

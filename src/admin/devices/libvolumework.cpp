@@ -285,7 +285,7 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
     return isDone && !work.isCancelled();
 }
 
-// Whether the text names a port, for libraries whose manager has several: store, module and port.
+// Whether the text names one of a library's ports, by three numbers: store, module and port.
 static bool isPort(std::string_view text)
 {
     static constexpr std::size_t longest = 8;

@@ -69,7 +69,7 @@ static bool isFormatOf(FilerVendor vendor, MoverFormat format)
     }
 }
 
-// Connects to the data mover. False after a message: no answer. `fits`: the file server supports images of this format.
+// Connects to the data mover. False: no answer, which is reported. `fits`: the file server supports the mover's format.
 static bool testConnection(const admCmdDesc& cmd, const DataMover& mover, bool& fits)
 {
     NdmpSession session;
@@ -117,7 +117,7 @@ static AdmRc refuseUsed(const admCmdDesc& cmd, const std::string& name)
     return isUsed ? reply(cmd, naMoverInUse, name) : RC_OK;
 }
 
-// The operands are read twice: first to check them, and then into the locked data mover.
+// The operands are read several times: to check them, to try the connection, and to change the locked data mover.
 static AdmRc updateMover(admCmdDesc& cmd)
 {
     DataMover mover;

@@ -158,7 +158,7 @@ static AdmRc isMissing(const admCmdDesc& cmd, const std::string& name)
     return RC_NOTFOUND;
 }
 
-// Finds the destination, and checks it for file servers, which can only move the cartridges of some libraries.
+// Finds the destination. A path from a file server is refused if file servers cannot move the library's cartridges.
 static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
 {
     const PathTo to = given.to();
@@ -195,7 +195,7 @@ static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 }
 
 // Identifies the devices of the path before its rows are locked, so that no other command waits for a silent device.
-// While another system uses the device of a library, this waits for it; a drive is identified later.
+// If another system is using a library's device, the command waits for it; a drive's device is identified later.
 static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
     std::string_view list = given.device;

@@ -96,7 +96,7 @@ static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& que
     return RC_OK;
 }
 
-// Refuses names that the wanted events cannot have: each name is only in events of clients, or of other servers.
+// Refuses a name unless ORIGINATOR selects the events that have it. A node name alone selects events of clients.
 static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
 {
     if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;

@@ -161,7 +161,7 @@ int ActivityLogTable::open()
 
 // ---- Adding --------------------------------------------------------------------------------------------------------
 
-// An entry that is older than the previous one by up to this gets the same date. Entries have the time at which their
+// An entry that is only so much older than the previous one gets the same date. Entries have the time at which their
 // message was begun, so their order is not exact.
 static constexpr std::int64_t disorderSeconds = 5;
 
@@ -256,7 +256,7 @@ int ActivityLogTable::deleteSome(const Limits& limits, unsigned& count)
         isRight = isRight && subtract(left, entry);
         return true;
     });
-    if (!isRight || (count < rowsOfTxn && isTooMuch())) // the size was wrong: too few rows, or still too large
+    if (!isRight || (count < rowsOfTxn && isTooMuch())) // the recorded size was too small or too large
         if (!rc) rc = countAnew(txn, left);
     if (!rc)
         rc = deleteFirst(txn, activitySummaries, count,

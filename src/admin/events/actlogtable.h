@@ -1,5 +1,5 @@
-// The rows of the activity log, and its recorded size, which is changed in the same transactions. Other writers do not
-// update the size; if it is found to be wrong, the entries are counted again.
+// The rows of the activity log, and its recorded size, which is changed in the same transactions. If the size is
+// found to be wrong, the entries are counted again.
 #pragma once
 
 #include <vector>
@@ -17,7 +17,7 @@ public:
     [[nodiscard]] int open(); // TbRc
     // Adds all entries or none, and numbers them. TbRc: tbNoDbSpace also if other work needs the remaining space.
     [[nodiscard]] int add(std::vector<LogEntry>& entries);
-    bool deleteOld(); // deletes some entries that exceed the limits; true: there are more
+    bool deleteOld(); // deletes some entries that exceed the limits; true: there may be more
 
 private:
     struct Limits {            // the limits of the log

@@ -46,7 +46,7 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
-// The command's receivers; reports invalid ones. "ALL" omits the activity log for own messages, which it always gets.
+// The command's receivers; reports invalid ones. For own messages "ALL" omits the activity log, which always gets them.
 static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;

@@ -219,7 +219,7 @@ static void setOwnVectors()
     }
 }
 
-// The events that a client must report: a bit each, highest first. Events forwarded from applications are always set.
+// The events that a client must report: the first is the highest bit. Those forwarded from applications are always set.
 static std::vector<std::byte> clientVector(std::string_view node)
 {
     (void)admElFollowServer(); // on failure uses the last known rules
@@ -254,7 +254,7 @@ template <EventSource source> static void follow(tmTxnDesc* txn, tbColumns, int)
     admRefreshAtCommit(txn, refresh<source>, tableOf(source).name);
 }
 
-// Whether the older rule has no effect any more: the new one must cover its events, and the same pattern or all names.
+// Whether the new rule makes the older one ineffective: it must cover all events and partners of the older one.
 static bool replaces(const KnownRule& rule, const KnownRule& older)
 {
     if (rule.receiver != older.receiver || !rule.events.covers(older.events)) return false;

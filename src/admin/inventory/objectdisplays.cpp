@@ -1,4 +1,4 @@
-// SHOW commands that display all that is recorded of stored objects. They change nothing, and show names as stored.
+// SHOW commands that display all that is recorded of stored objects. They change nothing.
 #include <array>
 
 #include "admin/fsnames.h"
@@ -57,7 +57,7 @@ struct WantedObjects {
     std::uint32_t node = 0;
     AdmFsNames filespaces{};
     std::optional<std::string> high{}, low{};
-    std::uint32_t contents = 0; // the number of loaded tables of contents, which are read instead of the inventory
+    std::uint32_t contents = 0; // id of loaded tables of contents, to be read instead of the inventory; 0: none
 };
 } // namespace
 

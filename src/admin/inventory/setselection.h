@@ -46,7 +46,7 @@ AdmValue aToc(AdmToc& toc);
 [[nodiscard]] AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::string& setName,
                                           std::uint8_t data, AdmToc& toc, const std::string& className,
                                           std::optional<TocDestination>& found);
-AdmRc admTocResult(TocRc rc); // the command's return code, after the messages
+AdmRc admTocResult(TocRc rc); // the command's return code; errors have been reported
 // Lets the transaction read the loaded tables of contents, if they belong to the node. Reports errors.
 [[nodiscard]] AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, const std::string& nodeName,
                                   tmTxnDesc* txn);

@@ -1,5 +1,5 @@
 // CONVERT ZPXFILESPACE: converts the file names of mainframe nodes from EBCDIC to ASCII. The nodes stay locked until
-// the conversion is complete, even if interrupted: clients would not find their files and would back them up again.
+// the conversion is complete, even if interrupted: otherwise clients would miss their files and back them up again.
 #include "admin/fsnames.h"
 #include "command/admchange.h"
 #include "command/admlock.h"

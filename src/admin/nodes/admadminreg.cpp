@@ -1,4 +1,4 @@
-// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. One administrator with system authority can always sign on.
+// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. At least one system administrator can always sign on.
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admtraces.h"

@@ -129,7 +129,7 @@ static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const st
     return admAnswerOfTable(rc);
 }
 
-// Permissions to read the node's data follow a new name, and end with the node: a later node of this name gets none.
+// Permissions to read the node's data are renamed or deleted with it: they must not hold for a later node of its name.
 static int followExports(tmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;
@@ -225,7 +225,7 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
     if (const AdmAnswer answer = AdmSetEmailAddrs(txn, nodeEmails, node.id, {})) return answer;
     if (const AdmAnswer answer = removeOwners(txn, node.id)) return answer;
     const AdmAnswer answer = pmRemoveNodeDomain(txn, node.id);
-    if (answer && answer != admNoNode) return answer; // no group exists
+    if (answer && answer != admNoNode) return answer; // admNoNode: the node is in no domain
     int rc = removeFromProxies(txn, node.id);
     if (!rc) rc = removeFromGroups(txn, node.id);
     if (!rc) rc = csForgetNode(txn, node.id);

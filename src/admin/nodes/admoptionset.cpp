@@ -152,7 +152,7 @@ struct OptionOperands {
     std::optional<std::uint32_t> newNumber{};
     std::optional<bool> isForced{};
 };
-// Some rows of one option, and their set.
+// The rows of an option in a set: all of them, and those that the command means.
 struct Found {
     OptionSet set{};
     std::vector<ClientOption> all{}, meant{};

@@ -85,7 +85,7 @@ static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, cons
     return RC_OK;
 }
 
-// Adds the nodes that are in the domains now.
+// Lists the nodes that the right is for: the given ones, or all that are in the domains now.
 static AdmRc expandNodes(const admCmdDesc& cmd, Rights& rights)
 {
     std::vector<std::string> found;

@@ -1,4 +1,4 @@
-// Commands for diagnosis: the trace, reports with chosen messages, the time threads spend in routines, and small tests.
+// Commands for diagnosis: the trace, call stacks and core files for chosen messages, times of threads, and small tests.
 #include "admin/show.h"
 #include "command/admchange.h"
 #include "kernel/format.h"

@@ -52,7 +52,7 @@ static std::string fullName(const std::string& typed)
     return row ? std::string(row->keyword) : typed;
 }
 
-// Returns the command's answer if SHREDDING cannot be changed now; nothing for other options.
+// Returns the command's answer if SHREDDING cannot or need not be changed; nothing if it can, and for other options.
 static std::optional<AdmRc> keepsShredding(const admCmdDesc& cmd, std::string_view option, std::string_view value)
 {
     if (option != "SHREDDING") return {};

@@ -1,4 +1,4 @@
-// SHOW commands that test the server, or create threads (until the halt) and locks for other SHOW commands to display.
+// SHOW commands that test the server, or create threads that live for a while, for SHOW THREADS to display.
 #include "command/operands.h"
 #include "kernel/crypt.h"
 #include "kernel/numbers.h"
@@ -93,7 +93,7 @@ namespace
 struct Family {
     unsigned depth, width;     // generations below a thread, children of each
     std::uint32_t restMs;      // the lifetime of a thread that does not wait for children
-    bool joins, joinsYoungest; // whether it waits for its children
+    bool joins, joinsYoungest; // whether a thread waits for children that have children; for others
 };
 } // namespace
 

@@ -96,7 +96,7 @@ AdmRc pmCopyMgmtClass(admCmdDesc& cmd)
     });
 }
 
-// Before the class is deleted: if it is its set's default class, the set needs another one before it can be activated.
+// If the class to be deleted is its set's default class, the set has none until another one is assigned.
 static AdmRc forgetDefault(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
 {
     PolicySet set{one.domain, one.set};

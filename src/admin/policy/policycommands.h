@@ -1,4 +1,4 @@
-// Shared by the commands on policy. A change below a domain holds the domain's lock, so that the domain is neither
+// Shared by the commands on policy. A change of a domain's contents holds its lock, so that the domain is neither
 // activated nor deleted meanwhile. The change takes effect with the next activation.
 #pragma once
 
@@ -9,7 +9,7 @@
 struct PolicyNames {
     std::string domain{}, set{}, className{};
 };
-// Checks names for new objects. The set ACTIVE cannot be changed by commands.
+// Checks the form of the names, and refuses the set ACTIVE, which commands cannot change.
 [[nodiscard]] AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names);
 [[nodiscard]] AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);
 bool pmHasKeywords(const admCmdDesc& cmd);

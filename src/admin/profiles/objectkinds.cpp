@@ -570,8 +570,8 @@ static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
         object.txn, {object.name, textOf(object, verb[vb::SrvGroupDef::description]), now, byManager}));
 }
 
-// Deletes the group. If a server from the configuration manager has the name that a new group is to get, the server is
-// deleted: the manager has reused its name.
+// Deletes the group. If it is a server that has the name, and came from the configuration manager, the server is
+// deleted: the manager has reused its name for a group.
 static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     bool isFrom = false;

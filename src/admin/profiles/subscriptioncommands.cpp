@@ -150,8 +150,8 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
     return rc;
 }
 
-// Prepares the deletion of the profile's objects, each of which has a transaction of its own. The subscription's
-// version is set back to 1: if some deletions fail, the next refresh restores all objects.
+// Lists the profile's objects, which are then deleted in a transaction each. The subscription's version is set back to
+// 1: if some deletions fail, the next refresh restores all objects.
 static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& objects)
 {
     tmTxn txn(HERE);

@@ -23,7 +23,7 @@ struct SetRow {
 };
 } // namespace
 
-// Reads a file name or its prefix. Blanks clear the setting.
+// Reads a file name, or a prefix of file names. Blanks clear the setting.
 template <std::size_t most, const Message<Text, Int>& isTooLong>
 static AdmRc readFileName(const admCmdDesc& cmd, const std::string& text, Values& values)
 {

@@ -1,4 +1,4 @@
-// QUERY RPFILE, QUERY RPFCONTENT and the SQL tables of recovery plans, on other servers, or here for other servers.
+// QUERY RPFILE, QUERY RPFCONTENT and the SQL tables: recovery plans that are stored on other servers, or here for them.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/sqlatonce.h"

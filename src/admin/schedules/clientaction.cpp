@@ -36,7 +36,7 @@ static std::vector<std::uint32_t> nodesOf(const AdmNames& names, const std::stri
     return nodes;
 }
 
-// Finds the nodes again under the domain's lock, since some may have been removed.
+// Defines the schedule for one domain. The nodes are found again under its lock, since some may have been removed.
 static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientAction& wanted, const AdmNames& nodes,
                       AwaitedEvent& event)
 {

@@ -1,4 +1,4 @@
-// The SET commands for all schedules. Without a value, the decision is left to the clients.
+// The SET commands for all schedules. Some of them, without a value, leave the decision to the clients.
 #include "admin/schedules/schedulecommands.h"
 #include "messages/schedule.h"
 #include "schedule/cssettings.h"

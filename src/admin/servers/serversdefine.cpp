@@ -126,7 +126,7 @@ static std::string ownDefinition(const ServerSettings& own, const std::string& n
     return own.url.empty() ? command : command + " URL=" + own.url;
 }
 
-// Runs the command on a server that does not know this one yet, with that server's password. Returns its return code.
+// Runs the command on a server that does not know this one yet, with its password. Returns the command's return code.
 static int registerOn(const ServerDefinition& server, const std::string& command, outStreamDesc* out)
 {
     ServerSession there;
@@ -276,7 +276,7 @@ static AdmAnswer findUse(tmTxnDesc* txn, const std::string& name, CcFate& fate)
     return admOk;
 }
 
-// Finds out what a server's definition from the configuration manager replaces. A group with its name is deleted.
+// Finds out what a server's definition from the configuration manager replaces. A group of the same name is deleted.
 static AdmAnswer findReplaced(tmTxnDesc* txn, const ServerInfo& info, CcDeletion reason, CcFate& fate)
 {
     CcFate ofGroup = ccAbsent;

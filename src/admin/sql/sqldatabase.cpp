@@ -107,7 +107,7 @@ int sqlDeclareDatabase(SqlDb& db)
                                                  {"VOLUME_NAME", &VolHistRow::volume},
                                                  {"LOCATION", &VolHistRow::location},
                                                  {"COMMAND", &VolHistRow::command}},
-                                                [](V) { return true; }}; // all, but not in the order of the key
+                                                [](V) { return true; }}; // a filter, since the order is not the key's
     static const SqlRecords<LvmVolumeInfo> dbVolumes = volumeRecords("DBVOLUMES", volumesOf<lvDb>);
     static const SqlRecords<LvmVolumeInfo> logVolumes = volumeRecords("LOGVOLUMES", volumesOf<lvLog>);
     const int rc = sqlDeclareAll(db, database, log, dbVolumes, logVolumes, history);

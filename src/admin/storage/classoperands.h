@@ -8,7 +8,7 @@
 struct ClassKeyword {
     const char* name;
     AdmRc (*take)(const admCmdDesc& cmd, const std::string& text,
-                  ClassChanges& to); // RC_OK, or an error after a message
+                  ClassChanges& to); // reports errors
 };
 
 struct DeviceTypeRow {

@@ -34,7 +34,7 @@ AdmValue aMediaForm(AdmMediaForm& form);
                                      const std::vector<AdmCommandVolume>& volumes, const std::string& file,
                                      bool appends);
 
-class AdmCommandFile // collects commands; open for exclusive use
+class AdmCommandFile // a file of commands; only one writer at a time can have it open
 {
 public:
     AdmCommandFile() = default;

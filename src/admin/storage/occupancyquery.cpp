@@ -103,7 +103,7 @@ static AdmRc queryOccupancy(admCmdDesc& cmd)
                                       {"NAMETYPE", aFsNameType(wanted.filespaces)},
                                       {"CODETYPE", aFsCodeType(wanted.filespaces)}}))
         return rc;
-    // No data is shared between objects, so with this option QUERY RBSOCCUPANCY gives the answer of QUERY OCCUPANCY.
+    // Objects share no data: QUERY RBSOCCUPANCY finds nothing, or with `sharedObjects` the same as QUERY OCCUPANCY.
     if (cmd.name == "QUERY RBSOCCUPANCY" && !options.sharedObjects) return admNothingFits(cmd);
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;

@@ -60,7 +60,7 @@ private:
     const bool fixes;
     Date began{}; // when the other server was asked
     std::uint64_t beganSeconds = 0;
-    std::vector<std::string> beingMade{}; // volumes that were being written when it answered
+    std::vector<std::string> beingMade{}; // volumes that were being written when the other server answered
     unsigned processed = 0, bad = 0, fixed = 0;
 
     pkMutex mutex{"volume being reconciled"};
@@ -202,7 +202,7 @@ Reconciling::Result Reconciling::AdmMarkVolumeUnavailable(const std::string& nam
     return rc ? Result::failed : Result::ok;
 }
 
-// Treats a volume that the other server lacks. If it is only marked for deletion there, the mark is removed.
+// Marks a volume that the other server lacks as unavailable. If it is only marked for deletion there, removes the mark.
 Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
                                               const LocalVolume& local)
 {

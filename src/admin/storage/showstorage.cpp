@@ -53,7 +53,7 @@ static void showMountQueue(outStreamDesc* out)
                   one.user.session, one.user.process, one.className.c_str());
 }
 
-// The operands are ids of volumes, as SHOW VOLINUSE shows them. The test has one session for each volume.
+// Tests the detection of deadlocks, with a session for each given volume. The operands are ids, as in SHOW VOLINUSE.
 static AdmRc showDeadlocks(admCmdDesc& cmd)
 {
     std::uint32_t volumes[4] = {};

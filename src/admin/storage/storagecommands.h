@@ -22,7 +22,7 @@ const char* ssAccessName(VolumeAccess access); // for SELECT
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-// A typed pattern of volume names. A relative name can be in the server's directory or in one of any device class.
+// A typed pattern of volume names. A relative name can be in the server's directory or in a device class's directory.
 class VolumeNames
 {
 public:

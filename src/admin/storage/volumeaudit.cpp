@@ -130,13 +130,13 @@ bool VolumeAudit::isPassedOver(const BfContent& bitfile, BfRc& rc)
     return true;
 }
 
-// Whether the objects are lost with this copy: not for copies in other pools, nor for cached copies.
+// Whether this is the copy in a primary pool: not a cached copy, nor one in a copy pool or active-data pool.
 static bool isPrimary(const BfContent& bitfile)
 {
     return poolTypeOf(bitfile.pool) == PoolType::primary && !bitfile.isCached;
 }
 
-// Members of backup groups are never deleted by an audit, since a group can only be deleted as a whole.
+// Members of backup groups are only deleted with FORCEDELETION=YES, since a group can only be deleted as a whole.
 static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject backup;

@@ -1,4 +1,4 @@
-// DEFINE and UPDATE VOLUME, and VARY for volumes on disk. Each volume has its own transaction: no error undoes others.
+// DEFINE and UPDATE VOLUME, and VARY for volumes on disk. Each volume is changed in a transaction of its own.
 #include <cstdio>
 
 #include "admin/storage/storagecommands.h"

@@ -1,4 +1,4 @@
-// The copies in disk pools. A cluster is a node's data in one filespace: migration moves the largest clusters first.
+// The copies in disk pools. A cluster is a node's data of one kind and filespace. Migration moves the largest first.
 #include "bitfile/bf_private.h"
 
 const BfPlaces dfPlaces{diskFileSegments, diskContents, damagedDiskCopies};

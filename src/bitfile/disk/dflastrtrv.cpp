@@ -1,5 +1,5 @@
-// The date when a disk copy was last read, which decides what migrates first. A thread writes the dates in batches, so
-// that readers do not wait for each other's locks.
+// The date when a disk copy was last read, from which MIGDELAY counts. A thread writes the dates in batches, so that
+// readers do not wait for each other's locks.
 #include <set>
 
 #include "bitfile/bf_private.h"

@@ -3,7 +3,7 @@
 #include "bitfile/bfauditdb_private.h"
 #include "messages/bitfile.h"
 
-// Corrects the file's node and group from its volume's usage rows or, if these do not match, from the inventory.
+// Corrects the file's node and group from the inventory, unless a usage row of the file's first volume confirms them.
 template <>
 void SequentialFileAudit::correctCluster(SequentialBitfile& row, const std::vector<BitfileSegment>& segments)
 {
@@ -91,7 +91,7 @@ static bool isSame(const VolumeContent& a, const VolumeContent& b)
     return std::tie(a.pool, a.id, a.number) == std::tie(b.pool, b.id, b.number);
 }
 
-// Checks the second row that each place of a file has if the file has several segments.
+// Checks damage marks, and partialContents, which has the places of all files with several segments.
 template <> void SequentialFileAudit::checkReferences()
 {
     const auto isInParts = [this](const VolumeContent& place) {

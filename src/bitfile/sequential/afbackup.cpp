@@ -1,6 +1,6 @@
-// Records how far a volume has been copied to another pool, where the next backup continues. The row exists while a
-// backup examines the volume. When a copy is lost meanwhile, the row is deleted, the backup does not write it again,
-// and the next one starts at the volume's beginning.
+// Records how far a volume has been copied to another pool, where the next backup continues. A backup inserts the row
+// before it examines the volume. When a copy is lost meanwhile, the row is deleted, the backup does not write it again,
+// and the next backup starts at the volume's beginning.
 #include "bitfile/bfbackup.h"
 
 #include "bitfile/bf_private.h"

@@ -39,7 +39,7 @@ struct CenteraServices {
     int (*waitForFull)(void* session);              /* writing */
     int (*tellFull)(void* session, uint32_t count); /* reading */
     int (*nextBuffer)(void* session, char** buffer, uint32_t* length);
-    int (*switchBuffers)(void* session); /* reading, behind tellFull */
+    int (*switchBuffers)(void* session); /* reading, after tellFull */
 };
 
 typedef void (*CenteraInit)(const struct CenteraServices* services);

@@ -5,7 +5,7 @@
 #include "device/centera/spicentera.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t placeSize = 4; // of a position, which is all zeros: a clip is found by its name
+static constexpr std::size_t placeSize = 4; // of position(), which is all zeros: `seek` gets the name of a clip instead
 
 namespace
 {

@@ -1,4 +1,4 @@
-// Calls the Centera module, always by one routine, which opens a lost pool again and reports other failures.
+// Calls the Centera module. If it has lost its pool, the pool is opened again; other failures are reported.
 #include "device/centera/spicentera.h"
 
 #include <array>

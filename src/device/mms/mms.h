@@ -5,8 +5,8 @@
 //     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the volume that was chosen
 //     ... drive.device() ...                                       // the volume leaves the drive when `drive` ends
 //
-// What differs between library types is in a table with a row for each. Memory follows the tables of libraries and
-// drives, and also knows how the drives are used now.
+// What differs between library types is in a table with a row for each. The rows of libraries and
+// drives are also kept in memory, with the present use of each drive.
 #pragma once
 
 #include <functional>
@@ -356,7 +356,7 @@ struct MmsPaths {
     // Takes the path from this server, if online: gives its device, and an object that holds the path while it exists.
     MmsRc (*take)(const std::string& library, const std::string& drive, std::string& device,
                   std::shared_ptr<void>& held); // mmsNoPath
-    // As `take`, for the path from a file server, or any if the name is empty. The device is used through that server.
+    // As `take`, for the path from a file server (empty: any). The device is used through that server.
     MmsRc (*takeFrom)(const std::string& filer, const std::string& library, const std::string& drive,
                       std::string& device, std::shared_ptr<void>& held);
     // As `take`, but does not hold the path: for displays. The device of a path that is offline comes with mmsNoPath.

@@ -42,7 +42,7 @@ static bool goTogether(MmsWork wanted, MmsWork other)
 }
 
 // Whether the work can begin now. `last`: the end of earlier requests. An audit waits until no volume is mounted, but
-// mounts do not wait for an audit: the user of a mounted volume may need another one.
+// mounts do not wait for an audit that waits: the user of a mounted volume may need another one.
 static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
 {
     for (std::size_t i = 0; i < kinds; i++)

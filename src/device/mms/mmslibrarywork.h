@@ -45,7 +45,7 @@ public:
 private:
     std::vector<std::pair<std::string, std::unique_ptr<MmsBatch>>> all{};
 };
-// Whether the volume is in the library, by its manager or else by the library's inventory.
+// Whether the volume is in the library, as the library's manager says; without a manager, as the inventory says.
 [[nodiscard]] MmsRc MmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume,
                                       MmsBatches& batches, bool& isThere);
 

@@ -10,7 +10,7 @@
 
 static std::string nameOf(const MmsLoaded& one) { return MmsGetDriveName(one.drive.definition()); }
 
-// Whether the medium may be labelled. A scratch volume loses its label if the server or the drive stops while writing.
+// Whether the medium may be labelled. A scratch volume that lost its label, as when a drive stopped, gets it again.
 static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
 {
     const AutoLabel setting = one.library.autoLabel.value_or(AutoLabel::no);
@@ -20,7 +20,7 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
            one.isSure();
 }
 
-// Writes a new label, unless `found`, the present one, belongs to a used volume. Without tables any label may do so.
+// Writes a new label, unless `found`, the present one, may belong to a used volume, as any may without a database.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
     if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {

@@ -30,7 +30,7 @@ public:
     // claim() makes a volume this server's, giveBack() undoes that.
     [[nodiscard]] virtual MmsRc claim(const MmsManagedVolume&, LibVolumeStatus) { return mmsOk; }
     virtual void giveBack(const MmsManagedVolume&) {}
-    // Ejects a volume with the wrong label, or only brought to be labelled, if the library can do that by itself.
+    // Ejects a volume that has the wrong label, or was only brought to be labelled, if the library can do that itself.
     [[nodiscard]] virtual MmsRc putOut(const MmsManagedVolume&) { return mmsOk; }
 };
 

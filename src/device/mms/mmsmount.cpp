@@ -93,7 +93,7 @@ static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolu
     return mmsOk;
 }
 
-// Whether the volume fits the class, as far as its row tells: for most tapes, only the drive can.
+// Whether the volume fits the class, as far as its row tells: for most tapes, only the drive can tell.
 static bool isOfKind(const LibVolume& row, const DevClass& devClass)
 {
     static constexpr std::uint16_t optical = 102, worm = 103;
@@ -177,7 +177,7 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     return mmsTold;
 }
 
-// Mounts the scratch volume that was chosen before the drive, or else another one.
+// Mounts the chosen scratch volume. If that volume cannot be used, chooses another one.
 static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
 {
     for (;;) {
@@ -216,7 +216,7 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
         if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot))
-            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // then a copy can be read
+            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // so that a copy is read
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)

@@ -90,7 +90,7 @@ static std::uint32_t retentionOf(const Mounted& one)
 }
 
 // Tells a manager that lends drives that it can have this volume's drive back. If the manager cannot be told, the
-// volume is dismounted here. True: that took time.
+// volume is dismounted here. True: the mutex was released meanwhile.
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
@@ -117,7 +117,7 @@ static std::uint64_t leavesAtNs(const Mounted& one)
     return one.drive.works() ? std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs) : 0;
 }
 
-// Dismounts volumes whose retention has ended, and returns the time to look again. Classes may be changed before that.
+// Dismounts volumes whose retention has ended. Returns when to look again: within a minute, since classes can change.
 static std::uint64_t dismountUnused() REQUIRES(mutex)
 {
     const std::uint64_t now = clockMonotonicNs();

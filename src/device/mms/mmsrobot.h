@@ -28,7 +28,7 @@ public:
     ~MmsActivity() { end(); }
     MmsActivity(const MmsActivity&) = delete;
     MmsActivity& operator=(const MmsActivity&) = delete;
-    // Waits until the work can begin. mmsCancelled; mmsLibraryOffline, after a message.
+    // Waits until the work can begin. mmsCancelled; other errors are reported.
     [[nodiscard]] MmsRc begin(const std::string& library, MmsWork work,
                               const std::function<bool()>& isUnwanted = tmIsUnwanted);
     void end();

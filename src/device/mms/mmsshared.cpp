@@ -1,5 +1,5 @@
 // The owners of volumes in shared libraries. The volume's row and the volume history change under the lock of all
-// library tables, so that a volume goes to one server only. Questions to the volume history come before that lock.
+// library tables, so that a volume goes to one server only. MmsCheckOwner comes before that lock, since it can wait.
 #include "device/mms/mmsshared.h"
 
 #include <set>

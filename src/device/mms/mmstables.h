@@ -1,5 +1,5 @@
 // The tables of libraries, their drives, and the volumes in them. Code that only reads libraries and drives uses
-// memory, which follows these tables.
+// their copies in memory (mms.h).
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Questions of libraries about volumes: whether they are in use, and where they are.
+// What libraries need to know of volumes: whether they are in use, and where they are.
 #pragma once
 
 #include <set>

@@ -117,7 +117,7 @@ static void takePathOffline(const Drive& drive)
     if (paths) paths->takeOffline(drive.library, drive.name);
 }
 
-// Asks a drive that is away, unless used or changed. Without a path it is not asked again: mounts cannot choose it.
+// Asks a drive that is away, unless it is used or changed now. One without a path counts as working: no mount gets it.
 static void look(const MmsDriveSlot& away)
 {
     const Drive& drive = *away.drive;

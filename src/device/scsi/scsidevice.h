@@ -99,7 +99,7 @@ struct DeviceIdentity {
 [[nodiscard]] int scsiTestDrive(const std::string& device);
 // Lifts a reservation of the device by another system, if there is one; 0 or the system's error number.
 [[nodiscard]] int PvrLunReset(const std::string& device);
-// Finds the present name of the device with this serial number, among all devices that the system knows, or, if the
-// name before was a virtual device's, in the same folder. ENODEV: no device has the number.
+// Finds the present name of the device with this serial number, among all devices that the system knows and, if
+// `before` names a virtual device, those in its folder. ENODEV: no device has the number.
 [[nodiscard]] int PvrCheckNewDevicePath(const std::string& serial, int type, const std::string& before,
                                         std::string& device);

@@ -264,7 +264,7 @@ static constexpr Products opticalProducts[] = {{243, {"SMO-F541"}},
                                                {257, {"BW-F101"}},
                                                {255, {"SMO-F551"}}};
 
-// Finds models that only other data than their names can tell apart.
+// Finds the models that product names alone cannot tell apart.
 static int byDetails(std::string_view product, std::span<const std::byte> inquiry)
 {
     const auto at = [inquiry](std::size_t index) {

@@ -48,11 +48,11 @@ public:
     [[nodiscard]] virtual int setMode(std::uint32_t format, unsigned blockSize) = 0;
     [[nodiscard]] virtual int medium(TapeMedium& medium) = 0;
     [[nodiscard]] virtual int capacity(std::uint32_t format, std::uint64_t& megabytes) = 0; // format 0: the drive's own
-    // Limits a tape at its beginning to a share of its capacity, so that data are found sooner. All its data
-    // are lost.
+    // Limits a tape, which must stand at its beginning, to a share of its capacity, so that data are found sooner. All
+    // its data are lost.
     [[nodiscard]] virtual int scale(unsigned percent) = 0;
-    // Makes the drive itself refuse to write over data, or allows it again, which works only at the beginning of the
-    // tape. compIllegalRequest: the drive cannot do that.
+    // Makes the drive itself refuse to write over data. Without isOn, allows that again, but only at the beginning of
+    // the tape. compIllegalRequest: the drive has no such mode.
     [[nodiscard]] virtual int guardData(bool isOn) = 0;
     [[nodiscard]] virtual int allowOverwrite(std::uint32_t blockId) = 0; // once, for the block where the tape stands
     [[nodiscard]] virtual int makeWorm() = 0; // makes the medium write-once; all its data are lost

@@ -1,4 +1,4 @@
-// Tables of tape formats, drives and media. Formats of one family go from the lowest to the highest density.
+// Tables of tape formats, drives and media.
 #include "device/scsi/tapeformats.h"
 
 #include <algorithm>

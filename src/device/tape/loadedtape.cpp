@@ -124,7 +124,7 @@ PvrRc LoadedTape::readLabels()
         if (!answer) answer = drive->setMode(format = 0, 0);
         if (!answer) answer = drive->medium(itsMedium);
         if (!answer) answer = tapeReadLabels(*drive, itsLabels);
-        if (answer == compEndOfData) answer = tapeReadLabels(*drive, itsLabels); // reads twice: empty tapes are reused
+        if (answer == compEndOfData) answer = tapeReadLabels(*drive, itsLabels); // to be sure: blank tapes are reused
         if (answer != compDecryptionFailure || !endEncryption()) return answer;
         itsLostKey = true; // another system has left its key in the drive
         return int{compUnitAttention};

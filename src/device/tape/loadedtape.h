@@ -31,7 +31,7 @@ public:
     std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell
 
     // Blocks are known by the drive's numbers. All routines report their errors; pvrUnreachable: the tape is not to
-    // blame. pvrEndOfVolume, without a message if mayEnd is true: there is no such block.
+    // blame. With mayEnd, a missing block is no error, and gives pvrEndOfVolume.
     [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
         REQUIRES(mutex);
     // Writes a block. pvrEndOfVolume: nothing of the block is on the tape. `volume`: the id in all blocks of the

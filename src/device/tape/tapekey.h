@@ -17,5 +17,5 @@ TapeKeyMethod tapeKeyMethodOf(std::string_view record);
 std::string tapeManagedKey();
 // Makes a new key, and the record with it. False: the crypto library has failed.
 [[nodiscard]] bool tapeMakeKey(const std::string& volume, SecretKey& key, std::string& record);
-// Reads the record's key: none, if it is empty or the key managed. False: the record is damaged, or another volume's.
+// Reads the key; none if the record is empty or the key is managed. False: the record is damaged, or another volume's.
 [[nodiscard]] bool tapeReadKey(const std::string& volume, std::string_view record, SecretKey& key);

@@ -84,7 +84,7 @@ private:
     void findEnd(std::uint64_t knownOffset);
     [[nodiscard]] int writeHeader();
     std::uint64_t usableBytes() const { return (itsKind.megabytes << 20) / 65535 * (65535 - itsKind.unusedShare); }
-    Result cut(); // removes what lies behind the next block's place
+    Result cut(); // removes all blocks from the tape's position on
     Result append(CartridgeBlock block, std::span<const std::byte> data);
     static std::uint32_t marksUpTo(const CartridgeBlock& block) { return block.marks + block.isMark; }
 

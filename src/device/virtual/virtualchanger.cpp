@@ -31,7 +31,7 @@ private:
         return one.kind == folder.kindBehindDoor() && fileExists(door());
     }
 
-    std::map<std::string, std::uint64_t> seen{}; // when each port was opened last
+    std::map<std::string, std::uint64_t> seen{}; // when the contents of each port changed last
 };
 } // namespace
 

@@ -1,4 +1,4 @@
-// The base of virtual drives and changers. Each command is a row of a table, and ends with success or sense data.
+// The base of virtual drives and changers. Each command ends with success or sense data.
 #pragma once
 
 #include <optional>

@@ -281,7 +281,7 @@ VirtualSense VirtualDrive::modeSense(const ScsiCommand& command)
     return {};
 }
 
-// Tells the mode page that makes a drive refuse to write over data.
+// Answers with the mode page by which a drive can be made to refuse to write over data.
 VirtualSense VirtualDrive::guardSense(const ScsiCommand& command)
 {
     static constexpr unsigned page = 0x50, size = 28;
@@ -366,7 +366,7 @@ VirtualSense VirtualDrive::writeAttribute(const ScsiCommand& command)
     return senseOf(tape.isReadOnly ? Cartridge::isProtected : tape.makeWorm());
 }
 
-// Tells the drive's number at its library's manager.
+// Answers with the number that the drive has at its library's manager.
 VirtualSense VirtualDrive::identity(const ScsiCommand& command)
 {
     static constexpr unsigned reportIdentifyingInformation = 5;

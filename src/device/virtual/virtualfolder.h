@@ -49,7 +49,7 @@ public:
     static bool isTurned(const std::string& name) { return name.ends_with(".B"); }
     static std::string barcodeOf(const std::string& name) { return name.substr(0, name.size() - 2 * isTurned(name)); }
 
-    // The holder of the lock, for which others wait, changes the notes and moves cartridges.
+    // To be held while notes are changed and cartridges are moved. Waits for other holders.
     std::unique_ptr<File> lock() const; // null: the folder cannot be locked
     using Notes = std::map<std::string, VirtualNote, std::less<>>;
     Notes notes() const; // by element name; elements may no longer exist

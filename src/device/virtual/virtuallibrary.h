@@ -15,7 +15,7 @@
 // and make a new one by an empty file, or one with a text: "megabytes 20", "worm". A barcode may end in its medium
 // type, as on real ones (L5; LV: write-once), and cleaning cartridges begin with CLN. A file without write permission
 // is write-protected. A cartridge that is put into a drive by hand is loaded, and can be taken out when it is ejected.
-// What lies in the folder `drive0.next` is in the drive's own loader, as some 9840 ones have it.
+// What lies in the folder `drive0.next` is in the drive's own loader, which some 9840 drives have.
 // A disk lies with its side B up while its file's name ends in .B; its megabytes are those of a side.
 //
 // Such a folder can also be a library with a manager of its own, which the server reaches by the folder's `manager`.
@@ -31,7 +31,7 @@
 //     manager 1 69             the next mount fails with this sense byte (2: demount, 4: category, 7: query, 8: wait)
 //     manager state 0200       the library is in this state when it is asked next
 //
-// Several processes may use a library, but only one at a time a drive. State that must last lies in the folder, too.
+// Several processes may use a library at once, but not the same drive. State that must last lies in the folder, too.
 #pragma once
 
 #include "platform/controlpoint.h"

@@ -25,7 +25,7 @@ enum class Answer : std::uint8_t { // the fourth byte of the manager's sense dat
     wrongCategory = 0x65,
     unknownVolume = 0x66,
     driveIsFull = 0x68,
-    driveIsEmpty = 0xFF, // the drive is empty; other sense bytes tell more
+    driveIsEmpty = 0xFF, // sent as driveIsFull, with other sense bytes
 };
 
 class VirtualManager final : public ControlPoint
@@ -148,7 +148,7 @@ void VirtualManager::look()
     list();
 }
 
-// Moves cartridges that people have put into ports to slots, and those that are to leave from slots to ports.
+// Moves new cartridges from the ports to slots, and cartridges that leave from their slots to ports.
 void VirtualManager::moveThroughPorts()
 {
     for (const VirtualElement& port : folder.elements()) {
@@ -246,7 +246,7 @@ Answer VirtualManager::setVolume(std::span<std::byte> record)
     return Answer::done;
 }
 
-// Tells whether an earlier request is done. Only leaving cartridges can take long: as long as all ports are full.
+// Tells whether an earlier request is done. Only an ejection can take long: it waits for a free port.
 Answer VirtualManager::wait(std::span<std::byte> record)
 {
     const VirtualElement* const place = folder.find(static_cast<std::uint16_t>(le32(&record[12])));

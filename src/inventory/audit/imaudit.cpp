@@ -1,5 +1,5 @@
 // Audits the inventory. All tables are read once and compared. Objects with differences are checked one by one, then
-// the filespaces, long names and descriptions. An object is only deleted if its data is lost; its name is reported.
+// the filespaces, long names and descriptions. Objects are only deleted if they lack their data or await their group.
 #include "inventory/imaudit.h"
 
 #include "bitfile/bfauditdb.h" // names are compared with stored data
@@ -109,7 +109,7 @@ static void removeUnfinished(AuditControl& control, AuditTables& tables, Audited
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-// Marks nodes with differences to files: older clients take these for whole files, so must not sign on as the nodes.
+// Marks nodes with differences to files, so that older clients, which take these for whole files, are refused there.
 static void auditNodes(AuditControl& control, AuditTables& tables, const std::set<std::uint32_t>& withDeltas)
 {
     for (const std::uint32_t id : withDeltas) {

@@ -73,8 +73,8 @@ struct AuditFindings {
     std::set<std::uint32_t> withDeltas{}; // nodes with differences to files
     std::set<FsKey> namesDiffer{};        // filespaces with inconsistent long names
     std::uint64_t highNameId = 0;
-    std::vector<ExternalId> externalIds{}; // external ids without a migrated file; below: files without an id
-    std::vector<SpaceManagedObject> migrated{};
+    std::vector<ExternalId> externalIds{};      // perhaps without a migrated file
+    std::vector<SpaceManagedObject> migrated{}; // perhaps without a row for their external id
 };
 
 class AuditComparison // of all tables with objects or long names

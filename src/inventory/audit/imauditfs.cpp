@@ -120,7 +120,7 @@ void FilespaceAudit::checkNames()
 
 void FilespaceAudit::checkCounters()
 {
-    std::map<std::uint32_t, NodeCounters> highest; // the highest numbers in use
+    std::map<std::uint32_t, NodeCounters> highest; // above all numbers in use
     for (const auto& [key, fs] : all) highest[key.node].nextFs = std::max(highest[key.node].nextFs, key.fs + 1);
     tables.each(accessRules, [&](const AccessRule& row) {
         highest[row.node].nextRule = std::max(highest[row.node].nextRule, row.number + 1);

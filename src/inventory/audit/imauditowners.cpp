@@ -1,4 +1,4 @@
-// Answers the audit of stored files which objects exist, and where they belong.
+// Tells the audit of stored files which objects exist, and where they belong.
 #include <unordered_set>
 
 #include "bitfile/bfinventory.h"

@@ -166,7 +166,7 @@ void RowAudit::joinMoved()
 
 // ---- Two rows ------------------------------------------------------------------------------------------------------
 
-// If a version has an active and an inactive row, the inactive one is deleted, together with its entry for expiration.
+// If a version has an active and an inactive row, the inactive one is deleted. A later step deletes its expiring entry.
 void RowAudit::removeTwins(AuditedObject& object)
 {
     std::vector<BackupObject>& rows = object.backups;

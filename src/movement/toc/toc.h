@@ -128,7 +128,7 @@ struct TocOf {
 };
 // Stores the table, and deletes an older one of the same object. Reports failures to `out`, or without it to everybody.
 [[nodiscard]] TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out);
-// As tocStore, in the caller's transaction, which sees the object already.
+// As tocStore, but in the caller's transaction, which may have stored the set or the image itself.
 [[nodiscard]] TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries,
                                  outStreamDesc* out);
 // Reads the stored table once, and reports what is wrong with it.
@@ -158,7 +158,7 @@ struct TocRequest {
     std::uint32_t fs = imObjectSetFs; // the filespace of images
     std::string filespace = tocFilespaceOfSets;
 };
-// Begins to load the tables, or shares loaded ones. `handle` can have an earlier one to give up. Refusals are reported.
+// Begins to load the tables, or shares loaded ones. An earlier handle in `handle` is given up. Refusals are reported.
 [[nodiscard]] TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle);
 
 struct TocStatus {
@@ -188,7 +188,7 @@ void tocUnloadNodeSets(const std::string& node); // only sets that also show bac
 using TocSets = std::map<std::uint64_t, ImSetNames>;
 [[nodiscard]] TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& sets);
 
-// Finds a file of an image by the key in `found`, and enters there the image that has it. tocNotFound
+// Finds a file of an image by the key in `found`, which also gets the image that has the file. tocNotFound
 [[nodiscard]] TocRc tocGetObjInfo(std::uint32_t handle, const std::string& node, struct ImTocObject& found,
                                   TocFile& file);
 

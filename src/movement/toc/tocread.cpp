@@ -55,7 +55,6 @@ TocRc TocReporter::tellReading(ImRc rc) const
 
 // ---- One stored table ----------------------------------------------------------------------------------------------
 
-// Reads a stored table. It is damaged if an entry is missing, too.
 TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocReporter& teller, TocRecords& records)
 {
     std::uint64_t entries = 0;

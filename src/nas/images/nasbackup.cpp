@@ -1,5 +1,5 @@
 // Backs up a file system of a file server as an image. A table of contents that the image must have is committed with
-// it, and one that is only preferred is stored afterwards. A differential image needs a full one of the same kind.
+// it, and one that is only preferred is stored afterwards.
 #include "inventory/imchange.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
@@ -17,7 +17,7 @@
 
 // ---- Identification of the image -----------------------------------------------------------------------------------
 
-// The object information, in the form that clients store. Only the token for later images depends on the image.
+// The object information, in the form that clients store. `token`: empty as long as the image is not complete.
 static std::string infoOf(const NasBackup& backup, const std::string& token)
 {
     static constexpr std::size_t fixedSize = 22;

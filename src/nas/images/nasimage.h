@@ -1,5 +1,5 @@
 // Backup and restore of images. A file server makes an image of one of its file systems, or of a folder in it, as a
-// backup of the node's filespace. A process makes or restores one image; its caller may wait for the end.
+// backup of the node's filespace. Each backup and each restore is a process; its caller may wait for the end.
 //
 //     NasProcessPointer process;
 //     if (BfRc rc = nasBegin(backup, process)) return rc;   // a NasBackup or a NasRestore

@@ -174,7 +174,7 @@ BfRc NasProcess::begin(const NasProcessPointer& self)
     if (procBeginProcess(
             description, self, [self](procStatus&) { return self->work(); }, &begun) == procOk) {
         const Locked lock(mutex);
-        if (!number) number = begun; // else the process's own thread may be reading the number already
+        if (!number) number = begun; // the process's own thread may have set it already, and reads it without the lock
         return bfOk;
     }
     const Leaving leaving(*this);

@@ -1,5 +1,5 @@
 // Restores images, or single files from them. A differential image is restored on top of its full one. Single files are
-// looked up in the tables of contents: each is in one image or in both, where the file server finds it by its position.
+// looked up in the tables of contents, which tell in which images a file is, and at which position.
 #include <map>
 
 #include "inventory/imgroups.h"

@@ -141,7 +141,7 @@ struct NdmpRestore {
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
 };
 inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // some files were not restored, which was reported
-// Restores one image, or files from it. bfSinkFailed: the file server failed. Others as for ndmpStoreImage, or reading.
+// Restores one image, or files from it. bfSinkFailed: the file server failed. Otherwise as ndmpStoreImage or bfRtrv.
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);
 

@@ -89,7 +89,7 @@ enum class NdmpError : std::uint32_t { // fixed: sent
     versionNotSupported = 28,
 };
 
-inline constexpr std::uint64_t ndmpUnknown = ~std::uint64_t{0}; // in place of a number, or a length without an end
+inline constexpr std::uint64_t ndmpUnknown = ~std::uint64_t{0}; // for an unknown number, or a length up to the end
 
 struct NdmpReply {
     XdrReader body{}; // the answer's fields behind the error code

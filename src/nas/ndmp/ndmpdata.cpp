@@ -1,4 +1,4 @@
-// Transfers the data of images. Reads the control connection, too: a file server that cannot send file history stops.
+// Transfers the data of images. The control connection is read meanwhile: unread file history stops the file server.
 #include "nas/ndmp/ndmpdata.h"
 
 #include <algorithm>
@@ -81,7 +81,7 @@ NdmpRc NdmpData::hear(NdmpMessage message, XdrReader& body)
     case NdmpMessage::notifyMoverHalted: {
         const std::uint32_t reason = body.number();
         hasMoverHalted = true;
-        if (reason == tapeFailed) pause = Pause::mediumError; // version 3 pauses after a failure of the tape
+        if (reason == tapeFailed) pause = Pause::mediumError; // version 3 does not halt then, but pauses
         TRACE(SPI, "The tape of file server %s has halted: %u.", address.c_str(), reason);
         return ndmpOk;
     }

@@ -84,8 +84,8 @@ int FilerDevice::open(const DataMover& mover, const std::string& device)
 }
 
 // Has the file server send a command to the device. When the caller's work is no longer wanted, the wait for an answer
-// is given up, unless the command moves a cartridge or a tape, or writes. A tape drive gets a minute for its answer:
-// the file server may keep it busy until then, and its cartridge has to leave it next.
+// is given up, unless the command moves a cartridge or a tape, or writes. A tape drive first gets a minute to answer,
+// since its cartridge cannot be taken out while the file server keeps the drive busy.
 int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
 {
     enum : std::uint32_t { noData = 0, dataIn = 1, dataOut = 2 }; // fixed: sent
@@ -106,7 +106,7 @@ int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
     const std::uint64_t leavesAtNs = clockMonotonicNs() + (isTape ? graceSeconds * std::uint64_t{1'000'000'000} : 0);
     peer.goesOn = [=] { return !isQuestion || !tmCanLeave() || clockMonotonicNs() < leavesAtNs; };
     const NdmpRc rc = peer.call(message, request, answer, command.seconds + graceSeconds);
-    if (rc == ndmpCancelled) peer.close(); // a late answer must not be taken for that to another command
+    if (rc == ndmpCancelled) peer.close(); // the file server still works on the command
     if (rc) return errorOf(rc);
     reply.status = static_cast<std::uint8_t>(answer.body.number());
     reply.bytes = std::min<std::size_t>(answer.body.number(), command.out.size());

@@ -51,7 +51,7 @@ public:
 
     BfRc mount(const std::string& mover, const AgentVolume& volume, bool writes, bool waits = true);
     const std::string& volume() const { return name; } // a new volume has a name only when it is mounted
-    // Whether the volume is at fault. If not, its drive is, which is reported.
+    // Whether the volume is at fault, which is then reported.
     bool isAtFault(NdmpRc rc) const;
     [[nodiscard]] NdmpRc open(bool writes, std::uint32_t file); // the tape then stands at the file's beginning
     [[nodiscard]] NdmpRc writeMark() { return move(writeMarks, 1); }

@@ -1,5 +1,5 @@
-// Images on tapes in the file server's own drives. The server chooses the volumes and keeps their rows, as it does for
-// storage agents; the data never comes here. Each image is a file on its tape, or one on each of several.
+// Images on tapes in the file server's own drives. This server chooses the volumes and keeps their rows, as it does for
+// storage agents; the data never comes here. An image is one file on a tape, or one on each of several tapes.
 #pragma once
 
 #include "bitfile/bfagent.h"

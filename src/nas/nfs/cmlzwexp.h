@@ -36,7 +36,7 @@ private:
     std::byte first{}; // first byte of the previous string
 
     unsigned bits = leastBits;
-    std::vector<std::byte> group, savedGroup, replay; // eight codes lie in a group of as many bytes as they have bits
+    std::vector<std::byte> group, savedGroup, replay; // a group is eight codes: as many bytes as a code has bits
     std::size_t bitAt = 0, bitEnd = 0;
     unsigned groups = 0; // groups read since the number of bits has changed
     bool isCleared = false;

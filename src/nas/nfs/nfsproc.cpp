@@ -1,4 +1,4 @@
-// NFS, version 3, of a read-only file system. Each call names its user, whose rights count only within the machine's.
+// NFS, version 3, of a read-only file system. Each call names its user, who reads no more than the client machine may.
 #include <algorithm>
 #include <optional>
 
@@ -213,7 +213,7 @@ static void writeEntry(NfsCall& call, const KvsEntry& entry, bool isPlus)
     if (isFound) call.results.text(nfsHandleOf(entry.id));
 }
 
-// Answers with the next entries of a folder. The client limits the size of names with numbers, and of the whole answer.
+// Answers with the next entries of a folder. The client limits the size of their names and numbers, and of the answer.
 template <bool isPlus> static void readFolder(NfsCall& call)
 {
     constexpr std::size_t numbersSize = 20, endSize = 8;

@@ -1,6 +1,6 @@
-// Objects on their way between clients and the storage. A stored object consists of its header, the verb that describes
-// it (see smIsNormInsertVerb), and the client's data. Over the connection the data travels in a run of data verbs,
-// which ends with whatever verb comes next.
+// Objects on their way between clients and the storage. A stored object begins with its header, which is the verb that
+// describes it (see smIsNormInsertVerb); the client's data follows. Over the connection the data travels in a run of
+// data verbs, which ends with whatever verb comes next.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// Connections through sockets. Only the session's thread uses the buffers; other threads may only call abort.
+// Connections through sockets. Only the session's thread uses the buffers; others may only call abort and hasPeer.
 #include "session/methods/socketconnection.h"
 
 #include <cstring>

@@ -13,7 +13,7 @@
 
 std::uint32_t commTimeoutMilliseconds(); // how long to wait for a peer's first answer
 
-struct SocketBuffer {                          // its content are the bytes from `begin` to `end`
+struct SocketBuffer {                          // the bytes from `begin` to `end` are in use
     static constexpr std::size_t size = 16384; // a record of TLS holds as much
     std::size_t begin = 0, end = 0;
     std::array<std::byte, size> bytes;

@@ -34,7 +34,7 @@ private:
 
 struct TcpPortKind {
     const char* methodName;
-    std::optional<bool> isClientPort;     // true: only for clients; nothing: for administrators, too
+    std::optional<bool> isClientPort;     // true: for clients; false: for administrators; nothing: for both
     int (*runSession)(const Connection&); // on a thread of its own
     Message<Int> ready, readyVersion6;
     Message<Int, Text> unusable;

@@ -1,5 +1,5 @@
-// Other servers and storage agents. Both sides prove that they know the other's password; most also show a key on which
-// they have agreed, so that a server that was set up anew is not taken for the old one.
+// Other servers and storage agents. Each side proves its own password, which the other one has in its definition; most
+// also show a key on which they have agreed, so that a server that was set up anew is not taken for the old one.
 #include "command/admres.h"
 #include "command/admserver.h"
 #include "command/admsettings.h"
@@ -139,7 +139,7 @@ static bool hasPassword(SESSDESC& sess)
     return false;
 }
 
-// Refuses an event server that wants events in Unicode when the options have switched Unicode off.
+// Refuses a server that would send its events in Unicode when the options have switched Unicode off.
 static bool takesUnicode(SESSDESC& sess)
 {
     if (sess.kind != SessionKind::eventServer || !sess.funcMap.has(wantsUnicode)) return true;

@@ -1,5 +1,5 @@
-// A server or storage agent that is not defined on another server yet sends the command that defines it, over a session
-// that only this server's password opens. Nothing but DEFINE SERVER is ever run here.
+// A server or storage agent has itself defined on another server, in a session that only that server's password opens.
+// That server runs nothing for it but DEFINE SERVER, or UPDATE SERVER in its place.
 #include "command/admaes.h"
 #include "command/admsettings.h"
 #include "command/operands.h"

@@ -1,4 +1,4 @@
-// Enciphers sessions' messages. Each starts from the fixed vectors that peers expect, not from the last one's end.
+// Enciphers sessions' messages. Each starts from the fixed vectors that peers expect, not where the last message ended.
 #include "session/verbs/smcipher.h"
 
 #include "kernel/convert.h"

@@ -1,4 +1,4 @@
-// The stream of verbs of one session, as its own thread knows it. Headers need a length that such a verb can have.
+// The stream of verbs of one session. Only the session's own thread uses it.
 #pragma once
 
 #include <array>

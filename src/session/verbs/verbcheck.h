@@ -19,7 +19,7 @@ enum class VerbWay : std::uint8_t { sent, received, handedOutAgain };
 // the lengths of secrets are shown. A long verb whose data comes later is shown as far as it was received.
 void smShowVerb(const SESSDESC& sess, const Verb& verb, VerbWay way);
 
-void smDumpVerb(const Verb& verb); // writes the verb's bytes to the trace, whatever classes are enabled
+void smDumpVerb(const Verb& verb); // writes the verb's contents to the trace, whatever classes are enabled
 
 inline void smTraceVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
 {

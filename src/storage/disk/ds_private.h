@@ -126,7 +126,7 @@ void dsLeaveRegion(const DsRegion& region);
 void dsForgetIdleRegions(std::size_t most); // regions without a transaction, if there are more than `most`
 // Finds the free blocks in a range.
 [[nodiscard]] SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
-void dsShredUnfinished(); // overwrites the free blocks of these regions; called at the start, before any store
+void dsShredUnfinished(); // overwrites the free blocks of all entered regions; called at the start, before any store
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 

@@ -107,7 +107,7 @@ void VolumeAudit::addToCatalogue(const DiskVolume& row)
 }
 
 // Corrects the id of a volume whose two rows have different ones: the id with a map is correct, since data is found by
-// it. False: the row was removed, or the audit corrects nothing.
+// it. False: the disk volume's row got the other id, or the audit corrects nothing.
 bool VolumeAudit::correctId(DiskVolume& row, PoolVolume& volume)
 {
     if (!isCorrected(row.name)) return false;

@@ -5,7 +5,7 @@
 //   32  installation id of the server (4); 36 CRC-32 of the page with these four bytes as zeros (4)
 //   64  the names
 //
-// In older labels the last two fields are 0.
+// In older labels the installation id and the CRC are 0.
 #include <algorithm>
 #include <cstring>
 
@@ -50,7 +50,7 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
     return error ? error : blkDiskSync(disk);
 }
 
-// Zeros for the first megabyte, blank in an unused file: a database volume can have its marks behind an empty page.
+// The first megabyte of an unused file: zeros. The first page is not enough, as database volumes can have an empty one.
 static std::vector<std::byte> beginningOf(const blkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;

@@ -122,7 +122,7 @@ static void forget(const DiskVolume& row)
     blkDisk disk;
     const bool isOpen = online || !blkDiskOpen(row.name, BlkCache::use, disk);
     blkDisk& open = online ? online->disk : disk;
-    if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open); // else it may be of others
+    if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open); // else others may use it
     if (online) outMsgf(SS_VARYOFF_COMPLETE, row.name);
 }
 

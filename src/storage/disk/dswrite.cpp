@@ -266,7 +266,7 @@ bool DsOutput::leaves(std::uint64_t blocks) const
     return free >= blocks;
 }
 
-// Extends an existing reservation on the volume.
+// Reserves up to `wanted` more blocks on the volume, and subtracts them from `wanted`.
 SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted)
 {
     const auto isThis = [&](const Use& use) { return use.volume->id == volume->id; };

@@ -116,7 +116,7 @@ void asProtectVolume(const SequentialVolume& volume);  // write-protects a full 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
 void asRegisterLocks();
-// Locks and reads a volume's row until the transaction ends. Several volumes must be locked by ascending id.
+// Reads a volume's row, which stays locked until the transaction ends. Several volumes must be locked by ascending id.
 [[nodiscard]] SsRc asLockVolume(tmTxnDesc* txn, SequentialVolume& volume, LockMode mode); // ssNoVol
 // Reads the committed row, and keeps no lock.
 [[nodiscard]] SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume);
@@ -139,8 +139,8 @@ private:
     const AsUse* use;
     MediaNote note;
 };
-// Whether the calling thread's use of an open volume counts as a new mount: the first use of each mount in a library,
-// else the first one of the session or process.
+// Whether the calling thread's use of an open volume counts as a new mount. In a library, the first use of each mount
+// counts; volumes without a library count once for each session or process.
 bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
 // Waits for a volume in use and claims it. A reader may cancel users of lower rank. ssVolInUse: waiting would deadlock.
@@ -155,7 +155,7 @@ void asCountError(std::uint32_t volume, const std::string& name); // for scratch
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy, bool isForAgent = false);
 struct SESSDESC;
-// Counts mount points against the node's limit MAXNUMMP. A storing transaction counts as one for all its pools.
+// Counts mount points against the node's limit MAXNUMMP. A transaction that stores takes one for all its pools.
 class AsMountCount
 {
 public:
@@ -179,7 +179,7 @@ struct AsChosen {
     std::map<std::uint32_t, Volume> volumes{};
     std::set<std::uint32_t> avoided{}; // not used as long as there are other volumes
 };
-// Whether the data stored now may be written to the volume chosen last.
+// Whether the volume was chosen for the cluster whose data is stored now.
 bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
 void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume); // for displays
 // Makes a new scratch volume. It belongs to the pool at once if it has a name. ssNoSpace.

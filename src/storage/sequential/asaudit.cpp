@@ -1,4 +1,4 @@
-// The audit of the rows of sequential volumes. Only a segment's row tells its place: without the row its data is lost.
+// The audit of the rows of sequential volumes. If a segment has lost its row, its place is calculated from a neighbour.
 #include "command/admadmin.h"
 #include "db/audittables.h"
 #include "messages/storage.h"
@@ -121,7 +121,7 @@ bool VolumeAudit::correctName(SequentialVolume& row)
 }
 
 // Corrects the id of a volume whose two rows have different ones: correct is the id whose name matches, or else the one
-// with segments. False: the row was removed, or the audit corrects nothing.
+// with segments. False: the sequential volume's row got the other id, or the audit corrects nothing.
 bool VolumeAudit::correctId(SequentialVolume& row, PoolVolume& volume)
 {
     const auto isNamed = [&](std::uint32_t id) {

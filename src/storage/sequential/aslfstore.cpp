@@ -247,7 +247,7 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     if (!last || ssStoredToDataSize(stored) != bytes) return ssInternal;
     if (!takePosition(part.findLent(last->row.id)->row, position)) return ssInternal;
     SsTxn* const joined = ssGetTxnDesc(txn);
-    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // the pool's status is up to date
+    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // now the pool's status is right
     joined->openStores--;
     part.endExpected();
     return ssOk;

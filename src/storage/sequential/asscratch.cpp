@@ -35,7 +35,7 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// Changes the count of the pool's scratch volumes. Forgets which libraries had none: a deleted volume may be one again.
+// Changes the count of the pool's scratch volumes. Forgets which libraries had none: they get deleted volumes back.
 void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);
@@ -185,7 +185,7 @@ static SsRc reuse(tmTxnDesc* txn, SequentialVolume& row)
 }
 
 // Deletes an empty volume, or makes it usable again, if its time has come. It is first examined without a claim, which
-// would make other transactions choose another one, and then with one. ssVolInUse, ssLockConflict: to be repeated.
+// would make other transactions choose another volume, and then with one. ssVolInUse, ssLockConflict: to be repeated.
 static SsRc check(std::uint32_t id)
 {
     tmTxn txn(HERE);

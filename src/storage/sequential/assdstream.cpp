@@ -1,4 +1,4 @@
-// Byte streams on volumes without a pool. A volume begins with a header block; all others but a stream's last are full.
+// Byte streams on volumes without a pool. The first block of each volume has only the header.
 #include "storage/sequential/assdstream.h"
 
 #include <algorithm>

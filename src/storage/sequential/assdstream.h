@@ -4,7 +4,7 @@
 //     if (SsRc rc = output.open()) return rc;
 //     if (SsRc rc = output.write(data)) return rc; // as often as there is some
 //     if (SsRc rc = output.close()) return rc;     // now all of it is on the volumes
-//     ... the volume history names output.volumes(), which has lasted ...
+//     ... add output.volumes() to the volume history, and commit ...
 //     output.keep();
 //
 // Each volume begins with its number in the stream and the caller's header, which identify the volumes of a stream:
@@ -100,7 +100,7 @@ public:
     AsSdInput(DevClassPointer devClass, std::vector<std::string> names, bool readsAhead = false);
     ~AsSdInput();
 
-    // Opens the stream. Reports volumes missing, damaged or of another stream. ssPastEnd: the stream has no end.
+    // Opens the stream. Reports missing, damaged and foreign volumes. ssPastEnd: the stream has no end.
     [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // volumes before `from` are not needed
     AsSdPlace place() const;                             // of the next data
     std::span<const std::byte> header() const { return itsHeader; }

@@ -281,7 +281,7 @@ SsRc AsOutput::awaitObject(std::vector<SsSegment>& segments)
     }
     if (way->blocks.empty()) return endObject(segments);
     std::vector<SsSegment>*& ended = way->blocks.back().ended;
-    if (!ended) ended = &segments; // else the block has no data of this object, only of the previous one
+    if (!ended) ended = &segments; // else the last block ends the previous object, and this one has no data
     return ssOk;
 }
 

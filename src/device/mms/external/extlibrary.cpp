@@ -200,7 +200,7 @@ static void deleteVolume(const std::string& library, const std::string& volume)
 {
     MmsDoLater([library, volume] {
         if (ExtMarkForRelease({library, volume}))
-            (void)MmsDismountIdleVolume(library, volume); // else the volume's user dismounts it
+            (void)MmsDismountIdleVolume(library, volume); // if it is in use, its user dismounts it
         else
             ExtReleaseScratchVolume(library, volume);
     });

@@ -51,7 +51,7 @@ MmsRc L8txRobot::leaveToOthers()
     return now < waitsUntilNs && FlagWaitAWhile() ? mmsDriveAway : mmsDriveIoError;
 }
 
-// Empties a drive. Cartridges of other systems stay, as do those in the categories `nobodys`: the drive took them in.
+// Empties a drive. Cartridges of other systems stay, and so do those in `nobodys`, which the drive has loaded itself.
 MmsRc L8txRobot::prepare(MmsDrive& drive)
 {
     static constexpr std::uint16_t nobodys[] = {0xFFF4, 0xFFFD, 0xFFFE};

@@ -51,7 +51,7 @@ Found* Readers::next()
     return one;
 }
 
-// Reads a label. A cartridge without one is no volume, but no failure. If the drive fails, another drive tries again.
+// Reads a label. It is no failure if the cartridge has none. If the drive fails, another drive tries again.
 MmsRc Readers::read(ScsiVisit& visit, Found& one, bool isAgain)
 {
     if (!request.checksLabels) outMsgf(MMS_SCSI_NO_BARCODE_READ, int{one.at.address}, request.library);

@@ -96,7 +96,7 @@ static MmsRc takeByName(Checkin& work, const std::string& name, const Element& a
     return add(work, name, at, home);
 }
 
-// Takes a cartridge whose name its label tells. If the drive fails, another drive tries again.
+// Takes a cartridge by the name on its label. If the drive fails, another drive tries again.
 static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, bool isAgain = false)
 {
     const std::string& library = work.request.library;

@@ -200,7 +200,7 @@ MmsRc ScsiVisit::end(std::uint16_t to)
 
 // ---- The start of a library ----------------------------------------------------------------------------------------
 
-// Corrects rows that name a drive which is empty: people have taken their cartridges out.
+// Corrects the rows of volumes that are no longer in their drives: people have taken them out.
 static MmsRc endOldUses(const std::string& library)
 {
     ScsiElements elements;
@@ -228,7 +228,7 @@ MmsRc ScsiPrepareLibrary(const std::string& library)
     if (const MmsRc rc = elements.read(library)) return rc;
     for (const DriveView& view : MmsListDrives(library)) {
         const Element* const element = elements.of(*view.drive);
-        if (!view.drive->isOnline || view.isInUse || !element || !element->isFull) continue; // empty, or in use
+        if (!view.drive->isOnline || view.isInUse || !element || !element->isFull) continue;
         MmsDrive drive;
         if (drive.acquire(library, view.drive->name)) {
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);

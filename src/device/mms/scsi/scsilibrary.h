@@ -27,8 +27,8 @@ public:
 bool ScsiIsCleaner(const Element& element);
 bool ScsiIsWorm(const Element& element);
 
-// Moves a cartridge; if it is in `drive`, that unloads it first. Returns a completion code: compSourceEmpty,
-// compDestinationFull, compNotEjected, ... Errors are reported unless isQuiet is set.
+// Moves a cartridge. If `drive` holds it back, it is unloaded there first; if it does not get into `drive`, it is moved
+// back. Returns a completion code, such as compSourceEmpty. Errors are reported unless isQuiet is set.
 [[nodiscard]] int ScsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t to,
                                  const MmsDrive* drive = nullptr, bool isQuiet = false, bool turns = false);
 void ScsiReportStuckVolume(const std::string& volume, std::uint16_t from, std::uint16_t to);
@@ -90,7 +90,7 @@ void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
 
 // Finds the element address of the drive. False after a message.
 [[nodiscard]] bool ScsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
-// Puts away the drive's cartridge. After a failure the drive rests. mmsDriveAway: another system has the drive.
+// Puts away the drive's cartridge. mmsDriveAway: another system has the drive.
 [[nodiscard]] MmsRc ScsiEmptyDrive(MmsDrive& drive);
 [[nodiscard]] MmsRc ScsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when it is due
 class ScsiVisit                                                    // a cartridge in a borrowed drive, for a look at it

@@ -87,7 +87,7 @@ static bool isMine(const ShareMountPoint& mountPoint, const DevClass& devClass)
            mountPoint.devClass.name == devClass.name;
 }
 
-// Gives the user the mount points of its new volumes that were mounted before it had reserved any.
+// First reserves the mount points on which new volumes of this user are mounted already.
 static void takeUnreserved(const Library& library, const DevClass& devClass, std::size_t count,
                            std::vector<std::shared_ptr<void>>& reserved)
 {
@@ -193,8 +193,8 @@ struct Mounting {
 
 static const char* nameOf(const MmsMount& mount) { return mount.volume.empty() ? "*SCRATCH*" : mount.volume.c_str(); }
 
-// Gives the result for a mount that the manager has refused. It refuses a new mount point that it has taken back, which
-// happens if both sides agree on what is in use before the first use of the mount point.
+// The result for a mount that the manager has refused. When both sides agree anew on what is in use, the manager can
+// take back a new mount point that has no volume yet. Then it refuses mounts there.
 static MmsRc refuse(const Mounting& one, int result)
 {
     enum { noVolume = 3, unknown = 46, noMountPoint = 50 };
