@@ -134,7 +134,8 @@ static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, bool onlyActive, bool& has)
+static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, bool onlyActive, bool& has,
+                    bool skipsLost = false)
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
@@ -142,7 +143,11 @@ static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
     if (has) return bfOk;
     int rc;
     bool isAlone = true;
-    const auto isWanted = [=](std::uint64_t object) { return !onlyActive || AfIsActive(txn, object); };
+    const auto isWanted = [=](std::uint64_t object) {
+        AggregatedFile place{object, id};
+        if (skipsLost && aggregatedFiles.fetch(txn, place) == tbOk && !place.length) return false;
+        return !onlyActive || AfIsActive(txn, object);
+    };
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
         isAlone = false;
         has = !isWanted(member.file);
@@ -163,7 +168,7 @@ BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
     }
     const bool onlyActive = poolTypeOf(pool) == PoolType::activeData;
     return hasCopy(
-        txn, id, [pool](const BfCopy& copy) { return copy.cluster.pool == pool; }, onlyActive, has);
+        txn, id, [pool](const BfCopy& copy) { return copy.cluster.pool == pool; }, onlyActive, has, true);
 }
 
 // Accepts a readable copy in a pool that does not delete copies by itself.
@@ -425,8 +430,10 @@ BfRc BfMover::State::findReadable(Made& one) const
         return order.lost ? BfIsSource(txn, copy, *order.lost) || (isOwn && !BfLiesOnLost(copy, *order.lost)) : isOwn;
     });
     BfRc answer = bfDamaged;
+    const BfRc alone = BfCheckAlone(txn, one.from.id); // bfNotFound: the bitfile is an aggregate
+    if (alone && alone != bfNotFound) return alone;
     for (const AggregatedFile& file : files) {
-        if (!file.length && file.file != one.from.id) { // its data is lost
+        if (!file.length && alone) { // its data is lost
             one.files.push_back(file);
             continue;
         }
@@ -547,6 +554,7 @@ BfRc BfMover::State::makeOfReadable(Made& one)
 
 BfRc BfMover::State::write(Made& one)
 {
+    if (!one.size()) return bfDamaged; // the data of all its files is lost
     std::unique_ptr<SsStore> store;
     const BfPlaceWanted wanted{pool, order.from, one.to.id, one.size(), one.from.id, 0, &full};
     for (;;) {

@@ -155,6 +155,13 @@ TEST_F(Moves, AFileWhosePlaceWasLostHasNoDataInARebuiltAggregate)
     lose(14, 11);
     move({disks, files}, {11});
     for (const std::uint64_t id : {12, 13, 15}) expectWhole(id, 600'000);
+
+    storeTogether(21, 5, 600'000);
+    spoil(21, 700'000);
+    destroy(22);
+    lose(21, 21); // the file that has the aggregate's number
+    move({disks, files}, {21});
+    for (const std::uint64_t id : {23, 24, 25}) expectWhole(id, 600'000);
 }
 
 TEST_F(Moves, WhatChangesMeanwhileStays)
