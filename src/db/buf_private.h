@@ -2,9 +2,9 @@
 // Descriptors exist until the pool ends, so a thread may read one without its latch and check afterwards, under the
 // latch, whether it is still the right one.
 //
-// Three fields tell what the page's copy on the volume lacks. They change only under the page's latch:
+// Three fields tell what the page's copy on the volume lacks. They change under the page's latch, with one exception:
 //     isDirty      the page was changed since the last copy was taken for a write
-//     copy         whether that copy is being written, or is on the volume
+//     copy         whether that copy is being written, or is on the volume; `written` is set without the latch
 //     recLsn       the oldest record that a restart would need for the page; 0: the volume has all changes
 #pragma once
 

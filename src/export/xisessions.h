@@ -62,7 +62,7 @@ struct ExportObject { // a file chosen for the export, in the order of reading
     std::uint16_t copyType = 0; // 1 backup, 2 archive, 4 space-managed
     std::uint64_t size = 0;
     bool isGrouped = false;
-    bool wasActive = false; // for a backup: active when it was chosen, or at the last date
+    bool wasActive = false; // for a backup: active when it was chosen, or at the command's TODATE
 };
 extern const Table<ExportObject> exportObjects;
 struct ExportObjectId { // a chosen file, found by its id; this release only deletes such rows

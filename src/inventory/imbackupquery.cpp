@@ -121,7 +121,7 @@ public:
         isBehindLow = place.id;
         if (!isBehindLow) return;
         bound.push_back(tbfield::get(place.copyGroup));
-        if (place.state == ImState::inactive) bound.push_back(tbfield::get(place.id)); // a newer version may be active
+        if (place.state == ImState::inactive) bound.push_back(tbfield::get(place.id)); // an active one may be replaced
     }
     operator tbBounds() const { return {low, high, isBehindLow, false}; }
 

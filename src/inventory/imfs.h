@@ -19,8 +19,8 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000; // name code for Unicode
 [[nodiscard]] ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs);
 [[nodiscard]] ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 
-// Renames a filespace, and the node's virtual filespace of that name. imNameTaken, imUnicodeDiffers: only one of the
-// names is in Unicode; imNoName, imNameTooLong: also for the virtual filespace.
+// Renames a filespace, and the virtual filespace (see imvfs.h) that has the same name. imNameTaken; imNoName;
+// imUnicodeDiffers: only one of the names is in Unicode; imNameTooLong: for the filespace or the virtual one.
 [[nodiscard]] ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName);
 
 // Between ImRegisterFsDeletion and ImUnregisterFsDeletion the filespace counts as being deleted; with several deletions
@@ -34,7 +34,7 @@ bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imGetFsId(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 [[nodiscard]] ImRc imFsExists(std::uint32_t node, const std::string& name, bool& exists);
 [[nodiscard]] ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty); // true if undefined
-// The filespace's name. The filespace of object sets has one, too.
+// The filespace's name; $BACKUPSET$ for imObjectSetFs, which has no row.
 [[nodiscard]] ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name);
 // Whether the filespace is defined. Also true if it cannot be locked.
 [[nodiscard]] bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
@@ -44,8 +44,8 @@ bool imIsFsBeingDeleted(std::uint32_t node, std::uint32_t id);
                                 Filespace& fs); // the caller has locked it
 
 struct ImFsPolicy {
-    bool isLocal = true;         // this server's policy applies to its objects
-    std::uint32_t graceDays = 0; // if not: how long volumes deleted by the other server stay
+    bool isLocal = true;         // this server's policy applies; false: another server stores its volumes here
+    std::uint32_t graceDays = 0; // how long volumes stay that the other server has deleted
 };
 [[nodiscard]] ImRc ImIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, ImFsPolicy& policy);
 
@@ -75,7 +75,7 @@ struct ImFsPolicy {
 
 // ---- Many filespaces -----------------------------------------------------------------------------------------------
 
-using ImPattern = std::optional<std::string>; // encoded; null: matches all names; an empty pattern matches none
+using ImPattern = std::optional<std::string>; // see EncodePattern; null matches all names, an empty pattern none
 
 // Calls `work`, without a lock on the node, for each matching filespace until it answers false. Reads them in portions.
 [[nodiscard]] ImRc imForEachFs(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,

@@ -36,8 +36,8 @@ struct ImImportDuplicate {
                                        std::uint64_t& id);
 [[nodiscard]] ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id);
 
-// Applies the version limit to an imported file without an active version. Called after the import, when it is known
-// whether the version's group is kept. `isComplete` false: the active version may be missing.
+// Applies the version limit to the file of the imported version `id`, after the import, when it is known which groups
+// are kept. `isComplete` false: the file counts as active, since its active version may not have arrived.
 [[nodiscard]] ImRc imLimitGone(std::uint64_t id, bool isComplete);
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
@@ -45,12 +45,12 @@ struct ImImportDuplicate {
 struct ImSourceGroup { // a group to which a backup belongs, as recorded by the exporting server
     ImGroup type = ImGroup::peer;
     std::uint64_t leader = 0;
-    std::uint32_t members = 0; // only for the leader; includes the leader
+    std::uint32_t members = 0; // size of the group if the backup leads it; else 0
 };
 struct ImImportedGroup;
 
-// The groups in an import. Their members arrive in any order, and get new ids. Groups that are still incomplete at the
-// end are deleted, and versions replaced by them become active again.
+// The groups in an import. Their members arrive in any order, and get new ids. At the end, incomplete groups are
+// deleted, and versions replaced by them become active again; but a complete import keeps its active groups.
 class ImImportGroups
 {
 public:
@@ -95,5 +95,5 @@ private:
 // there, since newer imported versions may still be deleted.
 bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs);
 
-// Ends the groups that imports have left, in a process. Called when the server starts, and before anything expires.
+// Deletes incomplete groups of ended imports, in a process. Called at the server's start and before anything expires.
 void imCleanUpImports();

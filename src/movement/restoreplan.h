@@ -42,7 +42,7 @@ public:
     bool isMade() const { return hasEnded; }
     RestoreTotals takeTotals(); // the totals for the first caller; empty for all others
     bool next(std::vector<MoveItem>& wanted);
-    BfVolumes unrestorable() const; // volumes with bitfiles that have no copy
+    BfVolumes unrestorable() const; // volumes with bitfiles that cannot be restored
     BfVolumes damaged() const;      // volumes with damaged bitfiles
 
 private:

@@ -1,4 +1,4 @@
-// Shared by the files of the scheduler.
+// Shared by the files of the scheduler. The plan (csplan.h) has the next window of each schedule and node.
 #pragma once
 
 #include <functional>
@@ -17,10 +17,10 @@ enum class CsLock : std::uint32_t { settings = 53000, node = 53002, schedule = 5
 
 // Starts a thread of the scheduler; the halt waits for its end. False: no thread could be started.
 [[nodiscard]] bool csBeginThread(const char* name, std::function<void()> work);
-// Sleeps until `next`, at most half a minute, or until a plan or setting has changed since the last call. False: halt.
+// Sleeps until `next`, at most half a minute, or until plan or settings have changed since the last call. False: halt.
 [[nodiscard]] bool csWaitUntil(Date next, std::uint64_t& lastChange);
 
-// Slows down a thread that looks at all plans: at the end it sleeps ten times as long as the look has taken.
+// Slows down a thread that looks at the whole plan: at the end it sleeps ten times as long as that took, at most 10 s.
 class CsPace
 {
 public:

@@ -67,7 +67,7 @@ SqlBoundPtr sqlMakeCast(SqlRun& run, int token, const SqlType& type)
     return std::make_unique<Conversion>(run, token, type);
 }
 
-// Reads a number after a type name: a length, a precision or a scale.
+// Reads an operand that may be missing: the length, precision or scale of a conversion's result.
 static bool readSize(SqlScalar& node, std::size_t operand, int& size)
 {
     if (!node.has(operand) || sqlReadConstant(*node.operands[operand], size)) return true;

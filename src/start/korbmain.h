@@ -12,5 +12,5 @@ int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments);
 // For installers: sets a server up in a folder, under a name in a registry file. 0, or the exit code of a failed start.
 int kvsInitializeServer(const std::string& registryFile, const std::string& name, const std::string& folder);
 
-// Ends a running server from another thread; 0, or -1 when it is halting already.
+// Asks a running server to halt, from any thread, and returns at once. 0, or -1 when it is halting already.
 int shutdownKorb();

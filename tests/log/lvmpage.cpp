@@ -40,8 +40,8 @@ TEST(LvmPage, ComesBackWithAnotherStamp)
 TEST(LvmPage, KeepsItsLayout)
 {
     Page page{};
-    page[8] = std::byte{0x41};           // displaced in sector 0
-    page[512 * 7 + 9] = std::byte{0x03}; // and in sector 7
+    page[8] = std::byte{0x41};           // in sector 0: the lowest bit moves to the trailer
+    page[512 * 7 + 9] = std::byte{0x03}; // in sector 7: this one, too
     lvmSealPage(page.data(), 0x01020304);
     Page expected{};
     for (std::size_t sector = 0; sector < 8; sector++)
@@ -75,7 +75,7 @@ TEST(LvmPage, TellsTheFault)
         EXPECT_EQ(lvmCheckPage(front.data(), 5), LvmPageFault::torn) << sectors;
         EXPECT_EQ(lvmCheckPage(back.data(), 5), LvmPageFault::torn) << sectors;
     }
-    // A torn page is accepted if the two writes differ only in the part that was written.
+    // A page that is torn between two writes of the same content still has this content, but counts as torn.
     Page next = randomPage(1, 1), torn = old;
     lvmSealPage(next.data(), 5);
     std::copy_n(next.begin(), 3 * 512, torn.begin());

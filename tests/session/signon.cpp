@@ -40,8 +40,8 @@ TEST_F(SignOns, OnlyWhoKnowsThePasswordComesIn)
     EXPECT_TRUE(peer.receive().code() == VB_AuthResult && peer.send(VB_Ping) && peer.receive().code() == VB_Ping);
 }
 
-// Sends a message that was made without the password, with random keys. If the server's answer depends on the password,
-// an attacker could use it to test guesses offline.
+// Sends keys enciphered with the password, and leaves. True: the server's answer shows that the password is right. If
+// messages of any length were answered so, an attacker could send random bytes and test guesses offline.
 static bool tells(const TestSignOn& as, std::string_view password, std::size_t keySize, std::size_t more)
 {
     TestPeer peer;

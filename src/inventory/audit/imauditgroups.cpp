@@ -27,7 +27,7 @@ private:
 
     AuditControl& control;
     AuditTables& tables;
-    std::set<std::uint64_t> leftGroups{}; // members whose roles have changed
+    std::set<std::uint64_t> leftGroups{}; // backups that the audit has removed from a group
 };
 } // namespace
 
@@ -143,7 +143,7 @@ std::uint32_t GroupAudit::rolesOf(const BackupObject& row, std::optional<std::ui
 void GroupAudit::checkRoles(AuditedObject& object)
 {
     BackupObject& row = object.backups.front();
-    const bool isExpired = row.deactivated && row.deactivated->isNone(); // no longer kept by groups
+    const bool isExpired = row.deactivated && row.deactivated->isNone(); // marked for the next expiration
     const std::uint32_t map = imGetGroupMap(row);
     if (isExpired || map == imWasGrouped) return;
     std::optional<std::uint64_t> base;

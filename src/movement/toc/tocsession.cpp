@@ -71,7 +71,7 @@ static void expireSessions()
         return std::count(expired.begin(), expired.end(), session) != 0;
     });
 }
-static const bool isWatched = (smAtMonitorPass(expireSessions), true); // the monitor runs before tocStart()
+static const bool isWatched = (smAtMonitorPass(expireSessions), true); // not in tocStart(): the monitor runs by then
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 

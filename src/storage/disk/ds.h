@@ -36,7 +36,7 @@ struct AuditControl;
 // Checks the volumes in the catalogue and in the table of disk volumes, and restores missing rows of either.
 void dsAuditVolumes(AuditControl& control, AuditTables& tables);
 void dsRestoreRanges(AuditControl& control, AuditTables& tables);
-// Checks a segment of a file. False: some of its blocks are missing.
+// Checks a segment of a file. False: its ranges of blocks do not fit its size, and cannot be corrected.
 bool dsAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment, SsFormat format);
 bool dsFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);
 [[nodiscard]] int dsAuditSpace(AuditControl& control, const SsIsOwned& isOwned, const SsForget& forget);

@@ -1,5 +1,5 @@
-// Reading from disk volumes. The block header of each frame tells where it was written, so misplaced and outdated
-// frames are noticed here; the frame's checksum is compared by the caller.
+// Reading from disk volumes. The block header of each frame tells where it was written, so misplaced frames are
+// noticed here. The caller checks the frame's object, sequence number and checksum.
 #include "messages/storage.h"
 #include "output/oncepersession.h"
 #include "storage/disk/ds_private.h"

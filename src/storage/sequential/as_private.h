@@ -68,7 +68,7 @@ extern const Table<SequentialSegment> sequentialSegments;
 [[nodiscard]] SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume);
 // Updates a volume's rows in all tables. Readers without a lock always find the row in sequentialVolumes.
 [[nodiscard]] SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed);
-[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // the volume has no data left
+[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // changes `volume` alone, not its rows
 
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
 struct AsExtent {            // bytes of a volume's file
@@ -181,7 +181,7 @@ struct AsChosen {
 };
 // Whether the volume was chosen for the cluster whose data is stored now.
 bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
-void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume); // for displays
+void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume); // lists it as in use
 // Makes a new scratch volume. It belongs to the pool at once if it has a name. ssNoSpace.
 [[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                  SequentialVolume& volume, bool isForAgent);
@@ -313,13 +313,13 @@ private:
     std::uint32_t busyVolume = 0;               // a volume with free space that another transaction is using
     std::map<std::uint32_t, AsWritten> volumes; // all volumes written by the transaction
     std::set<std::uint32_t> passedOver;         // not used again by this transaction
-    std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // closed volumes to be flushed, by id
-    std::map<std::uint32_t, std::uint64_t> flushes;           // running flushes of closed volumes
+    std::map<std::uint32_t, std::shared_ptr<PvrVolume>> left; // volumes left before their flush, by id
+    std::map<std::uint32_t, std::uint64_t> flushes;           // running flushes of these volumes
     std::uint64_t forced = 0;                                 // running flush of `open`; 0: none
     SsBackground flushing;
     struct Freed {
         std::uint64_t bytes = 0;
-        std::int64_t wanted = 0; // change of the wanted bytes
+        std::int64_t wanted = 0; // further change of logicalOccupancy
     };
     std::map<std::uint32_t, Freed> freed;
     bool hasFailed = false;
