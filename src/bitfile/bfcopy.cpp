@@ -518,6 +518,7 @@ BfRc BfMover::State::copy(std::uint64_t id)
         rc = make(id, one);
     } while (rc && !isBroken && unreadable.size() > known);
     if (rc == bfDamaged && !isBroken && !isRemote) rc = makeOfReadable(one);
+    if (rc == bfDamaged && one.unread.empty() && !one.size()) one.unread = one.files;
     if (rc == bfDamaged && one.unread.empty()) one.unread = {{id, id}};
     if (rc == bfDamaged)
         for (const AggregatedFile& file : one.unread)

@@ -162,6 +162,21 @@ TEST_F(Moves, AFileWhosePlaceWasLostHasNoDataInARebuiltAggregate)
     lose(21, 21); // the file that has the aggregate's number
     move({disks, files}, {21});
     for (const std::uint64_t id : {23, 24, 25}) expectWhole(id, 600'000);
+
+    storeTogether(31, 3, 300'000); // an aggregate of which only lost files are left
+    move({disks, files}, {31});
+    destroy(31);
+    lose(32, 31);
+    lose(33, 31);
+    BfMoved moved;
+    tmTxn txn(HERE);
+    BfMover mover(session, txn, {files, files, BfOldCopy::goes, true});
+    EXPECT_EQ(mover.copy(31), bfDamaged);
+    EXPECT_TRUE(mover.canGoOn());
+    ASSERT_EQ(mover.finish(moved), bfOk);
+    EXPECT_EQ(txn.end(), tmOk);
+    ASSERT_EQ(moved.unread.size(), 2u);
+    EXPECT_EQ(moved.unread[0].id + moved.unread[1].id, 32u + 33u) << "no other file is damaged";
 }
 
 TEST_F(Moves, WhatChangesMeanwhileStays)
