@@ -68,8 +68,8 @@ class BfSetInput
 public:
     BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
 
-    // Opens the set at a verb, which next() then reads. The results are those of AsSdInput. ssDamaged, after a message,
-    // also for a verb whose checksum is wrong; the next verb can be read all the same.
+    // Opens the backup set at the place of a verb; next() reads this verb, then those behind it. Both have the results
+    // of AsSdInput. After a message, next() also returns ssDamaged for a verb whose checksum is wrong, and can go on.
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
     BfSetPlace place() const { return {stream.place(), crc}; } // the place of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);

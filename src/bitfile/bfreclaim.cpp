@@ -135,7 +135,8 @@ static Tail tailOf(std::uint64_t size, SsFormat format, bool onlyDefinite)
     return tail;
 }
 
-// Whether the aggregate was rebuilt: its id is then higher than those of its files, else the id of the first file.
+// Whether a reclamation has rebuilt the aggregate. A rebuilt aggregate has an id of its own, higher than the ids of its
+// files; any other has the id of its first file.
 static bool isRebuilt(const Aggregate& aggregate, const std::vector<AggregatedFile>& files)
 {
     return std::any_of(files.begin(), files.end(), [&](const auto& file) { return file.file < aggregate.id; });

@@ -81,7 +81,8 @@ static std::string summaryOf(Line section, Line end)
     return text.substr(0, text.find(". ") + 1);
 }
 
-// Lists all commands that begin with the verb; false: there are fewer than two. COMMANDS lists all but those of SHOW.
+// Shows a line for each command that begins with the verb, or for COMMANDS, each command except SHOW. False: fewer than
+// two commands fit, and nothing was shown.
 static bool listCommands(outStreamDesc* out, const Lines& sections, const std::string& verb)
 {
     std::vector<std::string> found;

@@ -1,7 +1,8 @@
 // Deleting an object that a configuration manager distributes: the reasons, and the answers of the object's component.
 #pragma once
 
-// The name under which a configuration manager changes objects, with system authority. Nobody can sign on with it.
+// The configuration manager as an administrator: objects that it distributes have this name as their last changer. The
+// name has system authority, and nobody can sign on with it.
 inline constexpr const char* admConfigManager = "$$CONFIG_MANAGER$$"; // fixed: stored
 
 enum class CcDeletion {

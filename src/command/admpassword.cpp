@@ -1,5 +1,6 @@
-// Passwords as rows keep them, and the rules for new ones. They are enciphered with a seed that lasts as long as the
-// row, and with the key from the server's options. Without such a key anybody who has this program can read them.
+// Stored passwords, and the rules for new ones. A password is enciphered with the id of its row and with the server's
+// key, which the option PASSWORDKEY or the file password.key has. A server without a key uses one that is built into
+// this program, so that anybody who has the program and the database can read the passwords.
 #include <array>
 
 #include "command/adm_private.h"

@@ -1,4 +1,5 @@
-// Log records during a restore: repeats changes that a backup's pages lack, and undoes those of open transactions.
+// Brings a restored database up to date from the recovery log: repeats the changes that the backup's pages lack, and
+// undoes the changes of transactions that had not ended.
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "kernel/check.h"

@@ -90,7 +90,8 @@ std::string icHistoryLine(const VolHistRow& entry); // one entry in the format o
 // Read a volume history file, or the first complete one that the option names. False after a message.
 [[nodiscard]] bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries);
 [[nodiscard]] bool icReadHistoryFiles(std::vector<VolHistRow>& entries);
-// Volumes that must not be overwritten, by name, from a volume history file's entries; also those of storage pools.
+// Finds the volumes that still hold data by the entries of a volume history file, and so must not be overwritten. The
+// result has, by the volume's name, the entry that tells its use. Volumes of storage pools are included.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
 void icStartHistoryFiles(); // call it after the database has started, and icEndHistoryFiles before it ends
 void icEndHistoryFiles();

@@ -107,14 +107,14 @@ private:
     tbHandle* table = nullptr;
 };
 
-// tbSetRemote lets a routine open all tables: those of a storage agent are on its server. With null, tables of this
-// server's own database are opened again.
 enum class TbUse : std::uint8_t {
     own,
     shared,
     scan
 }; // users of a handle: its opener, the whole transaction, one scan at a time
 using TbRemoteOpen = TbRc (*)(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& table);
+// For a storage agent, whose tables are in its server's database: `open` opens all tables from now on. Null: tables are
+// opened in this program's own database again.
 void tbSetRemote(TbRemoteOpen open);
 
 // Each bound is a leading part of the key; empty: no bound. An exclusive bound excludes all rows that begin with it.

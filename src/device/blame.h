@@ -18,8 +18,8 @@ struct PvrFailure {
     bool hasOtherDrive = false; // another drive, free or in use, reads the same volumes
 };
 PvrBlame pvrBlame(const PvrFailure& failure);
-// Notes that the drive has read or written this block of the volume. Earlier failures of the drive in such work no
-// longer count, nor do those of the volume at this block and at its label.
+// Notes that a drive has read or written a block of a volume. This clears the drive of its earlier failures in such
+// work, and the volume of its earlier failures at this block and at the label.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
 // Whether data should go to another volume, since this one has failed in a drive that has not worked since. The other
 // volume shows whether the drive works. With `once`, for storage agents, each failure counts only in the first call.

@@ -12,5 +12,6 @@ struct AdmRestore {
     std::int64_t minutes() const;
     std::string state() const;
 };
-// Reads all restores, except those of deleted nodes or filespaces. False: the restores cannot be read.
+// Lists the clients' restores that run or can be continued. Restores of deleted nodes and filespaces are left out.
+// False: the table of restores cannot be read.
 [[nodiscard]] bool admReadRestores(std::vector<AdmRestore>& restores);

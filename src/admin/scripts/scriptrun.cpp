@@ -307,11 +307,10 @@ static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>
         const AdmAnswer answer = admAuthSystem(row.changedBy);
         if (!answer) continue;
         if (answer != admNotAuthorized && answer != admNoAdmin) return admReply(cmd, answer);
-        outPrintf(
-            cmd.out,
-            "%s: Script %s is not run: since the schedule was defined, administrator %s has changed it, who lacks "
-            "system authority. Look at the script; UPDATE SCHEDULE then accepts it as it is.~",
-            cmd.name.c_str(), row.script.c_str(), row.changedBy.c_str());
+        outPrintf(cmd.out,
+                  "%s: Script %s is not run: since the schedule was defined, administrator %s has changed it, who "
+                  "lacks system authority. Look at the script; UPDATE SCHEDULE then accepts it as it is.~",
+                  cmd.name.c_str(), row.script.c_str(), row.changedBy.c_str());
         return RC_NOAUTH;
     }
     return RC_OK;

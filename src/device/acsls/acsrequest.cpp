@@ -136,7 +136,7 @@ static constexpr Action actions[] = {{"acs_audit_acs", "ACS_AUDIT", 0, 1800, 100
                                      {"acs_query_volume", "ACS_QUERY_VOL", 31, 600, 100},
                                      {"acs_unlock_drive", "ACS_DRVUNLOCK", 37, 600, 100}};
 
-static constexpr AcsSequence ofCancels = 65000;     // all cancels have this number; nobody awaits their answers
+static constexpr AcsSequence ofCancels = 65000; // the number of every cancel request; no thread waits for the answer
 static pkMutex mutex("&ResponseListP->resp_mutex"); // taken after apiMutex
 static pkCondition arrived;
 static std::map<AcsSequence, Pending> all GUARDED_BY(mutex);
