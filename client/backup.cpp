@@ -25,7 +25,7 @@ public:
     Outcome run();
 
 private:
-    enum Note : std::uint16_t { begins = 8, isComplete = 16 }; // flags of VB_FSUpd about a backup
+    enum Note : std::uint16_t { begins = 8, isComplete = 16 };
     enum Vote : std::uint8_t { commits = 1, undoes = 2 };
 
     void tell(const std::string& name, const std::string& what);
@@ -46,8 +46,8 @@ private:
     ClientSession& session;
     Folder folder;
     Outcome outcome;
-    std::map<std::string, Attributes> files; // by name within the folder; after compare() only what the server lacks
-    std::set<std::string> unseen;            // paths that could not be read: files below them do not count as deleted
+    std::map<std::string, Attributes> files; // by name within the folder; after compare() only those to be sent
+    std::set<std::string> unseen;            // paths that were not read: files below them do not count as deleted
     std::set<std::string> told;
     std::vector<Version> gone;
     std::vector<std::string> inTxn, awaited, alone; // files of the open transaction, of the ended one, to be sent alone
@@ -58,21 +58,21 @@ private:
 
 void Backup::tell(const std::string& name, const std::string& what)
 {
-    if (!told.insert(name).second) return; // a file that is sent twice is reported once
+    if (!told.insert(name).second) return;
     std::fprintf(stderr, "%s: %s.\n", (folder.root() + name).c_str(), what.c_str());
     outcome.troubles++;
 }
 
 // ---- Looking -------------------------------------------------------------------------------------------------------
 
-bool canComeBack(std::uint32_t mode) // not sockets and devices: their programs create them again
+bool canComeBack(std::uint32_t mode) // whether a restore can make it again: not sockets and devices
 {
     return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
 }
 
 void Backup::look(const std::string& name, dev_t device)
 {
-    static constexpr std::size_t mostAttributes = 1536; // limit of the server; the target of a link can be longer
+    static constexpr std::size_t mostAttributes = 1536; // the server's limit
     std::error_code error;
     for (fs::directory_iterator entry(folder.root() + name + "/", error), end; !error && entry != end;
          entry.increment(error)) {
@@ -165,7 +165,7 @@ int Backup::open(const std::string& name, Attributes& attributes)
     return file;
 }
 
-// Sends exactly as many bytes as the server was told; zeros replace what a shortened file lacks. False: a read error.
+// Sends as many bytes as the server was told. Zeros fill up a file that has become shorter. False: a read error.
 bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
 {
     bool isShort = false;

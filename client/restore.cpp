@@ -24,12 +24,9 @@ struct Restored {
     Attributes as{};
     std::vector<std::byte> data{};
 
-    std::string temporary() const // in the same folder
-    {
-        return path.substr(0, path.rfind('/')) + "/.korb-" + std::to_string(id);
-    }
+    std::string temporary() const { return path.substr(0, path.rfind('/')) + "/.korb-" + std::to_string(id); }
 };
-struct Batch { // files for one writer thread: handing over each by itself would take as long as writing it
+struct Batch { // files that go to a writer thread together
     std::vector<Restored> files{};
     std::size_t size = 0;
 };
@@ -55,7 +52,7 @@ private:
 
     ClientSession& session;
     const std::string to;
-    std::vector<Version> versions; // what is restored, by its path in the folder `to`
+    std::vector<Version> versions; // what is to be restored; their names are paths in the folder `to`
     std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
     Batch batch;
@@ -72,8 +69,7 @@ void Restore::tell(const std::string& path, const std::string& what)
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// Adds a file, or everything in a folder, to `versions`, each with its path in the target folder as the name. An empty
-// `name` stands for the whole filespace.
+// Adds a file, or everything in a folder, to `versions`. An empty `name` stands for the whole filespace.
 void Restore::find(const Folder& folder, const std::string& name, Date at)
 {
     const auto take = [&](Version version) {
@@ -172,7 +168,7 @@ bool writeAll(int file, std::span<const std::byte> data)
 void Restore::make(const Restored& file)
 {
     const std::string made = file.temporary();
-    if (!S_ISREG(file.as.mode)) unlink(made.c_str()); // left by an interrupted restore
+    if (!S_ISREG(file.as.mode)) unlink(made.c_str());
     if (S_ISLNK(file.as.mode)) return finish(file, symlink(file.as.more.c_str(), made.c_str()) == 0);
     if (S_ISFIFO(file.as.mode)) return finish(file, mkfifo(made.c_str(), 0600) == 0);
     const int handle = openNew(made);

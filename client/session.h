@@ -26,13 +26,13 @@ public:
 
     void send(VerbBuilder& verb); // goes out with the next receive() at the latest
     void send(VerbCode code);
-    void sendData(std::span<const std::byte> data); // as one verb
-    Verb receive();                                 // valid until the next receive()
-    void stayAwake();                               // keeps the session open during long work between transactions
+    void sendData(std::span<const std::byte> data);
+    Verb receive();   // valid until the next receive()
+    void stayAwake(); // keeps the session open during long work between transactions
 
     void ask(VerbBuilder& question); // sends the question in a transaction of its own
     Verb answer();                   // the next answer to ask(); none: there are no more
-    int endTxn();                    // 0: stored; else the reason for which the server has undone the transaction
+    int endTxn();                    // waits for the answer to VB_EndTxn: 0, or why the server has undone it all
 
     void flush();
 
@@ -48,7 +48,7 @@ private:
     Socket socket;
     TlsContext context;
     std::optional<TlsConnection> tls;
-    std::vector<std::byte> sent, received;        // sent: not yet flushed
+    std::vector<std::byte> sent, received;        // `sent` waits for the next flush()
     std::size_t begin = 0, end = 0, lastVerb = 0; // the used part of `received`, and the size of the last verb
     std::uint64_t lastHeardNs = 0;
 };

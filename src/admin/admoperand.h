@@ -1,4 +1,4 @@
-// Operands that several commands take: passwords, which no message may show, and texts that can be cleared.
+// Operands that several commands take: passwords, texts that can be cleared, and lists of files and volumes.
 #pragma once
 
 #include "command/admsettings.h"
@@ -14,7 +14,7 @@ AdmValue aClearable(std::string& to, std::size_t longest); // blanks clear the t
 inline constexpr std::size_t ssLongestName = 30; // of storage pools and device classes
 inline constexpr std::size_t ssLongestVolName = 1024;
 AdmValue aFileList(std::vector<std::string>& to); // at least one file
-// Volumes outside of pools: names separated by commas, or FILE: and a file with one name per line. The file is only
-// read by a separate call, after the administrator's rights have been checked. RC_IFILEOPEN: it cannot be read.
+// Volumes outside of pools: names separated by commas, or FILE: and a file with one name per line. admReadVolumeList
+// reads that file, once the administrator's rights have been checked. RC_IFILEOPEN: it cannot be read.
 AdmValue admVolumeList(std::vector<std::string>& names);
 [[nodiscard]] AdmRc admReadVolumeList(const admCmdDesc& cmd, std::vector<std::string>& names);

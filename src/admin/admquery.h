@@ -53,9 +53,9 @@ private:
 // ---- Common values -------------------------------------------------------------------------------------------------
 
 Cell admYesNo(bool value);
-Message<> admSessionsAllowed();              // the kinds of sessions that are enabled
-Cell admTextOrNone(const std::string& text); // empty cell for an empty text
+Message<> admSessionsAllowed(); // the kinds of sessions that are enabled
+Cell admTextOrNone(const std::string& text);
 Cell admNameList(const std::vector<std::string>& names);
 Cell admDaysSince(const std::optional<Date>& date);         // for people: "<1" for today
 Cell admDaysSinceNumber(const std::optional<Date>& date);   // for programs
-Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // days until a password expires; none: the server's value
+Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // how many days a password lasts; none: as on the server

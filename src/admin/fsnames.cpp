@@ -1,4 +1,3 @@
-// Names of filespaces in commands.
 #include "admin/fsnames.h"
 
 #include "command/admchange.h"

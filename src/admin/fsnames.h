@@ -33,7 +33,7 @@ AdmValue aFsCodeType(AdmFsNames& names);
 std::string admFsHexName(const Filespace& fs);
 double admFsPercentUsed(const Filespace& fs);
 
-// Gives a name's stored form. Reports a name that cannot become Unicode; `keyword`: the operand that requires it.
+// Turns a name into its stored form, or reports why it cannot. `keyword`: the operand that asks for Unicode.
 [[nodiscard]] AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name);
 
 // Calls `work` for each filespace of the node that matches, until it answers false.

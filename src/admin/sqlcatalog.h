@@ -61,7 +61,7 @@ template <typename T> void sqlGive(SqlValue& value, const std::optional<T>& fiel
 // Joins the names with commas. If the column is too narrow for all, the text ends with "**more**".
 std::string sqlNameList(const std::vector<std::string>& names, std::size_t room);
 
-// For columns whose component does not exist yet.
+// For columns that are always null.
 inline constexpr auto sqlNothingYet = [](const auto&) { return nullptr; };
 
 // For fields that need other tables. The transaction is only for the current row, so that a long SELECT holds no locks.
@@ -107,7 +107,7 @@ private:
     std::vector<tbColValue> low;
     bool isExclusive;
 };
-int sqlTableFault(int rc, const char* table); // reports the error
+int sqlTableFault(int rc, const char* table); // reports the error; the result is sqlTableFailed
 
 template <typename Row> class SqlTableReader final : public SqlReader<Row>
 {
@@ -207,8 +207,8 @@ private:
 // The table's description from the list, without a source of rows. Its name is empty if the list lacks the table.
 SqlTableDesc sqlListedTable(std::string_view name);
 bool sqlCheckFields(const SqlTableDesc& table, std::span<const char* const> fields); // one field for each column
-// For rows from a store that shares the first `commonColumns` key columns with the SQL table: limits searches to these.
-// False: the rows do not come in the order of the SQL table's key. This cannot be checked if the rows are filtered.
+// Sets by how many columns of its key the table can be searched. The rows are stored by the first `commonColumns` ones.
+// False, after a diagnostic: the rows do not come in the order of the whole key. Filtered rows are not checked.
 bool sqlSetSeekColumns(SqlTableDesc& table, std::size_t commonColumns, bool isFiltered);
 int sqlDeclareListed(SqlDb& db, SqlTableDesc table); // 0, or an error after a diagnostic
 
@@ -362,7 +362,7 @@ private:
     const std::vector<int> limited{};                     // columns whose limits the reader observes
     bool (*isWanted)(const Row&) = nullptr;               // null: all rows
     MayRead* mayRead = nullptr;                           // null: every administrator
-    std::function<bool(const Field&, int)> isKeyColumn{}; // whether the field is this key column; empty: no key
+    std::function<bool(const Field&, int)> isKeyColumn{}; // whether the field is this column of the stored key, if any
     bool seeks = true;
 };
 

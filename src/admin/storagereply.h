@@ -5,7 +5,7 @@
 #include "command/admchange.h"
 #include "storage/ss.h"
 
-// Reports results that are the same for all commands. `replies` are the command's own messages for further results.
+// Reports a result: with the command's own message if `replies` has one, else with the one that all commands share.
 [[nodiscard]] AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies = {},
                             std::string_view object = {});
 // As ssReply, for results of the bitfile services.

@@ -62,7 +62,7 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfRetained = 250,     // archives that must still be kept
 };
 
-int bfInitVars(); // start step, after the storage; 0, or the cause has been told
+int bfInitVars(); // not 0: the server cannot start
 void bfHalt();
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
@@ -112,8 +112,8 @@ using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& rec
 
 // Stores an object, and in the same transaction its copies in the pool's copy pools. When a copy pool fails and the
 // pool may continue without it, the session no longer uses that copy pool.
-// bfNoData: the object is empty and was not stored. After bfNoSpace, bfTooLarge or bfNoPool, answered before the first
-// byte is requested, the transaction is unchanged; after any other failure it can only be aborted.
+// bfNoData: the object is empty and was not stored. The transaction can go on after bfNoSpace, bfTooLarge and bfNoPool
+// if `source` was not called yet. After any other failure it can only be aborted.
 [[nodiscard]] BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
 // Announces how many bytes will be stored together, so that a pool with room for all of them is preferred. Without this
 // call the session estimates the number from what it stored before.
@@ -141,8 +141,8 @@ struct BfSink {
     // No value: the data is delivered through `take`.
     std::function<std::optional<BfRc>(const BfPlace& place, std::uint64_t& taken)> fetch = nullptr;
 };
-// Delivers the object's data, checked, each byte once; when one copy fails, the next one continues. Runs in its own
-// transaction. The bitfile stays open and its volume mounted for the next objects in it, until bfEndRtrv.
+// Reads an object and passes its data to `sink`, each byte once. When one copy fails, the next one continues. Runs in
+// its own transaction. The bitfile stays open for the next objects in it, and its volume mounted, until bfEndRtrv.
 [[nodiscard]] BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const BfSink& sink);
 void bfEndRtrv(BfSession& session);
 
@@ -159,8 +159,8 @@ struct BfOrder {                            // objects are read fastest in this 
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 
-// Called when a backup version becomes inactive or is about to be deleted: its copies in active-data pools are deleted
-// or, within an aggregate, count as deleted. AfIncrActiveLogOcc: the version becomes active again.
+// Takes a backup version that is no longer active out of the active-data pools. In an aggregate it stays until this is
+// rebuilt, but no longer counts. AfIncrActiveLogOcc: the version becomes active again.
 [[nodiscard]] BfRc AfDecrInactiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 [[nodiscard]] BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id);
 

@@ -142,7 +142,7 @@ void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id);
 
 // ---- Collocation ---------------------------------------------------------------------------------------------------
 
-// Called before data of the cluster is stored: the pool then prefers volumes with data of the same collocation unit.
+// Has the pool prefer volumes with data of the same collocation unit. Called before data of the cluster is stored.
 void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in);
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
@@ -171,8 +171,8 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
                                        std::vector<AggregatedFile>& places);
 // The places of an object's data, without locks: in the aggregates that still contain it, or in a bitfile of its own.
 [[nodiscard]] BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places);
-// Checks an object that is in no aggregate. bfNotFound: the object was deleted. The bitfile with its id is then an
-// aggregate, which keeps the id of its first object.
+// Checks an object that is in no aggregate. bfNotFound: it was deleted, and its id now stands for the aggregate of
+// which it was the first object.
 [[nodiscard]] BfRc BfCheckAlone(tmTxnDesc* txn, std::uint64_t id);
 bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<AggregatedFile>& others);
 // The objects that an aggregate still contains, in the order of their places.
@@ -192,8 +192,8 @@ public:
     const Table<DamagedCopy>& damaged;
 
     BfRc add(tmTxnDesc* txn, const BfCopy& copy) const;
-    // Reads the copy's segments and its damage mark. With fewer segments than `count`: bfNotFound if the copy may be
-    // changing at this moment, else a damaged copy.
+    // Reads the `count` segments of the copy, and its mark of damage. If a segment is missing, the answer is bfNotFound
+    // with `mayChange`; without it, the copy counts as damaged.
     BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange = false) const;
     // Adds the copies that have a row in `rows`. Callers need no lock: a copy that is being replaced is read again.
     template <typename Row>
@@ -268,7 +268,7 @@ inline constexpr std::int32_t bfAnyActivePool = INT32_MIN; // stands for all act
 // Lets the next backup into these pools examine all volumes from their beginning.
 [[nodiscard]] BfRc AfResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
 bool AfIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
-// Called when a copy comes to an active-data pool or leaves it: its inactive files do not count as wanted data.
+// Updates how much of the volumes' data is wanted when a copy comes to an active-data pool or leaves it.
 [[nodiscard]] BfRc AfNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes);
 
 extern const BfLayer dfLayer, afLayer;
@@ -295,7 +295,7 @@ std::set<std::uint32_t> BfVolumesOf(const BfCopy& copy, const AggregatedFile& pl
 bool BfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy,
                           const AggregatedFile& place = {}); // whether these volumes can be read now
 bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy);      // the whole copy; false if it is marked as damaged
-// Whether primary and copy pools have all objects of a cached or active-data copy. The caller has locked the bitfile.
+// Whether primary and copy pools have readable copies of all objects of a bitfile. The caller has locked the bitfile.
 [[nodiscard]] BfRc BfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is);
 
 // ---- Copies that come and go ---------------------------------------------------------------------------------------
@@ -353,6 +353,6 @@ DiskBitfile dfRowOf(const BfCopy& copy);
 [[nodiscard]] BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t pool, std::uint32_t& times);
 // Puts the copy on the shred list under an id of its own, so that the bitfile can return to the pool meanwhile.
 [[nodiscard]] BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times);
-void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after the commit; `pools` have lost copies
+void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after a commit that deleted copies there
 void dfTellShredder();                                      // called when the shred list has new entries
 [[nodiscard]] BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now);

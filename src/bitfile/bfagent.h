@@ -31,12 +31,11 @@ public:
 };
 
 enum class BfObstacle { none, noPool, disk, retention, copies, noPath };
-// Why a storage agent cannot write to a pool itself: it can only write to the pool that the policy names, and not when
-// copy pools are written at the same time. `pool` has the name, and gets the other fields.
+// Tells why a storage agent cannot write to a pool itself. `pool` has the name, and gets the other fields.
 [[nodiscard]] BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, bool hasActivePools,
                                         StoragePool& pool);
 
-// As bfCreate, but the storage agent writes the object. No value: the agent cannot write where the object belongs, and
-// its open bitfile was closed. `isTaken`: the agent was asked to store the object.
+// As bfCreate, but the storage agent writes the object. No value: it cannot, and the caller stores the object by
+// bfCreate. `isTaken`: the agent was asked to store the object.
 [[nodiscard]] std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const BfNewObject& object,
                                                   std::span<const std::byte> header, BfAgent& agent, bool& isTaken);

@@ -194,7 +194,6 @@ BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
     return bfOk;
 }
 
-// Deletes an object unless the inventory has it. The lock waits for a transaction that is just storing the object.
 BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<AggregatedFile> places;
@@ -208,7 +207,7 @@ BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 
 // ---- Space without files -------------------------------------------------------------------------------------------
 
-// Frees the space that belongs to no file. Space whose owner cannot be determined is treated as owned.
+// Space whose owner cannot be determined is treated as owned.
 BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed)
 {
     tmTxn txn(HERE);

@@ -34,5 +34,5 @@ struct BfAuditDepth {
 // Deletes the data of an object that the inventory does not have. An object that is just being stored is kept.
 [[nodiscard]] BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t object);
 
-// Frees the space that belongs to no file, on one volume; bfOk also when there was none.
+// Frees the space on a volume that belongs to no file. `removed` stays 0 if there was none.
 [[nodiscard]] BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed);

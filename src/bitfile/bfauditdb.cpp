@@ -100,8 +100,8 @@ bool AggregateAudit::isElsewhere(std::uint64_t file)
     return std::any_of(all.begin(), all.end(), [this](const AggregatedFile& place) { return place.aggregate != id; });
 }
 
-// Exactly one file has no place, and exactly one place belongs to a file that the aggregate does not list: one of these
-// two rows has a wrong file id, and is corrected. False: it cannot be told which.
+// Corrects a wrong file id, when one file of the aggregate has no place and one place belongs to a file that the
+// aggregate does not list. False: nothing was corrected.
 bool AggregateAudit::exchange(const AggregatedFile& stranger)
 {
     const AggregateMember member = lost.front();
@@ -137,7 +137,7 @@ bool AggregateAudit::admit(const Places& strangers)
     return true;
 }
 
-// Finds the only gap between the places. False: there is none, or there are several.
+// Finds the only gap between the places. False: there is not exactly one, or places overlap.
 static bool findGap(const Places& places, std::uint64_t size, AggregatedFile& gap)
 {
     std::uint64_t end = 0;
@@ -164,7 +164,7 @@ bool AggregateAudit::isWhole() const
            std::all_of(places.begin(), places.end(), [](const AggregatedFile& place) { return place.length > 0; });
 }
 
-// Assigns to this aggregate a place whose own aggregate has no copy any more.
+// Assigns the place of a file to this aggregate if the aggregate that it names has no copy.
 bool AggregateAudit::adopt(std::uint64_t file)
 {
     for (const AggregatedFile& place : tables.all(aggregatedFiles, file)) {
@@ -245,7 +245,7 @@ bool AggregateAudit::correctPlace()
     return true;
 }
 
-// Whether the files' places are plausible. If two files have the same place, the audit cannot tell which one is there.
+// Checks that the files' places do not overlap and lie within the aggregate. A single wrong one may be corrected.
 bool AggregateAudit::checkPlaces()
 {
     std::uint64_t end = 0;

@@ -155,8 +155,8 @@ template <typename Row> bool FileAudit<Row>::isThere(const BitfileSegment& segme
     return tables.find(in.contents, place) && isSame(place, segment);
 }
 
-// Compares a segment's row with the row of its place on the volume. If they differ, the files tell which one is wrong;
-// a wrong segment row is left to checkPlace.
+// Compares a segment's row with the row of its place on the volume, and corrects the latter if it is the wrong one. If
+// the segment's row is wrong, checkPlace corrects it.
 template <typename Row> void FileAudit<Row>::checkSegmentRow(const BitfileSegment& segment)
 {
     SsKnownSegment known;
@@ -268,7 +268,7 @@ template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, cons
     if (!ssAuditSegment(control, tables, {segment.pool, segment.volume, segment.start, segment.offset, segment.size},
                         static_cast<SsFormat>(file.row.format), in.strategy))
         return false;
-    VolumeContent place = placeOf(segment); // still missing if ssAuditSegment had to restore the storage's own row
+    VolumeContent place = placeOf(segment);
     if (!tables.find(in.contents, place) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX))
         tables.insert(in.contents, place);
     return true;
@@ -330,7 +330,6 @@ template <typename Row> bool FileAudit<Row>::correctFormat(File& file)
     return true;
 }
 
-// Whether the file's rows must be kept.
 template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
 {
     const Row& row = file.row;
@@ -341,7 +340,7 @@ template <typename Row> bool FileAudit<Row>::isNeeded(const File& file)
         return false;
     if (!file.segments.empty()) return true;
     const std::size_t copies = tables.all(diskBitfiles, row.id).size() + tables.all(sequentialBitfiles, row.id).size();
-    return copies < 2; // a second copy lies in another pool
+    return copies < 2; // else another pool has a copy
 }
 
 template <typename Row> void FileAudit<Row>::checkFile(const Row& row)

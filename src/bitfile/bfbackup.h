@@ -15,12 +15,12 @@ struct BackupOptimization { // how far a volume has been copied to a pool
 };
 extern const Table<BackupOptimization> backupOptimizations;
 
-// How far a volume's data has been copied. Called by one backup of the pool at a time. A new place is only recorded if
-// no copy was lost since AfGetBackupOptimization.
+// Reads and records the place where the next backup of the volume begins. Only one backup of the pool calls these at a
+// time. The place is not recorded if a copy was lost since AfGetBackupOptimization.
 [[nodiscard]] BfRc AfGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place);
 [[nodiscard]] BfRc AfCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place);
-// How far a disk pool has been copied to a copy pool, kept in memory only. Must be constructed before the backup looks
-// for bitfiles to copy. If succeeded() is not called, nothing changes.
+// Remembers how far a disk pool has been copied to a copy pool, until the server ends. A backup constructs it before it
+// looks for bitfiles to copy, and calls succeeded() at its end.
 class DfBackup
 {
 public:

@@ -1,6 +1,6 @@
-// A restore tries the copies of an object in this order: files of active-data pools, disk volumes, then the copies with
-// the nearest volumes and the fewest of them. Copies on unavailable or destroyed volumes follow. Damaged copies come
-// last: most objects of a damaged aggregate can still be read.
+// A restore tries the copies of an object in this order: those in files of active-data pools, those in disk pools, then
+// those with the nearest volumes and the fewest of them. Copies on unavailable or destroyed volumes follow. Damaged
+// copies come last: most objects of a damaged aggregate can still be read.
 #include <tuple>
 
 #include "bitfile/bf_private.h"

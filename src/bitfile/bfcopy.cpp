@@ -73,7 +73,6 @@ static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted&
     return store.open(txn, pool.id, group, wanted.size, allowed);
 }
 
-// Opens the store in the first pool that takes the bitfile.
 static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish& wish, BfCluster& cluster,
                       std::unique_ptr<SsStore>& store)
 {
@@ -300,8 +299,8 @@ static BfRc liesElsewhere(tmTxnDesc* txn, const AggregatedFile& file, bool& does
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-// Removes inactive versions from the list of files for an active-data pool. An inactive version that no other pool has
-// is kept, since the new copy may replace the last one.
+// Removes inactive versions from the list. An active-data pool keeps those that no other pool has, since the new copy
+// may replace the last one.
 BfRc BfMover::State::dropInactive(std::vector<AggregatedFile>& files) const
 {
     const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
@@ -490,9 +489,8 @@ BfRc BfMover::State::transfer(Made& one, SsStore& store)
         source = &part->copy;
         SsReader reader(txn, {0, source->id}, source->stored);
         if (part->ranges.empty()) read = reader.read(0, 0, take);
-        for (const BfRange& range : part->ranges)
-            if (!read && range.length)
-                read = reader.read(range.offset, range.length, take); // 0: the file's data is lost
+        for (const BfRange& range : part->ranges) // length 0: the file's data is lost
+            if (!read && range.length) read = reader.read(range.offset, range.length, take);
     }
     if (!read) written = order.endsEach ? store.close(one.to.stored) : store.closeLater(one.to.stored);
     isBroken = written || read == ssSinkFailed;
@@ -651,7 +649,7 @@ BfRc BfMover::State::change(const Made& one, const std::vector<BfCopy>& copies, 
     for (const BfCopy& copy : copies) {
         if (!one.staying.empty() && !one.isUnwanted) break; // the copies still have the files that stay
         const bool isOld = copy.cluster.pool == order.from && !copy.isCached;
-        // a cached copy in the target pool, or a damaged copy that is replaced there
+        // a copy in the target pool, or a cached copy of an aggregate that was rebuilt
         const bool isInTheWay =
             !isOld && (copy.cluster.pool == one.to.cluster.pool || (copy.isCached && one.isRebuilt()));
         if (isOld && order.oldCopy == BfOldCopy::isCached && !one.isRebuilt()) {

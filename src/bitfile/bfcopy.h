@@ -117,7 +117,7 @@ double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 [[nodiscard]] BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last,
                                     const std::function<bool(const DiskBitfile&)>& take, std::uint64_t first = 0);
 
-// A routine told how many bytes a disk pool has stored, or bfNoRoom: it was full. Called on any thread; must not block.
+// Called when a disk pool has stored data, or when it was full: bfNoRoom. Any thread can call it; it must not block.
 inline constexpr std::uint64_t bfNoRoom = UINT64_MAX;
 using BfPoolWatch = void (*)(std::int32_t pool, std::uint64_t bytes);
 void bfWatchPools(BfPoolWatch watch);

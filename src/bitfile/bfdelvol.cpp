@@ -54,7 +54,7 @@ BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
     BfTxn* const part = BfParticipate(txn);
     std::vector<BfCopy> copies;
     if (!part) return bfNoMemory;
-    if (poolTypeOf(pool) == PoolType::primary) return bfInternal; // the only copy of the data
+    if (poolTypeOf(pool) == PoolType::primary) return bfInternal; // this may be the only copy
     if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
     if (const BfRc rc = checkRetention(txn, id)) return rc;
     for (const BfCopy& copy : copies)

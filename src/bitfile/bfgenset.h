@@ -37,8 +37,8 @@ public:
     [[nodiscard]] SsRc write(VerbBuilder& verb, BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc writeWithoutData(VerbBuilder& entry, std::uint64_t object,
                                         BfSetPlace* place = nullptr); // for a filespace or a directory
-    // Writes an object and counts its bytes. bfSinkFailed: see failure(). After any other failure the stream is still
-    // valid and has the object marked as incomplete.
+    // Writes an object and counts its bytes. After bfSinkFailed (see failure()) and bfCancelled, the set cannot be
+    // continued. After any other failure it has the object, marked as incomplete.
     [[nodiscard]] BfRc writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t object, std::uint64_t& bytes,
                                    BfSetPlace* place = nullptr);
     [[nodiscard]] SsRc endNode() { return writeIndex(VB_ObjectSetTOCIndex, 0); }
@@ -68,16 +68,16 @@ class BfSetInput
 public:
     BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
 
-    // Opens the backup set at the place of a verb; next() reads this verb, then those behind it. Both have the results
-    // of AsSdInput. After a message, next() also returns ssDamaged for a verb whose checksum is wrong, and can go on.
+    // Opens the backup set at the place of a verb; next() reads this verb, then those behind it. ssPastEnd: there are
+    // no more. After ssDamaged and ssReadFailed, next() can be called again and continues behind the damage.
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
     BfSetPlace place() const { return {stream.place(), crc}; } // the place of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
     bool isWithinNode() const { return isInNode; } // true: a set that ends here is incomplete
-    // Skips to the part of the given node and reads its header.
+    // Skips to the part with this id and reads its header. A part has the objects of one node.
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
-    // The next verb of the part that find() has found. Damaged parts are skipped; an object with damaged data ends with
-    // the status of an incomplete object.
+    // Reads the next verb of the part that find() has found. Damaged verbs are skipped; an object with damaged data
+    // ends with the status of an incomplete object.
     [[nodiscard]] SsRc nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot);
 
 private:

@@ -18,13 +18,13 @@ class AuditOwners // the inventory's answers during the audit of the database
 {
 public:
     virtual ~AuditOwners() = default;
-    // Whether the object exists and belongs to this cluster; also if only its entry by id is missing.
+    // Whether the object exists. Without an entry by its id, it is searched among the objects of this cluster.
     virtual bool has(std::uint64_t id, std::uint32_t node, std::uint32_t group) = 0;
     // The cluster of a bitfile. False: the inventory has none of its objects.
     virtual bool findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group) = 0;
 };
 
-class BfInventory // in all routines, bfNotFound: the inventory has no such object
+class BfInventory // bfNotFound: the inventory has no such object
 {
 public:
     virtual ~BfInventory() = default;

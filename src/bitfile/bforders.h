@@ -1,4 +1,4 @@
-// Finds the places of many objects, for reading them in the fastest order. Each aggregate is looked up only once.
+// Finds the places of many objects, so that they can be read in the fastest order.
 #pragma once
 
 #include <array>

@@ -55,7 +55,7 @@ BfRc bfResetOrphans(std::uint64_t& last)
 
 namespace
 {
-struct Listed { // a bitfile with the rows of its copies
+struct Listed {
     std::uint64_t id = 0;
     std::vector<SequentialBitfile> copies{};
 };
@@ -126,7 +126,7 @@ BfRc OrphanStep::remove(const BfCopy& copy)
     return bfOk;
 }
 
-// Finds all aggregates that have this one's files, itself included. A pool's copy gets a new id when it is rebuilt.
+// Finds the aggregates with the same first file, and this one. A copy gets an id of its own when it is rebuilt.
 static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;
@@ -154,7 +154,7 @@ static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, boo
     if (const BfRc rc = bfReadAggregate(txn, one, files)) return rc;
     is = !files.empty();
     for (AggregatedFile& file : files) {
-        if (file.length == 0) continue; // the file was deleted
+        if (file.length == 0) continue;
         file.aggregate = other;
         const BfRc rc = bfFetch(txn, aggregatedFiles, file);
         if (rc && rc != bfNotFound) return rc;

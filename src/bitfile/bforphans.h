@@ -1,4 +1,4 @@
-// Finds superfluous copies in sequential pools: in a deleted pool, a duplicate in the same copy pool, or data that
+// Finds superfluous copies in sequential pools: copies in deleted pools, duplicates within a copy pool, and data that
 // neither a primary pool nor the inventory has. Interrupted repairs and old databases leave such copies behind.
 #pragma once
 
@@ -12,7 +12,7 @@ struct BfOrphanSearch {
     std::function<bool()> mustEnd = nullptr; // asked between steps
     std::atomic<std::uint32_t> removed{0};
 };
-// Searches the sequential pools, and reports on the console. A repair continues where the last stopped. bfCancelled
+// Searches the pools and reports on the console. A repair continues where the last stopped. bfCancelled: by mustEnd
 [[nodiscard]] BfRc bfRepairOrphans(BfOrphanSearch& search);
 // The next repair starts at the first bitfile; `last` tells where it would have continued.
 [[nodiscard]] BfRc bfResetOrphans(std::uint64_t& last);

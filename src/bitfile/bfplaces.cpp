@@ -1,4 +1,4 @@
-// The places of copies: one row per segment, found by the bitfile, and one for the same segment, found by its volume.
+// The places of copies. Each segment has two rows: one is found by the bitfile, the other by the volume.
 #include "bitfile/bf_private.h"
 
 BfRc BfPlaces::add(tmTxnDesc* txn, const BfCopy& copy) const
@@ -80,7 +80,7 @@ static bool apply(std::uint64_t& value, std::uint64_t more, std::uint64_t less)
 bool bfApply(const BfTxn::Change& change, const BfCluster& cluster, BfUsage& usage)
 {
     const auto& [more, less, onVolumes, lastVolume] = change;
-    if (!apply(usage.files, more.files, less.files)) usage.files = 0; // the number of files is only informative
+    if (!apply(usage.files, more.files, less.files)) usage.files = 0; // a wrong number of files is no error
     if (apply(usage.bytes, more.bytes, less.bytes) && apply(usage.logicalBytes, more.logicalBytes, less.logicalBytes))
         return true;
     outDiagf(HERE, "Occupancy went negative for Pool %d, Ck1=%u, Ck2=%u.", cluster.pool, cluster.node, cluster.group);

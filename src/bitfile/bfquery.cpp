@@ -1,4 +1,4 @@
-// Queries on bitfiles. They read without locks: concurrent changes may or may not be seen.
+// Queries on bitfiles. They may or may not see what is changed meanwhile.
 #include "bitfile/bfquery.h"
 
 #include <array>
@@ -127,7 +127,7 @@ BfContents::BfContents(tmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace
 {
 }
 
-// Describes a segment's bitfile. `isWanted`: the segment is its first on the volume, to report each bitfile once.
+// Describes a segment's bitfile. `isWanted`: the segment is the first of its bitfile on this volume.
 BfRc BfContents::look(const VolumeContent& row, BfContent& content, bool& isWanted) const
 {
     std::vector<BfCopy> copies;

@@ -44,7 +44,7 @@ struct BfContent {
     std::uint32_t node = 0, group = 0; // see BfNewObject
     BfVolumePlace place{};
 };
-class BfContents // the bitfiles on a volume, each once, by their places
+class BfContents // the bitfiles on a volume, each once, in the order of their places
 {
 public:
     BfContents(tmTxnDesc* txn, std::uint32_t volume, bool backwards = false);
@@ -62,9 +62,9 @@ private:
     std::optional<TableScan<VolumeContent>::Iterator> at{};
 };
 
-// The primary pool that has a bitfile's first object, perhaps in another bitfile. bfNotFound.
+// Finds the primary pool that has the first object of a bitfile; there it can be in another bitfile. bfNotFound.
 [[nodiscard]] BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
-// The objects in an aggregate, by id. bfNotFound: `id` is no aggregate, but an object.
+// Lists the objects in an aggregate. bfNotFound: `id` is not an aggregate, and the list has only `id` itself.
 [[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);
 
 struct BfObjectState {

@@ -13,18 +13,18 @@ struct BfCandidate;
 struct BfCopy;
 using BfIsAsked = std::function<bool(const BfCopy& copy)>;
 
-class BfReadTest // reads objects and discards the data; objects side by side are read only once
+class BfReadTest // reads objects and discards the data
 {
 public:
-    // Reads from copies accepted by `isAsked`, each by itself. Without `isAsked` an object is read as for clients: when
-    // one copy fails, the next one continues. With `marks`, copies found to be damaged are marked.
+    // With `isAsked`, only copies that it accepts are read, each from the object's beginning. Without it, the next copy
+    // continues when one fails, as for clients. `marks`: copies that turn out to be damaged are marked.
     BfReadTest(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks = true);
     ~BfReadTest();
     BfReadTest(const BfReadTest&) = delete;
     BfReadTest& operator=(const BfReadTest&) = delete;
 
-    // Finds a copy from which the object can be read. bfNotFound, bfDamaged: there is none. Another answer: a copy
-    // exists, but cannot be read now. Never waits for a lock.
+    // Reads the object; `good` gets the copy that was read last. bfNotFound, bfDamaged: no copy can be read. After
+    // another answer a copy may be readable later.
     [[nodiscard]] BfRc find(std::uint64_t object, BfCandidate& good);
     [[nodiscard]] BfRc find(std::uint64_t object);
 

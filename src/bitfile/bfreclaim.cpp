@@ -1,4 +1,4 @@
-// Compares the size of every bitfile with that of its aggregate. A faulty reclamation cuts off aggregates behind their
+// Compares the size of every copy with that of its aggregate. A faulty reclamation cuts off aggregates behind their
 // last whole frame, so some files are certainly lost, and others possibly.
 #include "bitfile/bfreclaim.h"
 
@@ -86,7 +86,7 @@ static BfRc findAggregate(tmTxnDesc* txn, std::uint64_t id, std::optional<Aggreg
     return rc == bfNotFound ? bfOk : rc;
 }
 
-// Whether the copy has the size that its rows and its aggregate record. It includes deleted files until a rebuild.
+// Whether the segments of the copy, its own row and that of its aggregate agree on its size.
 static bool hasRightSize(const BfCopy& copy, const std::optional<Aggregate>& aggregate)
 {
     const std::uint64_t size = copy.stored.bytes;

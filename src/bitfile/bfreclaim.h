@@ -32,8 +32,8 @@ bool bfMayRebuild(tmTxnDesc* txn);
 
 struct BfReclaimAudit {
     bool isShort = false;     // only aggregates whose copies have a wrong size
-    bool restarts = false;    // starts at the first bitfile with an empty list
-    bool resets = false;      // audits even if no aggregate is suspicious
+    bool restarts = false;    // empties the list, and starts at the first bitfile
+    bool resets = false;      // audits even if no audit is needed
     bool onlyDefinite = true; // false: also lists files that may be intact
     bool examinesCopies = false;
 };
@@ -41,7 +41,7 @@ enum class BfReclaimAuditRc { ok, runs, notNeeded, completeNeeded, shortNeeded, 
 BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted, ProcessNumber& process);
 bool bfIsAuditReclaimRunning();
 
-// Whether all primary copies of the object's data are marked as damaged. bfNotFound: it has no data.
+// Whether all primary copies of the object are marked as damaged. bfNotFound: it has none.
 [[nodiscard]] BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged);
 
 // Prints what the audit finds about each copy of a bitfile. bfNotFound.

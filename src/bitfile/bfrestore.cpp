@@ -1,5 +1,5 @@
-// Sources for restoring lost bitfiles. A copy pool usually has the same bitfile; but after an aggregate was rebuilt in
-// one of the pools, its files are in different aggregates there.
+// Sources for restoring lost bitfiles. Usually a copy pool has the same bitfile. If one of the pools has rebuilt an
+// aggregate since, each of its files is searched by itself.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfcopy.h"
 
@@ -59,7 +59,7 @@ static void addSource(const BfCandidate& from, BfRestorable& found)
     found.sources.merge(BfVolumesOf(from.copy, from.place));
 }
 
-// The first copy that may be a source. A damaged one is accepted, since most of its files can be read.
+// Notes which volumes a file can be restored from. A damaged copy will do, since most of its files can be read.
 static BfRc describeSource(tmTxnDesc* txn, const std::vector<AggregatedFile>& places, const BfLost& lost,
                            BfRestorable& found, std::uint32_t& files)
 {

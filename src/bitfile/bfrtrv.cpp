@@ -139,7 +139,7 @@ static bool canAnotherHelp(BfRc rc)
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
-// Reads an object from the open copy. bfMoved: the copy was moved; its old place is meaningless.
+// Reads an object from the open copy. bfMoved: the copy was moved or deleted meanwhile.
 static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& place, Delivery& delivery)
 {
     const BfCopy& copy = reads.open->copy;

@@ -40,7 +40,7 @@ struct BfShredStatus {
 // Whether a disk volume has deleted data that waits for shredding.
 bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume);
 
-// Deletes the volume, which has only deleted data, as soon as that has been shredded. False: it has no such data.
+// Has the shredder delete the volume after its last data. False: it has no data to shred, or an error occurred.
 [[nodiscard]] bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out);
 
 // Sets the routine that is called, on any thread, when a committed transaction has left data to shred.

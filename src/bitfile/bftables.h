@@ -47,7 +47,7 @@ struct VolumeContent { // a segment, found by its place
 extern const Table<VolumeContent> diskContents, sequentialContents;
 extern const Table<VolumeContent> partialContents; // of sequential volumes: bitfiles with parts on other volumes
 
-struct DamagedCopy { // a copy marked as damaged
+struct DamagedCopy {
     std::uint64_t id = 0;
     std::int32_t pool = 0;
 };

@@ -1,4 +1,4 @@
-// What the sources for nodes, administrators, servers and settings have in common.
+// What the files for nodes, administrators, servers and settings have in common.
 #pragma once
 
 #include <optional>
@@ -23,7 +23,7 @@ template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work
     return admAnswerOfTxn(txn.end());
 }
 
-// The answer to a sign-on, by the answer to noting it in a row: without space for the note, it still succeeds.
+// A sign-on succeeds even if the database has no space to note it: turns such an answer into admOk.
 inline AdmAnswer admNoted(AdmAnswer answer)
 {
     return answer == admNoLogSpace || answer == admNoDbSpace ? admOk : answer;
@@ -69,7 +69,7 @@ inline std::string admCut(std::string_view text, std::size_t most) { return std:
 
 bool admIsName(std::string_view name); // of a node, an administrator or a server
 
-// Whether a password is older than the period of its owner, or of the server when the owner has none.
+// Whether a password has expired, by the days that are set for its owner, or else for the server.
 bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::uint32_t> ownDays);
 // Counts a wrong password, up to the limit or to 100, whichever is more. False: nothing changed, nothing needs writing.
 bool admCountMistake(std::uint16_t& badPasswords);

@@ -61,7 +61,7 @@ static bool canSignOnAsSystem(const AdminEntry& admin)
 
 AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast)
 {
-    constexpr std::string_view allOfThem; // the empty name, which no administrator has, locks all of them
+    constexpr std::string_view allOfThem; // no administrator has the empty name: only this question locks it
     if (const AdmAnswer answer = admLock(txn, AdmLock::admin, allOfThem)) return answer;
     areLast = false;
     for (const auto& admin : adminDirectory.all()) {
@@ -211,7 +211,7 @@ AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& registration
     return registration.ownedNode.empty() ? admOk : makeOwner(txn, admin, registration.ownedNode);
 }
 
-// The built-in administrators have no password: nobody can sign on as one of them until one is set.
+// The built-in administrators have no password, so nobody can sign on as one of them.
 int admInstallAdmins(tmTxnDesc* txn, const Date& today)
 {
     Administrator console{serverConsole, 1}, webCenter{"ADMIN_CENTER", 2, "Web administration"};

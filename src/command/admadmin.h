@@ -32,8 +32,8 @@ void admCloseAdmin(std::string_view name);
 [[nodiscard]] AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
 
 // Whether the administrators in `names` are the last ones who can sign on with system authority (false: there are
-// others, or none at all). To be asked before an administrator is locked, removed or loses the class: no administrator
-// can change until the transaction ends, so the answer stays true.
+// others, or none at all). To be asked before an administrator is locked, removed or loses the class. All others who
+// ask this wait until the transaction has ended, so the answer stays true.
 using AdminNames = std::set<std::string, std::less<>>;
 [[nodiscard]] AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast);
 

@@ -24,5 +24,5 @@ enum AdmAnswer : int { // fixed: storage agents get these numbers from their ser
     admNoRow = 27,
     admServerAway = 100, // a storage agent cannot reach its server; never sent
 };
-AdmAnswer admAnswerOfTable(int tbRc); // the answer for a failed table operation
+AdmAnswer admAnswerOfTable(int tbRc);
 AdmAnswer admAnswerOfTxn(int tmRc);

@@ -1,4 +1,4 @@
-// Administrators' rights. System authority covers every class; without a domain or pool, a class must be unrestricted.
+// Administrators' rights. System authority covers every class. A check without a domain or pool demands all of them.
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "command/admmanaged.h"

@@ -1,5 +1,5 @@
-// Keeps the entries in memory equal to the tables. Entries change only when a transaction commits. Their new contents
-// are read just before, while the commit can still be refused.
+// Keeps the entries in memory equal to the tables. A transaction's changed entries are read just before its commit,
+// while that can still be refused.
 #include "command/admdirectory.h"
 
 #include <atomic>

@@ -32,7 +32,7 @@
 [[nodiscard]] AdmAnswer admMoveNode(tmTxnDesc* txn, Node& node, const std::string& newName);
 [[nodiscard]] AdmAnswer admMoveAdmin(tmTxnDesc* txn, Administrator& admin, const std::string& newName);
 
-// Put a password into the record only, in capitals; an empty one means none.
+// Puts a password into the record in memory, not yet into the table. An empty one means none.
 [[nodiscard]] AdmAnswer admPutPassword(Node& node, std::string_view password); // admBadPassword
 [[nodiscard]] AdmAnswer admPutPassword(Administrator& admin, std::string_view password);
 // Changes the password of a node that the caller has locked. Administrators who own only this node and had the same
@@ -74,8 +74,8 @@ using AdmOwnView = std::map<const void*, AdmOwnEntries>;
 const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of this thread's command
 
 // For a routine that follows a table (tbFollow): runs `refresh` when the transaction commits, once for each name.
-// `refresh` reads the changed rows within the transaction, and returns the step that publishes them: with a view only
-// to the transaction's own commands, else to all. The result is a TbRc.
+// `refresh` reads the changed rows within the transaction, and sets the step that publishes them: to all, or if it is
+// called with a view, only to the transaction's own commands. The result is a TbRc.
 using AdmShow = std::function<void(AdmOwnView* own)>;
 using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, AdmShow& show);
 void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
@@ -141,7 +141,7 @@ private:
     pkRwLatch& latch;
 };
 
-// The entries of one kind. Lookups include uncommitted changes of this thread's command; uses are counted server-wide.
+// The entries of one kind. Lookups also find what this thread's command has changed and not committed yet.
 template <typename Entry> class Directory
 {
 public:

@@ -1,4 +1,4 @@
-// Nodes: what sessions need of them, what signing on leaves behind, and how they come into being.
+// Nodes: opens them for sessions, notes their sign-ons, and registers them.
 #include "command/admnode.h"
 
 #include "command/adm_private.h"
@@ -102,7 +102,7 @@ std::string admGetNodeKey(std::string_view name)
 
 static AdmAnswer noteAddress(tmTxnDesc* txn, std::string_view name, const SignOnNote& note)
 {
-    if (note.hostName.empty() && note.hostAddress.empty() && note.guid.empty()) return admOk; // nothing to note
+    if (note.hostName.empty() && note.hostAddress.empty() && note.guid.empty()) return admOk;
     NodeAddress known;
     known.node = name;
     const int rc = nodeAddresses.fetch(txn, known);
@@ -168,7 +168,7 @@ AdmAnswer admUpdateNodeSignOn(std::string_view name, const SignOnNote& note, boo
 AdmAnswer admUpdateNodeSessionStats(std::string_view name, const NodeSessionStats& stats)
 {
     const auto milliseconds = [](std::uint64_t count) {
-        return static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)); // at most seven weeks
+        return static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX));
     };
     const auto change = [&](Node& node) {
         node.lastMethod = admCut(stats.method, 8);

@@ -1,4 +1,4 @@
-// Stored passwords, and the rules for new ones. A password is enciphered with the id of its row and with the server's
+// Stored passwords, and the rules for new ones. A password is enciphered with a number from its row and the server's
 // key, which the option PASSWORDKEY or the file password.key has. A server without a key uses one that is built into
 // this program, so that anybody who has the program and the database can read the passwords.
 #include <array>

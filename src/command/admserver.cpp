@@ -278,7 +278,7 @@ static constexpr std::pair<char, std::uint8_t> fileMarks[] = {{'\x18', 1}, {'!',
 
 std::string admFilePassword(std::string_view password, std::string_view server)
 {
-    const bool isShared = secretOptions.passwordKeys.get().empty(); // others read the file without a key
+    const bool isShared = secretOptions.passwordKeys.get().empty(); // then other servers can read the file, too
     StoredPassword stored;
     if (password.empty() || AdmEncryptPassword(password, admNameSum(server), stored, isShared)) return {};
     const auto* const mark = std::find_if(std::begin(fileMarks), std::end(fileMarks),

@@ -48,7 +48,7 @@ struct ServerSessionStats {
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats);
 [[nodiscard]] AdmAnswer admSetServerPassword(std::string_view name, std::string_view password, bool ofNode);
 
-// A password in a file: in hexadecimal a cipher mark and the enciphered bytes, or a user's plain text. admBadPassword.
+// Passwords in files are enciphered. A plain one that a user has written is read, too. admBadPassword.
 std::string admFilePassword(std::string_view password, std::string_view server);
 [[nodiscard]] AdmAnswer admReadFilePassword(std::string_view text, std::string_view server, std::string& password);
 

@@ -235,7 +235,6 @@ static bool isSame(const tbColValue& one, const tbColValue& other)
     return one.isNull() == other.isNull() && one.number() == other.number() && one.text() == other.text();
 }
 
-// Writes only the columns that have changed.
 AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings)
 {
     ServerSettings before;

@@ -1,5 +1,4 @@
-// The settings of the server as a whole, which the SET commands change. They are read from memory; only the
-// start of the server reads their rows.
+// The settings of the server as a whole, which the SET commands change. They are read from memory.
 #pragma once
 
 #include <cstdint>
@@ -33,7 +32,7 @@ struct ServerSettings : ServerIdentity {
     Date installDate;
 };
 
-// Start step after the database: creates missing tables and first rows, reads all that is answered from memory.
+// Start step after the database: creates missing tables and first rows, loads nodes, administrators and settings.
 int admInit();
 void admHaltSettings();
 
@@ -46,7 +45,7 @@ void admTakeIdentity(const ServerIdentity& identity);
 [[nodiscard]] AdmAnswer admReadSettingsAgain();     // for a storage agent, whose server does not report changes
 [[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // the first rows of a new server: settings, built-in administrators
 
-ServerSettings admGetSettings(); // a copy
+ServerSettings admGetSettings();
 ServerIdentity admGetIdentity();
 std::string admGetServerName();
 std::string admGetServerPassword(); // the caller wipes it

@@ -1,5 +1,5 @@
-// Defines all tables of the administration, so that each new database gets them. Tables without a typed record are read
-// only by the commands that own them.
+// Defines the tables of the administration, so that each new database gets them. Those in `others` have their
+// records in other files.
 #include "command/admtables.h"
 
 const TableBase serverAttributes{"Administrative.Attributes", {30, 1, 0}};

@@ -116,7 +116,7 @@ struct AdminPasswordDays {
 };
 extern const Table<AdminPasswordDays> adminPasswordDays;
 
-struct EmailAddress {     // a row for each address
+struct EmailAddress {
     std::uint32_t id = 0; // of the node or the administrator
     std::string address{};
     std::uint8_t one = 1;
@@ -229,7 +229,7 @@ struct ActivitySummary {
     std::uint32_t idleSeconds = 0, mediaWaitSeconds = 0, processes = 0;
     std::optional<std::uint32_t> hasFailed{}; // 0: it succeeded
     std::string method{}, address{}, schedule{}, volume{}, library{}, drive{}, lastUse{};
-    std::uint32_t commWaitSeconds = 0; // of moves and reclamations: how many volumes were offsite
+    std::uint32_t commWaitSeconds = 0; // for moves and reclamations: the number of offsite volumes
 };
 extern const Table<ActivitySummary> activitySummaries;
 

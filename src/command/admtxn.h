@@ -20,11 +20,11 @@ private:
     tmTxn txn;
 };
 
-// Sets the routine that writes the device configuration files. It runs after each commit that changes them.
+// Sets the routine that writes the device configuration files. It runs after commits that change devices or servers.
 void admOnDeviceChange(void (*write)());
 void admTellDeviceChange(); // runs that routine, for a change that is committed already
 
-// Joins a command to the open transaction of its session, or begins one. RC_OK: the command can run.
+// Joins a command to the open transaction of its session, or begins one that stays open. RC_OK: the command can run.
 [[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
 // Called when the command has ended with this code; returns the code for its issuer.
 [[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);

@@ -10,7 +10,7 @@ public:
     ~AdmAutoRefresh() { current = before; }
     AdmAutoRefresh(const AdmAutoRefresh&) = delete;
     AdmAutoRefresh& operator=(const AdmAutoRefresh&) = delete;
-    static bool isAutoRefreshed() { return current; } // whether a web page repeats the command that this thread runs
+    static bool isAutoRefreshed() { return current; }
 
 private:
     static inline thread_local bool current;

@@ -75,7 +75,7 @@ static const AdmCommandInfo* findFullName(std::string_view verb, std::string_vie
     return nullptr;
 }
 
-// Finds a command by two words in capitals. A complete word means only itself, an abbreviation the first row that fits.
+// Finds the first command that two words in capitals can mean. A complete second word means only itself.
 static const AdmCommandInfo* findInfo(std::string_view verb, std::string_view object)
 {
     if (const AdmCommandInfo* const info = findFullName(verb, object)) return info;

@@ -9,11 +9,11 @@ enum AgentUse : std::uint8_t { // how a storage agent treats the command
     runsOnAgent,
     notOnAgent,
     forwardedByAgent, // to its server
-    wordOnly,         // no command: only macros, scripts, clients or the program's start know what it means
+    wordOnly,         // refused as a command: it means something in scripts, to clients or at the program's start
 };
 
-// Rights, one of which the administrator must have. For authority over only some domains or pools, the command itself
-// checks which. System authority covers everything.
+// The rights for a command, of which an administrator needs one; system authority covers all others. For which
+// domains or pools an administrator has a right, the command itself checks.
 enum AdmRight : std::uint8_t {
     needsNothing = 0, // every administrator may, or the command itself checks
     needsSystem = 1,
@@ -28,7 +28,7 @@ enum AdmRight : std::uint8_t {
 struct AdmKeywordInfo {
     const char* name;
     unsigned least;    // letters of its shortest form
-    const char* value; // "(YES,NO)", or what is meant, such as "pool"
+    const char* value; // the words that can be its value, as "(YES,NO)", or what the value is, such as "pool"
     bool takesMany;
     const char* usual; // the default value; empty: none, or it depends on other keywords
 };

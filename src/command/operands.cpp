@@ -62,7 +62,7 @@ static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, std::span
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
                   std::span<const AdmKeyword> keywords)
 {
-    const std::size_t words = 1 + (cmd.name.find(' ') != std::string::npos); // the words of the command's name
+    const std::size_t words = 1 + (cmd.name.find(' ') != std::string::npos);
     const auto begin = cmd.tokens.begin() + static_cast<std::ptrdiff_t>(std::min(words, cmd.tokens.size()));
     const auto firstKeyword =
         std::find_if(begin, cmd.tokens.end(), [](const admToken& token) { return token.isKeyword; });

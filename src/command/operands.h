@@ -24,7 +24,7 @@
 #include "kernel/message.h"
 #include "process/process.h"
 
-// Stores a value, or reports that it is not valid.
+// Stores the value of an operand in a variable. False: the value is not valid.
 using AdmValue = std::function<bool(std::string_view)>;
 
 struct AdmRefusal { // the message for a wrong value: names the command, the value, and perhaps the keyword
@@ -44,7 +44,7 @@ struct AdmKeyword {
 // Splits the command's text into its tokens, or says what is wrong with it.
 AdmRc admSplitCommand(admCmdDesc& cmd);
 
-// Whether the word is this keyword of the command.
+// Whether the token is this keyword of the command, perhaps shortened.
 bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view keyword);
 
 AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
@@ -66,8 +66,8 @@ AdmValue aName(std::string& to, std::size_t longest = 64); // of an object: capi
 AdmValue aPattern(std::string& to);                        // a name, perhaps with the wildcards * and ?; in capitals
 AdmValue aPatternList(std::vector<std::string>& to);       // divided by commas
 AdmValue aNameList(std::vector<std::string>& to, std::size_t longest = 64);
-AdmValue aDate(Date& to); // aDate leaves the time as it is, and aTime the date
-AdmValue aTime(Date& to);
+AdmValue aDate(Date& to);     // leaves the time as it is
+AdmValue aTime(Date& to);     // leaves the date, unless a relative time such as NOW+8 passes midnight
 AdmValue anEndTime(Date& to); // a time without seconds means the end of that minute
 
 template <typename T> AdmValue aNumber(T& to, std::uint64_t least, std::uint64_t most)
@@ -89,7 +89,7 @@ template <typename T> struct AdmWord {
     unsigned least;
     T value;
 };
-bool admFits(std::string_view typed, const char* word, unsigned least); // whether `typed` means the word, in any case
+bool admFits(std::string_view typed, const char* word, unsigned least); // whether `typed` is the word or shortens it
 
 template <typename T, typename To> AdmValue aWord(To& to, std::initializer_list<AdmWord<T>> words)
 {
@@ -122,7 +122,7 @@ struct AdmReply {
 AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const admCmdDesc& cmd, int answer);
 
-// Refuses WAIT=YES at the server's own console, which must stay free.
+// Refuses WAIT=YES to a person at the server's own console, which must stay free.
 [[nodiscard]] AdmRc admMayWait(const admCmdDesc& cmd, bool waits);
 // The answer of a command that has started a process, or waited for its end. With a number, reports the new process.
 [[nodiscard]] AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process = 0);

@@ -1,4 +1,4 @@
-// Options while the server runs: what they are, and changing them.
+// Changes options while the server runs.
 #pragma once
 
 #include <cstdint>
@@ -9,17 +9,17 @@
 
 enum class OptChange {
     done,
-    doneForNow, // until the halt: an option whose limits are loosened for tests is not written to the options file
-    unknown,    // there is no such option
-    noEffect,   // the option is known, but has no effect here
-    badValue,   // the option does not take this value
-    fixed,      // the option cannot change while the server runs
-    refused,    // the option's component could not take the new value
-    notInFile,  // changed, but the options file could not be written
+    doneForNow, // until the halt: the file does not get an option while another one lowers its minimum
+    unknown,
+    noEffect, // the option is known, but has no effect here
+    badValue,
+    fixed,     // the option cannot change while the server runs
+    refused,   // the option's component could not take the new value
+    notInFile, // changed, but the options file could not be written
 };
 
 // All of these take the option's name as it was typed, also shortened.
-OptChange optCheckValue(std::string_view name, std::string_view value); // why the value would be refused; no change
+OptChange optCheckValue(std::string_view name, std::string_view value); // checks the value, changes nothing
 OptChange optSetValue(std::string_view name, std::string_view value);   // only in this process
 OptChange optSetInFile(std::string_view name, std::string_view value);  // for the next starts too
 

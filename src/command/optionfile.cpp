@@ -74,7 +74,7 @@ static void addKey(std::string_view key, std::vector<std::string>& keys)
     if (!key.empty() && std::find(keys.begin(), keys.end(), key) == keys.end()) keys.emplace_back(key);
 }
 
-// The key in a statement that sets it, behind the first `before` characters.
+// The key in a SET PASSWORDKEY statement. It begins after `before` characters.
 static std::string keyOf(std::string_view statement, std::size_t before)
 {
     std::vector<admToken> tokens;
@@ -100,7 +100,7 @@ int optReadKeys(const std::string& name, std::string_view before, std::vector<st
 }
 
 // Collects the keys of stored passwords from all files that can have one: each file can be lost, or come from another
-// server. New passwords get the key from the device configuration, so that older copies of that file open them, too.
+// server.
 static int readPasswordKeys(const std::string& name)
 {
     std::vector<std::string> keys;

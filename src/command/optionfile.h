@@ -5,15 +5,15 @@
 #include <string>
 #include <vector>
 
-const char* optFileBaseName(); // without its folder
+const char* optFileBaseName();
 std::string optFileName();
 
-// Sets all options, by the file or by default. 0, or 1 after messages: the file cannot be read or has wrong lines.
+// Sets the options in the file to their values there, and all others to their defaults. 0, or 1 after messages.
 [[nodiscard]] int optReadFile(const std::string& name);
 
-// Precedes each key in a device configuration file. Older servers wrote the key without quotes, even if it has spaces.
+// Precedes each key for stored passwords in a device configuration file. Older servers never wrote quotes around it.
 inline constexpr std::string_view optKeyStatement = "SET PASSWORDKEY ";
 
-// Adds the keys from the lines that begin with `before`, given in capitals; if that is empty, each line is a key.
+// Adds the keys that stand behind `before` (in capitals) at the start of a line. Without `before`, each line is a key.
 // Returns the error of reading the file.
 [[nodiscard]] int optReadKeys(const std::string& name, std::string_view before, std::vector<std::string>& keys);

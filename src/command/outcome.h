@@ -1,4 +1,4 @@
-// Commands of schedules, scripts and command files: how they wait for another process, and whether they have failed.
+// How commands wait for another process that does the same work, and whether they have failed.
 #pragma once
 
 class outStreamDesc;

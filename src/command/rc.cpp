@@ -13,7 +13,6 @@ static constexpr std::size_t conditionLimit = 1950;
 
 static constexpr std::string_view ok = "OK", warning = "WARNING", error = "ERROR";
 
-// In the order of the codes; RC_CONFIRM and unused codes have no name.
 static constexpr AdmRcRow admRcTable[] = {
     {"RC_OK", ok},
     {"", ok},

@@ -4,7 +4,7 @@
 #include "messages/command.h"
 #include "output/outmsg.h"
 
-// Server names end before a colon, or stand between parentheses. Without a valid list of names the command runs here.
+// Takes the names of the servers off a command, without their colon or parentheses. Empty: the command runs here.
 std::string admTakeServers(std::string& text)
 {
     const std::size_t begin = std::min(text.find_first_not_of(' '), text.size());

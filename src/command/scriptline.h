@@ -1,4 +1,4 @@
-// The language of command scripts: how stored lines become commands, what else a line says, and how it gets parameters.
+// The language of command scripts. A command can have a label, a condition and parameters:
 //
 //     LABEL: IF(RC_NOTFOUND,ERROR) command with $1
 #pragma once

@@ -29,16 +29,16 @@ struct CcRole {
                                 std::vector<ProfileObject>& found);
 [[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists
 [[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound
-// Notes an object that its profile has lost, but that is in use here. It is unmanaged now; refreshes try to delete it.
+// Notes an object that its profile has lost, but that could not be deleted here. The next refresh tries again.
 [[nodiscard]] int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-// Called when a command changes an object that can be in profiles. The profiles of this server that have it get new
-// versions. An object that has come with a profile must not be changed on a managed server.
+// Gives new versions to this server's profiles that have the object, after a command has changed it. A new object is
+// added to the profiles that have all objects of its type.
 enum class CcChange { defined, updated, deleted };
 [[nodiscard]] int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
-// The profiles from which this server has received the object; none: the object is local.
+// The profiles from which this server has received the object. Commands here may change it only if there are none.
 [[nodiscard]] int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
                                      std::vector<std::string>& found);
 // The profiles of this configuration manager that name the object. Profiles with all objects of its type are left out.

@@ -28,5 +28,5 @@ inline constexpr int ccNoManager = 1; // the server is no configuration manager
 [[nodiscard]] int ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
                                 std::vector<CcRemoteProfile>& found);
 
-// Asks a managed server to refresh now. A server that has another manager by now is removed from the subscribers.
+// Asks a managed server to refresh now. If it no longer subscribes to this server, its subscriptions are forgotten.
 [[nodiscard]] int ccNotifyServer(const std::string& server);

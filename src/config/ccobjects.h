@@ -26,7 +26,7 @@ struct CcObjectKind {
                        std::string& changer); // who has changed the object last; TbRc
     // Sends the object's definition; 0, or -1: it cannot be read, or the session is lost.
     int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
-    // Deletes this server's object of that name. When a new one is to take its place, a part of it may stay until then.
+    // Deletes this server's object of that name. If a new one will replace it, a part may stay until that one has come.
     // `fate` tells what has become of it.
     AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
     AdmAnswer (*take)(CcReceived& object, const Verb& verb); // takes one piece; admNoRow: the piece does not fit here
@@ -43,5 +43,5 @@ void ccTellFate(outStreamDesc* out, CcType type, CcDeletion reason, CcFate fate,
 void ccTellFailure(outStreamDesc* out, AdmAnswer answer, const std::string& name);
 
 // Deletes an object that its profile has lost, or whose profile is given up, unless another profile has it or it is
-// this server's own. False: it stays, which has been reported.
+// this server's own. False: it could not be deleted, which has been reported.
 [[nodiscard]] bool ccDropObject(outStreamDesc* out, const ProfileObject& object, CcDeletion reason);

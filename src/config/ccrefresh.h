@@ -1,5 +1,5 @@
 // The refresh of profiles. A managed server's thread fetches new versions: on request, when the configuration manager
-// calls, and periodically. A configuration manager's thread calls the managed servers until they answer.
+// calls, and periodically. A configuration manager's thread calls the managed servers for NOTIFY SUBSCRIBERS.
 #pragma once
 
 #include <string>

@@ -53,7 +53,7 @@ struct ProfileObject {
 };
 extern const Table<ProfileObject> profileObjects;
 
-struct ObjectProfile { // the same rows as ProfileObject, found by the object
+struct ObjectProfile { // finds the profiles that have an object
     std::string manager = ccLocalServer, name{};
     CcType type = CcType::administrator;
     std::string profile{};

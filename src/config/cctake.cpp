@@ -103,7 +103,7 @@ int Refresh::receivePieces(Pieces& pieces)
 
 static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
 
-// Notes the object with its profile at once, to be found if the subscription ends before all of the profile has come.
+// Notes at once that the profile has the object. The end of the subscription must find it even after half a refresh.
 static AdmAnswer note(tmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
     int rc = profiles.insert(txn, profile);

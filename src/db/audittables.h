@@ -1,10 +1,10 @@
-// Reads and corrects tables for the audit. Corrections are made in transactions of moderate size. After the first
-// failure nothing more is written, and an unreadable row never counts as missing.
+// Reads tables for the audit, and corrects them in transactions of moderate size. Nothing is written after a failure.
 //
 //     AuditTables tables;
 //     tables.each(rows, [&](const Row& row) {
-//         Other other{row.id};
-//         if (!tables.find(others, other) && control.found(FAULT, FAULT_FIX)) tables.insert(others, other);
+//         Other one{row.id};
+//         if (tables.find(others, one) || tables.hasFailed()) return;
+//         if (control.found(FAULT, FAULT_FIX)) tables.insert(others, one);
 //     });
 //     return tables.end();
 #pragma once

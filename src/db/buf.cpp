@@ -208,7 +208,7 @@ bufDesc* bufFindFrame()
     return nullptr;
 }
 
-// Takes a frame for a new page, if necessary without the writer, which may wait for pages that the caller holds.
+// Takes a frame for a new page. Adds one if the writer frees none: it may wait for a page that the caller holds.
 static bufDesc& takeFrame()
 {
     static constexpr int patience = 10;
@@ -282,8 +282,7 @@ static bufDesc* latchPage(PageAddr page, BufMode mode)
 }
 
 // Notes the log's head as the page's recLsn before any change is logged, so that a checkpoint that begins now lists the
-// page. If a checkpoint ends before recLsn is set, the log's tail may already be newer than recLsn. A page that becomes
-// temporary keeps its recLsn, since its logged changes must still be written.
+// page. A page that becomes temporary keeps its recLsn, since its logged changes must still be written.
 static void beginChange(bufDesc& desc, BufMode mode)
 {
     if (isTemporary(mode)) {

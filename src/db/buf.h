@@ -104,8 +104,8 @@ void bufDiscardPages(PageAddr first, std::uint32_t count);
 
 // ---- Checkpoints ---------------------------------------------------------------------------------------------------
 
-// Logs a DirtyPage record for each page that is being changed or not written yet. Then the writer writes all pages that
-// were changed before the previous checkpoint.
+// Logs a DirtyPage record for each page that is being changed or not written yet. Has the writer write those that were
+// changed before the previous checkpoint, without waiting for it.
 void bufCheckpoint();
 logLsn bufMinRecLsn(); // the oldest log record that a restart would need for any page; the log's head: none
 void bufFullFlush();   // every change logged before the call is on the volumes when it returns

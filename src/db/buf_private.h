@@ -79,7 +79,7 @@ struct BufGlobals {
     pkMutex sizeMutex{"size of the buffer pool"};
     std::vector<std::unique_ptr<BufTable>> tables GUARDED_BY(sizeMutex); // threads may still read replaced ones
     std::uint32_t emergencyFrames GUARDED_BY(sizeMutex) = 0, toldEmergency GUARDED_BY(sizeMutex) = 0;
-    // Frame n of the pool is frame n % frameCount of block n / frameCount. Blocks are never removed.
+    // Blocks stay until the pool ends, though their frames may be freed.
     std::array<std::unique_ptr<BufBlock>, maxFrames / BufBlock::frameCount> blocks;
 
     bufDesc& desc(std::uint32_t number) const

@@ -98,12 +98,11 @@ static int prefetchThread()
     return 0;
 }
 
-// Drops the oldest requests when there are too many, since on a slow disk the scans have passed them already.
 void bufPrefetch(std::span<const PageAddr> pages)
 {
     const Locked lock(prefetch.mutex);
     prefetch.pages.insert(prefetch.pages.end(), pages.begin(), pages.end());
-    while (prefetch.pages.size() > BUFV->size / 2) prefetch.pages.pop_front();
+    while (prefetch.pages.size() > BUFV->size / 2) prefetch.pages.pop_front(); // scans have passed the oldest
     prefetch.wanted.signal();
 }
 

@@ -1,4 +1,4 @@
-// Start, end, size and figures of the buffer pool. Frames are added and removed at the pool's end.
+// Start, end, size and figures of the buffer pool. The frames that were added last are removed first.
 // The pool can be larger than configured: after it was made smaller, and when all frames were in use at once.
 #include <algorithm>
 #include <bit>
@@ -169,7 +169,7 @@ try {
     return false;
 }
 
-// Waits until surplus frames are free; changed pages in them must be written first.
+// Removes surplus frames, whose changed pages must be written first. False: some are still in use.
 static bool hasGivenBack()
 {
     static constexpr int patience = 10;

@@ -28,8 +28,8 @@ struct Candidate {
 struct Work { // the pages to write in a round
     bool everything = false;
     bool logged = false;    // for a flush: all pages with logged changes, waiting for their latches
-    logLsn before = 0;      // pages whose oldest missing record is before this LSN
-    bool leftovers = false; // a round without a request; like every round, it writes changed pages in surplus frames
+    logLsn before = 0;      // pages whose oldest unwritten change is before this LSN
+    bool leftovers = false; // a round that nobody asked for, to write what was missed or is in surplus frames
 
     explicit operator bool() const { return everything || logged || before != 0 || leftovers; }
 };
@@ -50,7 +50,7 @@ struct Writer {
     bool isFlush GUARDED_BY(mutex) = false;
 
     std::uint64_t pagesWritten GUARDED_BY(mutex) = 0, emptyRounds GUARDED_BY(mutex) = 0;
-    std::atomic<int> latchWaits{0};   // threads that wait for a latch
+    std::atomic<int> latchWaits{0};
     std::vector<ThreadIndex> threads; // used only by the thread that starts and ends the pool
 };
 Writer writer;

@@ -161,7 +161,7 @@ public:
     Ranges reserved, allocated, deallocated;
 };
 
-// Logs the range with one record per page.
+// Sets or clears the bits of a range, with one log record per page.
 BvRc bvHandle::write(DbAction action, BvRange range)
 try {
     const std::size_t pages = range.count / bitsOfPage + 2;

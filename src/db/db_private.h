@@ -165,7 +165,7 @@ struct dbTxnDesc final : tmParticipant {
     int workDepth = 0;
     pkCondition workDone;
 
-    // The members below are used only by the working thread.
+    // The members below are changed only by the working thread.
     std::atomic<bool> inRollback{false};
     std::atomic<bool> mayChange{false};                       // the transaction has passed dbMayChange
     bool neverWaitsForLog = false, isVital = false;           // see IcLogRelief and DbVitalWork
@@ -249,7 +249,7 @@ private:
     dbTxnDesc& txn;
 };
 
-class DbWorkPause // lets other threads work for the transaction; all changes so far must be logged
+class DbWorkPause // lets dbSuspendLogWrites go on while the working thread waits; no change may be half done
 {
 public:
     explicit DbWorkPause(const dbTxnDesc& txn);
@@ -349,7 +349,7 @@ void dbAddGroups(std::uint32_t groups); // adds groups at the database's end; th
 [[nodiscard]] bool dbExtendFor(dbTxnDesc& txn);
 // Copies a page for displays, which must not write texts with a latch held. Null: the page cannot be read.
 PagePointer dbCopyPage(PageAddr address);
-// Whether a taken page was never written: its lost map was replaced by one in which all pages are taken.
+// Whether a page was never written. It can still count as taken, when a lost map of its group was replaced.
 bool dbWasNeverWritten(PageAddr address);
 void dbFormatSmp(std::byte* page, std::uint32_t group); // makes a map in which only pages at fixed addresses are taken
 
@@ -368,9 +368,9 @@ std::uint64_t dbFreePages(); // free pages outside the groups of temporary table
 // Pages that are reserved for rollbacks (dbreserved.cpp).
 std::uint64_t dbReservedPages();      // a fast estimate, which is never too low
 std::uint64_t dbCountReservedPages(); // exact; reads the figures of every transaction
-// False: the database is full; rows may still be deleted, and changed if they do not grow.
+// Whether more pages are free than reserved. If not, rows may only be deleted, or changed without growing.
 [[nodiscard]] bool dbHasUnreservedPages();
-// Lends pages of a full database to a transaction that deletes rows and may insert two rows for each deleted one.
+// Whether a transaction that deletes rows may still insert some, or let them grow, when the database is full.
 [[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
 void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap); // call it before the deletion; the leaf is latched
 void dbNoteLeafSplit();
@@ -434,7 +434,7 @@ struct dbObjDesc { // a table or a bit vector
     bool created = false, destroyed = false;
     int opens = 0;
 
-    // The numbers of columns are for tables only, and are not changed once they are known.
+    // For tables only. All except `columns` stay as they are once they are known.
     std::uint8_t keyColumns = 0, partitionColumns = 0;
     std::atomic<std::uint8_t> columns{0}; // number of columns; can increase
     std::unique_ptr<bool[]> descending;   // by key column; null: all ascend

@@ -198,7 +198,7 @@ std::uint64_t dbFreePages() { return space.forRows.load(std::memory_order_relaxe
 
 // ---- Reserves ------------------------------------------------------------------------------------------------------
 
-// Whether the pages reserved for a rollback are there; if not, the database is extended within its volumes.
+// Makes sure that a rollback finds free pages, if necessary by extending the database within its volumes.
 static bool hasPagesFor(dbTxnDesc& txn)
 {
     while (dbFreePages() < pagesOfReserve)

@@ -249,7 +249,7 @@ static std::atomic<int> delayMs{0};
 
 void dbSetTxnDelay(int milliseconds) { delayMs = std::clamp(milliseconds, 0, 1000); }
 
-// Log space for removing the marks in a backup. Records kept since the last backup are only freed by the next backup.
+// Log space that the next database backup needs: only it frees the log records that are kept since the last one.
 static std::uint64_t bytesForBackup()
 {
     static constexpr std::uint64_t bytesOfMap = 1000;

@@ -57,7 +57,6 @@ private:
 };
 } // namespace
 
-// Calls the routine for each log record of the database, from the oldest to the newest.
 static void forEachRecord(logLsn from, logLsn to, auto routine)
 {
     if (from >= to) return;
@@ -68,7 +67,7 @@ static void forEachRecord(logLsn from, logLsn to, auto routine)
         if (logged.owner != logDb) continue;
         DbLogRecord record;
         if (!record.parse(logged, converted)) logGiveUp("that record makes no sense", logged.lsn);
-        if (!(record.flags & recMoved)) routine(record); // a moved record is also at its old place
+        if (!(record.flags & recMoved)) routine(record); // only a rollback needs moved records
     }
 }
 

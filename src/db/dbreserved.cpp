@@ -1,6 +1,6 @@
 // Pages that rollbacks may need. Other transactions can fill the space of deleted rows; a rollback that restores these
 // rows must then split leaves. So free pages are reserved for open transactions. When no more pages are free, no other
-// transaction may take a page, fill a gap in a leaf or join leaves. Gaps of rows deleted in this state remain.
+// transaction may take a page, fill a gap in a leaf or join leaves.
 #include <map>
 
 #include "db/db.h"
@@ -18,8 +18,8 @@ static std::atomic<std::uint64_t> owed{0};
 static std::atomic<std::uint64_t> owedForStructure{0};
 static std::atomic<std::uint64_t> removingTxns{0};
 
-// The number of deleted rows by which a transaction reserves pages in advance. Small transactions use small steps, to
-// be exact in a full database; large ones use large steps, to change the sum rarely.
+// For how many deleted rows a transaction reserves pages at a time. Small transactions use small steps, to be exact in
+// a full database; large ones use large steps, to change the sum rarely.
 static std::uint64_t rowsOfStep(std::uint64_t rows) { return rows < 64 ? 4 : 64; }
 // Restoring a row splits at most one leaf, and seldom a node above it. A full leaf that is emptied and filled again in
 // any order becomes at most five leaves.
@@ -40,7 +40,7 @@ void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap)
         removingTxns++;
         removed.structureBefore = owedForStructure.load();
     }
-    // The sum is changed after the number of rows, so that an exact count in between is not too low.
+    // The number of rows grows before the sum: otherwise an exact count in between would make the sum too low.
     const std::uint64_t rows = removed.rows++, step = rowsOfStep(rows);
     if (rows % step == 0) owed += pagesOfLeaf * step;
     const std::uint64_t place = std::uint64_t{leaf} * 2 + leavesGap;

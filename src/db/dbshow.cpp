@@ -163,7 +163,7 @@ static bool isKnownType(std::uint8_t type)
     return type <= pageIchp || (type >= pageLeaf && type <= pageRoot) || type == pageBitVector;
 }
 
-// Copies a page from the pool or the volumes, without filling the pool. A page that was never written is unused.
+// Copies a page from the pool or the volumes, without filling the pool. A page that was never written is all zeros.
 static bool copyPage(outStreamDesc* out, PageAddr address, PageCopy& copy)
 {
     if (address >= DBV->capacity) {
@@ -222,7 +222,6 @@ void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr addre
     outPrintf(out, "Page %u is not part of bit vector %s.~", address, name.c_str());
 }
 
-// Dumps any page, even one of an unknown type.
 void dbDumpPage(outStreamDesc* out, PageAddr address)
 {
     PageCopy page;
@@ -314,7 +313,7 @@ void dbShowSmpBit(outStreamDesc* out, PageAddr address, int bit)
 
 static std::string word(PageWord bytes) { return hexDump(bytes, dumpHex); }
 
-// Replaces four bytes if they are as expected. The whole page is logged without undo: half a repair is worse than none.
+// Replaces four bytes if they are as expected, and logs the whole page. An abort does not undo this change.
 static bool changeWord(dbTxnDesc& txn, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
 {
     const DbWork work(txn);

@@ -18,7 +18,7 @@ enum DbTableCheck { tableSound = 0, tableNotFound = 11, tableBad = 16 };
 DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name);
 void dbShowObjectDirectory(outStreamDesc* out);
 void dbShowObjects(outStreamDesc* out, bool onlyOpen, bool isBrief);
-void dbShowTreeStats(outStreamDesc* out, const std::string& name); // fill of the table's pages
+void dbShowTreeStats(outStreamDesc* out, const std::string& name); // levels and rows, and how full the pages are
 
 // ---- Pages (dbshow.cpp) --------------------------------------------------------------------------------------------
 

@@ -155,12 +155,12 @@ struct Holders { // the oldest records that backups and transactions need; 0: no
         if (!isPinned()) return logNotPinned;
         if (pins(lastBackup)) return pinnedByLastBackup;
         if (pins(runningBackup)) return pinnedByRunningBackup;
-        return txn && pins(txn->minLsn) ? pinnedByTxn : freedAtNextCheckpoint; // or at the checkpoint after it
+        return txn && pins(txn->minLsn) ? pinnedByTxn : freedAtNextCheckpoint;
     }
 };
 } // namespace
 
-// Condemns the transaction if it still keeps the log: its next change fails, its waits end. tmUsers ends idle owners.
+// Condemns the transaction if it still keeps the log: its next change fails, and its waits end.
 static LogPin condemn(const TxnFigures& pinning)
 {
     LogPin answer = logNotPinned;
@@ -221,7 +221,7 @@ LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
     return cancelled;
 }
 
-// Called often while transactions are delayed. If a checkpoint is enough to free log space, nothing is cancelled.
+// If no transaction keeps the log, requests a checkpoint, but not at each call, of which there can be many.
 bool dbCancelLogPinning(logLsn keptFrom)
 {
     static constexpr std::uint64_t pauseNs = 200'000'000;

@@ -1,4 +1,4 @@
-// Reads the database page by page from the space maps, which needs no intact trees, or along the trees in key order.
+// Reads all pages that the space maps show as taken, which needs no intact trees, or the leaves of each tree in order.
 #include "db/dldump.h"
 
 #include "db/db_private.h"
@@ -34,7 +34,7 @@ void DlPages::skip(PageAddr page)
     badPages++;
 }
 
-// Reads many pages at once. A page that was not good is read again alone, from any copy.
+// Reads many pages at once. A page that was not good is read again alone, which tries its other copies.
 bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
 {
     while (!pages.empty()) {

@@ -17,21 +17,21 @@ enum DumpRc { // fixed: shown in messages
 
 class DbSnapshot;
 
-class DlPages // reads pages, for one thread
+class DlPages // reads pages; each thread needs its own
 {
 public:
-    explicit DlPages(const char* command, DbSnapshot* moment = nullptr); // null: the database does not change
+    explicit DlPages(const char* command, DbSnapshot* moment = nullptr); // `moment`: reads the pages of this snapshot
     virtual ~DlPages() = default;
 
     // The routines below call `visit` for each page, and end with false when it returns false.
     using Visit = std::function<bool(PageAddr, std::byte*)>;
     [[nodiscard]] bool visitEach(std::span<const PageAddr> pages, const Visit& visit);
-    [[nodiscard]] bool visitGroup(PageAddr map, const Visit& visit); // visits every page in use of the map's group
+    [[nodiscard]] bool visitGroup(PageAddr map, const Visit& visit); // the pages in use that this space map covers
 
-    virtual void skip(PageAddr page); // called for a damaged page
+    virtual void skip(PageAddr page); // reports and counts a damaged page
     std::uint32_t pagesRead = 0, badPages = 0;
-    const std::uint32_t capacity; // pages
-    bool areBlankLost = false;    // unwritten pages count as lost, since the log with their content is not used
+    const std::uint32_t capacity; // of the database, in pages
+    bool areBlankLost = false;    // pages never written count as damaged: only the log may have their content
 
 protected:
     const char* const command;
@@ -54,8 +54,8 @@ public:
            DbSnapshot* moment = nullptr);
 
     // The write routines return false when the output has failed.
-    [[nodiscard]] bool writePages(); // writes every page in use, whatever other pages are damaged
-    [[nodiscard]] bool writeByKey(); // writes each table in key order, beginning with the object directory
+    [[nodiscard]] bool writePages(); // page by page: also finds rows whose tree is damaged
+    [[nodiscard]] bool writeByKey(); // writes one table after the other, each in key order
 
     void skip(PageAddr page) override;
     const DlWriter& written() const { return writer; }

@@ -26,7 +26,7 @@ bool DlLoad::begin()
     return false;
 }
 
-// Empties the log between two transactions. If log space became scarce, a transaction would be cancelled.
+// Frees log space between two transactions, when half of it is used.
 static void emptyLog()
 {
     const LogSpace log = logQuerySpace();
@@ -78,7 +78,7 @@ std::shared_ptr<dbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
     return rc ? nullptr : table;
 }
 
-// Inserts a row. The row can exist already: after a stop during a split, the old page still has the moved rows.
+// Inserts a row. A dump can have a row twice: if the server was stopped while a page was split, both pages have it.
 int DlLoad::addRow(dbObjDesc& table, TbBytes data)
 {
     const int keyColumns = tbCheckEncodedRow(key), others = data.empty() ? 0 : tbCheckEncodedRow(data);

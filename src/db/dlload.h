@@ -1,4 +1,4 @@
-// Loads a dump: creates its tables and bit vectors, and inserts its rows. Rows from an interrupted load are kept.
+// Loads a dump: creates its tables and bit vectors, and inserts its rows. An interrupted load can be run again.
 #pragma once
 
 #include <memory>
@@ -20,7 +20,7 @@ public:
     [[nodiscard]] bool end();
 
     DlCounts counts;
-    std::uint32_t badRows = 0;    // invalid, or without the table's columns
+    std::uint32_t badRows = 0;    // invalid, or their columns do not fit the table
     std::uint32_t badRecords = 0; // rows whose key exists with other data
 
 private:
@@ -35,7 +35,7 @@ private:
     const char* const command;
     std::optional<tmTxn> txn;
     dbTxnDesc* participant = nullptr;
-    std::vector<std::byte> key; // key of the current row
+    std::vector<std::byte> key;
 };
-// The name of any table with rows, or of any bit vector, in the database; empty: there is none.
+// Finds out whether the database is new. Returns the name of a table with rows or of a bit vector; empty: it is new.
 std::string dlFindContent();

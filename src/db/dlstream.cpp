@@ -1,6 +1,5 @@
 // The records of dumps. All begin with 16 bytes, by offset (and size): 0 mark (4), 4 consistent or not (1), 5 type (1),
-// 8 length (4), 12 number in the stream (4). A CRC-32, which the length does not include, follows each record. Lengths
-// and counts inside a record are checked against its size.
+// 8 length (4), 12 number in the stream (4). A CRC-32, which the length does not include, follows each record.
 #include "db/dlstream.h"
 
 #include <algorithm>

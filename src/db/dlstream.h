@@ -1,5 +1,5 @@
-// The format of a database dump: a header, then records with the rows of a leaf or the bits of a bit vector's page, and
-// a summary with their numbers. It does not depend on page addresses. See docs/volumes.md.
+// The format of a database dump: a header, records with the rows of a leaf or the bits of a bit vector's page, a
+// summary that counts them, and a trailer. See docs/volumes.md.
 #pragma once
 
 #include <string>
@@ -63,7 +63,7 @@ public:
     Date date;       // date in the header and the trailer
     DlCounts counts; // numbers in the summary
     std::string name;
-    struct Rows { // rows of a table; they point into the record
+    struct Rows { // rows of a table; valid until the next record is read
         std::uint8_t columns, keyColumns, partitionColumns;
         TbBytes partitionKey;
         std::vector<TbRecord> records;

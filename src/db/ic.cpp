@@ -50,8 +50,8 @@ void icRedoSetIcb(const DbLogRecord& record, std::byte* page)
     map.setChanged(0, true);
 }
 
-// A backup resets the marks of a whole map page. Its log record has three bit maps of 128 bytes: the marks to reset, a
-// copy of them or zeros, and the taken pages.
+// A backup resets all marks of a map page at once. Its log record has three bit maps of 128 bytes. The first one has
+// the marks to reset; the others are not read.
 static constexpr int maskBits = static_cast<int>(dbSmpPages);
 static bool isInMask(const DbLogRecord& record, int bit)
 {
@@ -240,8 +240,8 @@ std::string icDescribeHeader(const DbLogRecord& record)
 
 // ---- The restart record --------------------------------------------------------------------------------------------
 //
-// 80 bytes, by offset (and size): 0 version 1 (2), 2 length (2), 4 log mode (4), 28 mode is changing (4), 32 and 40 as
-// 60 and 52 of the header page (8). The last restored backup: 8 date of its log's format (4), 12 series, 16 number.
+// 80 bytes, by offset (and size): 0 version 1 (2), 2 length (2), 4 log mode (4), 28 mode is changing (4), 32 list of
+// backups (8), 40 oldest record (8). Of the last restored backup: 8 logEpoch (4), 12 series (4), 16 number (4).
 
 namespace
 {
@@ -267,7 +267,7 @@ static std::array<std::byte, 80> firstRecord()
     return record;
 }
 
-// Writes a new header page, with a later LSN than all logged changes of the old one.
+// Writes a new header page. Its LSN must be later than all logged changes, so that a restart does not repeat them.
 static int writeHeaderPage(std::byte* page, logLsn lsn, const std::array<std::byte, 80>& record)
 {
     std::memset(page, 0, lvmPageSize);
@@ -474,8 +474,8 @@ void icBeginRestoredLog(LogMode mode)
     writeRecord(record);
 }
 
-// The header page shows whether the interrupted transaction had committed: only after a change to normal mode its
-// dumpTailLsn is 0 while it requires no full backup.
+// The header page shows whether an interrupted change to normal mode had committed: then it has no dumpTailLsn, and
+// yet requires no full backup.
 void icSettleLogMode()
 try {
     const IcHeader header = icReadHeader();

@@ -34,13 +34,13 @@ enum IcRc {
     icFailed = 6,
     icFullRequired = 10, // an incremental backup is not possible
     icBusy = 11,
-    icRecordsMoved = 13, // records of a running transaction were moved to where a backup does not find them
+    icRecordsMoved = 13, // a transaction must end first: a backup would not find its moved log records
     icPageLost = 14,     // reported already
     icOutputFailed = 31,
 };
 [[nodiscard]] IcRc icSetLogMode(LogMode mode);
 [[nodiscard]] IcRc icRequireFullBackup(); // the next backup must be a full one
-void icSettleLogMode();                   // at the start: completes or cancels an interrupted change of the mode
+void icSettleLogMode();                   // completes an interrupted change of the mode or takes it back
 bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
@@ -49,31 +49,30 @@ void icExpectBackup(bool isCalledFor); // true: the caller will start a backup; 
 bool icIsBackupExpected();             // also true while a backup runs
 logLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head when there is none
 
-// For the running backup: the log keeps the records that it needs.
-inline constexpr logLsn icNoRecords = ~logLsn{0};
-void icKeepLog(IcBackupType type, logLsn tail); // keeps records from `tail` on, and prevents moves of records
-void icReleaseLog();
+inline constexpr logLsn icNoRecords = ~logLsn{0}; // for icKeepLog: the backup needs no records yet
+void icKeepLog(IcBackupType type, logLsn tail);   // notes that a backup runs and needs the log from `tail` on
+void icReleaseLog();                              // the backup has ended
 class tmTxn;
-[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc; the restart record gets the log's new tail
+[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // commits the backup's transaction; TmRc
 
 // The newest series of backups, listed in the recovery log: a restore to the latest state needs no volume history.
 struct IcLoggedBackup {
     std::string deviceClass{};
     std::vector<std::string> volumes{};
 };
-// Returns the LSN of the new list; 0: the list would be too long.
+// Writes the list to the log, and returns its LSN. 0: it is too long, or the log is full.
 logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
 [[nodiscard]] bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups);
 logLsn icGetLoggedBackups(); // LSN of the list, read from the volumes before the database is open; 0: none
 
-// The header page. Changes are logged in the transaction; some fields have a variant that a rollback undoes.
+// The header page. Its changes are logged. A change by an IcField that ends with Undo is undone by a rollback.
 struct IcHeader {
     bool fullRequired;
     logLsn icbuLsn, dumpTailLsn, volHistLsn;
     std::uint32_t series, number, snapshotSeries;
     std::uint32_t backupDate; // seconds since 1970
 };
-[[nodiscard]] IcHeader icReadHeader(); // this and the next routine throw DbPageLost
+[[nodiscard]] IcHeader icReadHeader(); // this and icUpdateHeader throw DbPageLost
 enum class IcField : std::uint32_t {   // fixed: stored in the log
     icbuLsn = 1,
     fullRequired = 2,
@@ -102,9 +101,9 @@ std::string icDescribeHeader(const DbLogRecord& record);
 
 // ---- Restores ------------------------------------------------------------------------------------------------------
 
-bool icIsRollForwardLog();             // from the volumes, before the database is open
-void icBeginRestoredLog(LogMode mode); // for a new log: earlier backups cannot be rolled forward with it
-// The next backups continue the numbers in `newest`, or higher ones in the database, and the first one must be full.
+bool icIsRollForwardLog();             // reads the mode from the volumes, before the database is open
+void icBeginRestoredLog(LogMode mode); // writes the restart record for a restored database's new log
+// Ends a restore. The next backups continue the highest numbers, of `newest` or the database; the first must be full.
 [[nodiscard]] IcRc icEndRestore(const IcHeader& newest);
 
 // The last backup that was restored to the volumes, so that the next backup of its series can be restored after it.

@@ -3,7 +3,7 @@
 // From the beginning on, every changed page is marked. Then the log's position is noted, the pages are chosen by the
 // space maps, and the marks are reset: pages that change later are marked for the next backup. All earlier changes are
 // written to the volumes, and the pages are read from there. All changes since the noted position follow as log
-// records. A page that was not chosen is new, and the first of its records has its whole content.
+// records. They include the whole content of each page that is allocated meanwhile.
 #include "db/icbackup.h"
 
 #include <algorithm>
@@ -115,7 +115,7 @@ try {
 
 // ---- Choosing pages ------------------------------------------------------------------------------------------------
 
-// Chooses the pages of a group and resets its marks; the log gets the marks and the taken pages.
+// Chooses the pages of a group for the backup. Their marks are reset, except for a snapshot.
 IcRc IcBackup::chooseGroup(std::uint32_t group)
 {
     if (!dbLogRoom(*participant, 1024)) return icNoLogSpace;
@@ -159,8 +159,8 @@ IcRc IcBackup::choosePages()
         DBV->icbuLsn = header.icbuLsn;
         return icOk;
     }
-    // A page can be marked before the reset by a change that is logged after it. Such changes are awaited, so that the
-    // page's LSN is older than the reset and its next change marks it again.
+    // A change may have set its mark before the reset, and be logged only now. Such changes are awaited: the LSNs of
+    // their pages must be below icbuLsn, so that the next change marks the page again.
     suspendChanges();
     header.icbuLsn = logGetHeadLsn();
     dbResumeLogWrites();
@@ -169,8 +169,8 @@ IcRc IcBackup::choosePages()
 
 // ---- Pace ----------------------------------------------------------------------------------------------------------
 
-// Limits the backup's use of the disks while transactions commit: it takes less than a tenth of the time. This limit
-// does not apply when the backup is too slow for the log, which is kept until the backup ends.
+// Lets the backup rest after each use of the disks while transactions commit, so that these are not slowed down. It
+// does not rest when the log would fill up before the backup ends, since the log is kept until then.
 class IcPace
 {
 public:
@@ -198,8 +198,8 @@ bool IcPace::isAnybodyActive()
     return now - loggedNs < activeNs;
 }
 
-// Whether the backup's progress is at least as large as the used share of the log's space, with a small allowance at
-// the beginning. Records logged during the backup must be copied, too.
+// Whether the backup would end before the log is too full, if both went on as before. The backup must also copy the
+// records that are logged meanwhile.
 bool IcPace::isAheadOfLog() const
 {
     const LogSpace log = logQuerySpace();

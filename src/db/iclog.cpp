@@ -1,5 +1,5 @@
-// Brings a restored database up to date from the recovery log: repeats the changes that the backup's pages lack, and
-// undoes the changes of transactions that had not ended.
+// Brings restored pages up to date with log records, from the backup or from this server's log: repeats the changes
+// that the pages lack, and undoes the changes of transactions that had not ended.
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "kernel/check.h"

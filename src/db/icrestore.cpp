@@ -1,4 +1,3 @@
-// Reads database backups and writes them to the volumes.
 #include "db/icrestore.h"
 
 #include "db/db_private.h"

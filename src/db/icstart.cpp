@@ -1,5 +1,5 @@
-// The start of database backups, after tables can be read: creates or converts the volume history, and settles an
-// interrupted change of the log mode.
+// Gets the database ready for its backups, as soon as tables can be read: creates or converts the volume history, and
+// settles an interrupted change of the log mode.
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "db/icvolhist.h"

@@ -86,7 +86,7 @@ class IcRecordReader
 {
 public:
     explicit IcRecordReader(IcInput& input);
-    // False after a message: the record is unreadable or damaged. Without `wantsPages` only pages' addresses are read.
+    // False after a message: the record is unreadable or damaged. Without `wantsPages`, pages are checked but not kept.
     [[nodiscard]] bool next(bool wantsPages = true);
 
     IcRecordType type = IcRecordType::header;

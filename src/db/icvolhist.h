@@ -55,7 +55,7 @@ void icUnlockVolHist(tmTxnDesc* txn); // after shared use
                               const std::vector<std::string>& volumes, const std::string& location = {}); // as TbRc
 void icNoteLastBackup(std::uint32_t time);
 // Whether a volume has data that must not be overwritten. TbRc; after a failure the volume counts as used. Without a
-// transaction, in a start mode, the volume history file is used, if any; it also lists volumes of storage pools.
+// transaction, a readable volume history file decides; it also lists the volumes of storage pools.
 [[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
 
 bool icIsDatabaseBackup(VolHistType type); // also true for a snapshot
@@ -90,8 +90,8 @@ std::string icHistoryLine(const VolHistRow& entry); // one entry in the format o
 // Read a volume history file, or the first complete one that the option names. False after a message.
 [[nodiscard]] bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries);
 [[nodiscard]] bool icReadHistoryFiles(std::vector<VolHistRow>& entries);
-// Finds the volumes that still hold data by the entries of a volume history file, and so must not be overwritten. The
-// result has, by the volume's name, the entry that tells its use. Volumes of storage pools are included.
+// Finds the volumes that hold data according to these entries of a volume history file, also those of storage pools.
+// Returns for each volume's name the entry that tells its use.
 std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& entries);
 void icStartHistoryFiles(); // call it after the database has started, and icEndHistoryFiles before it ends
 void icEndHistoryFiles();

@@ -219,7 +219,7 @@ static void refresh()
 
 namespace
 {
-// Refreshes the files at the transaction's end, with any outcome, since they may have been written meanwhile.
+// Writes the files at the transaction's end, also after an abort: they may have got its uncommitted entries meanwhile.
 struct HistoryChange final : DbOpen {
     void close(bool) override { refresh(); }
     const dbObjDesc* object() const override { return nullptr; }

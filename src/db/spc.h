@@ -17,6 +17,5 @@ struct SpcTrigger { // acts when both percentages are above 0
 };
 
 void spcStart(); // at each start of the database, before its checkpoints begin; removes all triggers
-// Sets the trigger of the database or of the recovery log.
 void spcRegisterTrigger(LvId volume, const SpcTrigger& trigger);
 void spcRemoveTrigger(LvId volume);

@@ -15,9 +15,9 @@
 //     if (rc) return rc;                                             // distinguishes the end from a failure
 //     rc = filespaces.update(txn, changed, &Filespace::backupStart);
 //
-// nullptr stands for a column that is always null, a number for one that always has this value. Such columns are left
-// out of keys and rows. When the rows of a table differ by their key, several row types can be declared with the same
-// name and columns. All results are TbRc.
+// nullptr stands for a column that is always null, a number for one that always has this value. Callers leave such
+// columns out of the keys that they give. If a table has several kinds of rows, each can have its own row type, with
+// the same table name and number of columns. All results are TbRc.
 #pragma once
 
 #include <array>
@@ -251,7 +251,7 @@ public:
         return result;
     }
 
-    // The address of a column's field in a row, by which row types with the same field can be compared. Null: no field.
+    // The address of the column's field in `row`. Null: the column has no field.
     const void* placeIn(const Row& row, std::size_t column) const { return columns[column].placeIn(row); }
     template <typename T> int columnOf(T Row::*field) const
     {
@@ -280,7 +280,7 @@ public:
         return fetch(*handle, row);
     }
 
-    [[nodiscard]] int insert(tmTxnDesc* txn, const Row& row) const // tbExists: the key exists already
+    [[nodiscard]] int insert(tmTxnDesc* txn, const Row& row) const
     {
         tbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;

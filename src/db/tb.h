@@ -40,7 +40,7 @@ enum TbRc { // fixed: sent, and shown in messages
 };
 
 using tbColumns = std::span<const tbColValue>;
-struct tbChange { // a change of one column
+struct tbChange {
     int column = 0;
     tbColValue value{};
 };
@@ -107,11 +107,8 @@ private:
     tbHandle* table = nullptr;
 };
 
-enum class TbUse : std::uint8_t {
-    own,
-    shared,
-    scan
-}; // users of a handle: its opener, the whole transaction, one scan at a time
+// Who uses a handle: the code that opened it, the whole transaction, or one scan at a time.
+enum class TbUse : std::uint8_t { own, shared, scan };
 using TbRemoteOpen = TbRc (*)(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& table);
 // For a storage agent, whose tables are in its server's database: `open` opens all tables from now on. Null: tables are
 // opened in this program's own database again.
@@ -165,7 +162,7 @@ void tbRegisterTableName(const char* name, int columns);
 int tbLookupTableName(std::string_view name);
 
 // For code that caches table data: the follower is called for each row that a transaction has inserted, changed or
-// removed, also for a storage agent. The transaction can still be rolled back.
+// removed, also in a storage agent. The transaction can still be rolled back.
 inline constexpr int tbWholeRow = -1; // the follower's `column` when more than one column was changed
 using TbFollower = void (*)(tmTxnDesc* txn, tbColumns key, int column);
 void tbFollow(const char* table, TbFollower follower); // one for each table; at the start, before any change

@@ -1,4 +1,4 @@
-// Converts results of tables to a component's. Internal errors, which no request should cause, are reported here.
+// Converts a TbRc to a component's own result code. All failures but a lack of memory are reported here.
 #pragma once
 
 #include "db/table.h"

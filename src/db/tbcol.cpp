@@ -1,5 +1,4 @@
-// Column values and their two encodings. Writes first check the available room. Reads take one column after the
-// other off the input, and an incomplete column counts as damaged.
+// The two encodings of column values. An incomplete column counts as damaged.
 #include "db/tbcol_private.h"
 
 #include <cstdio>

@@ -18,7 +18,7 @@ public:
 private:
     TbReorgEstimate& estimate;
     Bytes partition;
-    bool hasPage = false; // an empty table has one page, too
+    bool hasPage = false; // false until the first leaf, which counts as a page even without rows
     std::size_t room = 0; // free bytes in the last page
 };
 } // namespace

@@ -129,7 +129,7 @@ TbRc LocalTable::bounds(const tbBounds& bounds)
 static Buffer encodedLimit(const tbColValue& limit)
 {
     Buffer bytes;
-    if (!limit.isNull()) (void)encode({&limit, 1}, bytes); // a value that no row can have is no limit
+    if (!limit.isNull()) (void)encode({&limit, 1}, bytes); // a value too long for any row is no limit
     return bytes;
 }
 

@@ -198,7 +198,6 @@ bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode)
     return page;
 }
 
-// At a restart the object directory is not loaded yet, so the table's data is read from its root.
 std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
 {
     if (!dbInRecovery()) {

@@ -21,7 +21,7 @@ struct TbLoggedRow { // the content of a row's log record
     PageAddr root, leaf; // the row may have moved to another leaf since
     std::size_t partition;
     std::uint8_t columns;
-    TbBytes key, data; // the complete key
+    TbBytes key, data; // the whole key, and the columns after it
 };
 // The row's table. At a restart, when the object directory is not loaded yet, its data is read from its root.
 std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row);

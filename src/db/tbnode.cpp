@@ -16,7 +16,7 @@ struct Layout {
     int nextSlot() const { return le16(page + 56); } // the highest free unit below the records
     void setNextSlot(int slot) { putLe16(page + 56, static_cast<std::uint16_t>(slot)); }
     int partKeyLen() const { return le16(page + 58); }
-    int firstEntry() const { return le16(page + 64); } // removing the first record only changes this
+    int firstEntry() const { return le16(page + 64); } // the entries before it are free: their records were removed
     void setFirstEntry(int entry) { putLe16(page + 64, static_cast<std::uint16_t>(entry)); }
     int numRecs() const { return le16(page + 52); }
     void setNumRecs(int records) { putLe16(page + 52, static_cast<std::uint16_t>(records)); }

@@ -55,7 +55,7 @@ public:
     std::vector<std::byte> fullKey(int index) const; // including the partition's columns
     bool isNewest(int index) const;                  // probably the last inserted record
 
-    // Sizes in bytes, whatever the node's unit, including the directory entry.
+    // Sizes are in bytes, also for a node in words. The space of a record includes its directory entry.
     std::size_t freeSpace() const;
     std::size_t usedSpace() const;
     std::size_t capacity() const; // of an empty node with this partition key

@@ -1,4 +1,3 @@
-// Chooses handles: a scan has its own until it ends, all other operations share one.
 #include "db/tbopen.h"
 
 tbHandle* tbOpenTables::find(std::string_view name, TbUse use) const

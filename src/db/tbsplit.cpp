@@ -28,7 +28,7 @@ class Tree
 public:
     Tree(dbTxnDesc* txn, dbObjDesc& table) : txn(txn), table(table) {}
 
-    // Latches the nodes from this level down exclusively, each with its right neighbour. The nodes above are only read.
+    // Latches the nodes on the way to the key exclusively, from this level down, and neighbours that a split changes.
     Level& latchPath(TbBytes key, int fromLevel);
     [[nodiscard]] bool makeRoom(Level& leaf, TbBytes key, std::size_t dataSize); // false: more levels are needed
     bool join(Level& leaf);                                                      // false: nothing can be joined

@@ -57,17 +57,17 @@ enum class TbSeek { atOrAfter, after, atOrBefore, before };
 [[nodiscard]] TbTreeRc tbTreePrev(dbObjDesc& table, TbPosition& position, TbRow& row);
 [[nodiscard]] TbTreeRc tbTreeFind(dbObjDesc& table, TbBytes key, TbRow& row);
 
-// Checks the whole tree: order, bounds, links, ownership. Faults are written to the stream.
 struct TbTreeFigures {
     int levels = 0, faults = 0;
     std::uint64_t innerNodes = 0, emptyLeaves = 0, rows = 0;
     Statistics recordsOfLeaf, recordsOfInner, leafFill, innerFill, rowLength, keyLength; // fill is between 0 and 1
     std::vector<PageAddr> pages;                                                         // all pages of the tree
 };
+// Checks the whole tree: order, bounds, links, ownership. Faults are written to the stream.
 [[nodiscard]] TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table);
 // Checks every object, and that exactly the pages of objects are taken. Returns the number of faults; each is reported.
 [[nodiscard]] int dbVerify(outStreamDesc* out);
-// What dbVerify compares, by page: whether an object has the page, and whether its map calls it taken or is lost.
+// The two sides that dbVerify compares: the pages that objects use, and those that space maps show as taken.
 std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults);
 std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults);
 void tbDisplayNode(outStreamDesc* out, PageAddr page, bool headerOnly);

@@ -1,4 +1,3 @@
-// Undoes many changes of rows at once, by key. Only for restarts.
 #include "db/tbundo.h"
 
 #include <algorithm>
@@ -85,7 +84,7 @@ void TbUndoBatch::keepOldest()
 
 // ---- Undoing a batch -----------------------------------------------------------------------------------------------
 
-// What a compensation refers to. A restart after it begins again with the transaction's newest change in the batch.
+// Until the batch is complete, each compensation says that the transaction's newest change is still to be undone.
 DbLogRecord TbUndoBatch::compensationFor(const Row& row) const
 {
     DbLogRecord undone;

@@ -54,7 +54,7 @@ private:
     std::vector<Row> rows; // newest change first
     std::vector<std::byte> bytes;
     std::vector<PageAddr> leaves; // leaves to be read ahead
-    std::size_t leavesRead = 0;   // number of leaves that were read ahead
+    std::size_t leavesRead = 0;
 };
 
 class TbUndo

@@ -35,7 +35,7 @@ enum TmRc {
     tmProtocol = 4, // the transaction's state does not allow the call
 };
 
-// Begins a transaction. `serverIndex` joins a transaction of the server that belongs to another session.
+// Begins a transaction. On a storage agent, `serverIndex` joins a transaction that another session has on the server.
 [[nodiscard]] TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn, std::uint64_t serverIndex = 0);
 [[nodiscard]] TmRc tmEnd(tmTxnDesc* txn); // commits; can wait for the recovery log
 void tmAbort(tmTxnDesc* txn);

@@ -158,7 +158,7 @@ std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait)
 
 namespace
 {
-class WatchedWait // has tmUsers watch a wait, with the mutex released, since watchWait may take it
+class WatchedWait // tells tmUsers about a wait; releases the mutex meanwhile, since watchWait may lock it
 {
 public:
     explicit WatchedWait(const TmLockWaiter& waiter) REQUIRES(tmMutex)

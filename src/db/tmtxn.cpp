@@ -1,5 +1,5 @@
-// Begin and end of transactions. The participants vote one after the other, the database last; its vote commits the
-// transaction. Then all of them get the outcome, and only after that the locks are released.
+// How transactions begin and end. At the end the participants vote one after the other. The database votes last, and
+// commits the transaction by that. Then the participants complete or undo their work, and the locks are released.
 #include "db/tm_private.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
@@ -36,7 +36,7 @@ void tmInit(tmRemote* remote)
 {
     TMV = std::make_unique<TmGlobals>(remote);
     const Locked lock(tmMutex);
-    TMV->coveredNumber = UINT64_MAX; // the numbers come from the server
+    TMV->coveredNumber = UINT64_MAX; // an agent has no restart record that limits the numbers
 }
 
 void tmEndService()
@@ -45,7 +45,7 @@ void tmEndService()
     tmStopDetector();
     {
         const Locked lock(tmMutex);
-        if (const std::size_t left = TMV->txns.size()) { // other threads may still use them
+        if (const std::size_t left = TMV->txns.size()) {
             const Unlocked unlocked(tmMutex);
             outDiagf(HERE, "%zu transactions are still open at the end of the transaction manager.", left);
             return;
@@ -73,7 +73,7 @@ tmWithin::~tmWithin() { around = before; }
 
 Tsn tmWithin::outer() { return around; }
 
-// Joins the transaction to the one that the thread's tmWithin names, unless that has ended, for instance by a COMMIT.
+// Makes it an inner transaction of the one that the thread's tmWithin names, if that has not ended.
 static void joinOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
 {
     txn.outer = around == Tsn{} ? nullptr : TmFindTxn(around);
@@ -121,7 +121,7 @@ TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn)
     const Locked lock(tmMutex);
     KORB_CHECK(!TmFindTxn(tsn), "TMTXN8933");
     enter(std::move(found));
-    // A log that was restored with a backup can be ahead of the restart record.
+    // A log that was restored with a backup can have higher numbers than the restart record.
     if (tsn.number > TMV->coveredNumber) TMV->lastNumber = TMV->coveredNumber = tsn.number;
     TRACE(TXN, "Transaction %s has been resurrected.\n", tmFormatTsn(tsn).c_str());
     return tmOk;
@@ -145,7 +145,6 @@ TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant
 
 // ---- Steps of an end -----------------------------------------------------------------------------------------------
 
-// Notes that the transaction is ending. False: another thread is ending it already.
 static bool beginEnd(tmTxnDesc& txn)
 {
     const Locked lock(tmMutex);

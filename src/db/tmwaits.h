@@ -1,5 +1,5 @@
-// Waiting and blocking transactions, for the components above: they display waits for locks, end waits that take too
-// long or whose session has ended, and end transactions that block all others.
+// How the components above see the waits for locks, and end work that nobody wants any more or that keeps the recovery
+// log from being emptied.
 #pragma once
 
 #include <cstdint>
@@ -16,13 +16,13 @@ struct TmLockWaiter {
     std::string_view key;
 };
 struct TmUsers { // all called without a mutex
-    // Watches a wait for a lock while the result exists, and can end the wait by tmLockAbort.
+    // Called when a thread begins to wait for a lock. tmLockAbort can end the wait. The result is deleted at its end.
     std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter);
     bool (*isAbandoned)();       // the calling thread's work is no longer wanted, so its waits must end
-    void (*endBlockingOwners)(); // ends the owners of transactions that block others; called when there are new ones
+    void (*endBlockingOwners)(); // called when tmOwnersOfBlockingTxns returns new ones, and ends them
 };
 extern const TmUsers tmUsers;
-// Registers a routine that reports the owner of a lock of this type after a wait of some seconds.
+// Registers a routine that reports who holds a lock of this type, when others have waited for it for some seconds.
 void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner));
 bool tmIsUnwanted(); // the calling thread's work must end. Waiting threads call this periodically, without a mutex
 
@@ -37,5 +37,5 @@ public:
 };
 bool tmCanLeave(); // the work is unwanted, and the thread is in no TmStep
 
-bool tmBlocksLogTruncation(const tmTxnDesc* txn);    // blocks the recovery log's truncation, so its end will abort it
+bool tmBlocksLogTruncation(const tmTxnDesc* txn);    // it is condemned, since it keeps the log from being emptied
 std::vector<ThreadContext> tmOwnersOfBlockingTxns(); // the sessions and processes with such transactions

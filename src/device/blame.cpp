@@ -55,7 +55,6 @@ void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork 
     for (Failure& one : all) {
         if (one.work > work) continue;
         if (one.device == device) one.isAgainstDrive = false;
-        // Block 0 stands for the volume's label.
         if (one.volume == volume && (one.block == block || !one.block)) one.isAgainstVolume = false;
     }
     std::erase_if(all, [](const Failure& one) {

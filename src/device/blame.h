@@ -1,13 +1,13 @@
-// Whether the drive or the volume is to blame for a failed request. A volume is bad when the same request fails in a
-// second drive, or, with only one drive, again in that drive after it has worked in between. A drive is bad when it has
-// failed with three volumes since it worked last. Until one of the two is known to be bad, work goes on in another
+// Finds out whether a drive or a volume is to blame for failed requests. A volume is bad when the same request fails in
+// a second drive, or, with only one drive, again in that drive after it has worked in between. A drive is bad when it
+// has failed with three volumes since it worked last. Until one of the two is known to be bad, work goes on in another
 // drive or with another volume. Each server or storage agent counts only its own failures, and forgets old ones.
 #pragma once
 
 #include <cstdint>
 #include <string>
 
-enum class PvrWork { read, write }; // a drive that can write can also read
+enum class PvrWork { read, write }; // in this order: a drive that has written can also read
 enum class PvrBlame { nobody, drive, volume };
 
 struct PvrFailure {
@@ -18,9 +18,9 @@ struct PvrFailure {
     bool hasOtherDrive = false; // another drive, free or in use, reads the same volumes
 };
 PvrBlame pvrBlame(const PvrFailure& failure);
-// Notes that a drive has read or written a block of a volume. This clears the drive of its earlier failures in such
-// work, and the volume of its earlier failures at this block and at the label.
+// Notes that a drive has read or written a block of a volume. Earlier failures in such work no longer count against the
+// drive, and those at this block or at the label no longer count against the volume.
 void pvrHasWorked(const std::string& device, const std::string& volume, PvrWork work, std::uint32_t block = 0);
-// Whether data should go to another volume, since this one has failed in a drive that has not worked since. The other
-// volume shows whether the drive works. With `once`, for storage agents, each failure counts only in the first call.
+// Whether another volume should be chosen, since this one has failed in a drive that has not worked since. With `once`,
+// for storage agents, each failure counts only in the first call.
 bool pvrIsDoubtful(const std::string& volume, bool once = false);

@@ -40,7 +40,7 @@ static bool isOfRequest(int code)
 // Whether the connection has failed, or another system has the drive, or the drive has to be cleaned first.
 static bool isOfAccess(int code, const DeviceError& error)
 {
-    static constexpr unsigned cable[] = {0x08, 0x47, 0x4B}; // additional codes: communication, parity, data phase
+    static constexpr unsigned cable[] = {0x08, 0x47, 0x4B}; // additional sense codes
     static constexpr int codes[] = {compAdapterFailure, compReserved,     compBusy,
                                     compFenced,         compAlertPending, compCleaningRequired};
     return isOneOf(codes, code) || isOneOf(cable, error.asc());

@@ -12,7 +12,7 @@ bool pvrFitsLabel(const std::string& name)
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 
-// Asks the library for a volume that is being defined. No medium is mounted before the volume is written.
+// Takes a volume that is being defined from its library. Its size is not known before it is written: pvrNoVolume.
 static PvrRc measure(const DevClass& devClass, const std::string& name, std::uint64_t& bytes)
 {
     bytes = 0;
@@ -21,7 +21,7 @@ static PvrRc measure(const DevClass& devClass, const std::string& name, std::uin
     return rc == mmsVolumeInUse ? pvrInUse : rc ? pvrUnreachable : pvrNoVolume;
 }
 
-// Gives the volume up at its library. The data on the medium stay until it is written again.
+// Gives the volume back to its library. The data on the medium stay until it is written again.
 static void removeVolume(const DevClass& devClass, const std::string& name, bool)
 {
     MmsDeleteVolume(devClass.library, name);

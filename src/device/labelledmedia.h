@@ -10,10 +10,10 @@
 #include "output/outmsg.h"
 
 struct TapeType;
-// Makes a row of the table of device types for each of `types`, whose media the server labels.
+// Makes the rows of device types whose media the server labels. `complete` adds what is special to tapes or disks.
 std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (*complete)(PvrTypeRow& row));
 
-bool pvrFitsLabel(const std::string& name); // false after a message
+bool pvrFitsLabel(const std::string& name); // whether a label has room for the name; false after a message
 template <typename Loaded> PvrRc pvrReadLabel(const std::string& device, std::string& label)
 {
     const std::shared_ptr<Loaded> medium = Loaded::all().in(device);
@@ -38,7 +38,7 @@ inline bool pvrIsFree(PvrHolds holds)
 {
     return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && MmsKnowsVolumes());
 }
-// Whether the request may write the medium from its beginning; another result than pvrOk after a message.
+// Checks that the request may write the medium from its beginning. Errors are reported.
 [[nodiscard]] inline PvrRc pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)
 {
     if (holds == PvrHolds::unknown && request.drive && !request.drive->works()) return pvrUnreachable;
@@ -47,7 +47,7 @@ inline bool pvrIsFree(PvrHolds holds)
     return pvrNoVolume;
 }
 
-// Whether the medium can be used for the request; another result than pvrOk after a message.
+// Checks that the medium can be used for the request. Errors are reported.
 template <typename Medium>
 PvrRc pvrCheckMedium(const Medium& medium, const DevClass& devClass, const PvrRequest& request, const char* typeName)
 {

@@ -21,7 +21,7 @@ public:
     const std::string device;
     pkMutex mutex;
 
-    // How often, since the medium was loaded, data that were written but not forced may have been lost.
+    // How often data that were written, but not forced, may have been lost.
     unsigned losses() const REQUIRES(mutex) { return itsLosses; }
 
 protected:
@@ -29,9 +29,9 @@ protected:
     virtual ~LoadedMedium() = default;
 
     virtual PvrRc verify() REQUIRES(mutex) = 0; // after a reset: whether the same medium is still there
-    virtual PvrRc fail(const char* operation, int code) REQUIRES(mutex) = 0; // reports a failure
+    virtual PvrRc fail(const char* operation, int code) REQUIRES(mutex) = 0;
 
-    [[nodiscard]] PvrRc openDrive() REQUIRES(mutex) // does nothing if the drive is open
+    [[nodiscard]] PvrRc openDrive() REQUIRES(mutex)
     {
         if (drive) return pvrOk;
         const int error = Drive::open(device, drive);
@@ -40,7 +40,7 @@ protected:
         return error ? pvrUnreachable : pvrOk;
     }
 
-    // Sends a request to the drive, again after each reset, and returns its code. By then another medium can be there.
+    // Sends a request to the drive, and repeats it after a reset. Then another medium can be in the drive.
     template <typename Request> int ask(Request&& request) REQUIRES(mutex)
     {
         int code = compUnitAttention;
@@ -62,7 +62,7 @@ protected:
         return pvrUnreachable;
     }
 
-    // Reads a block by `work`. A failed read is repeated at once, unless the drive itself has tried for long.
+    // Reads a block by `work`. A failed read is repeated once, if that can help and the drive has not tried for long.
     template <typename Work>
     PvrRc performRead(const std::string& name, std::uint32_t block, Work&& work) REQUIRES(mutex)
     {

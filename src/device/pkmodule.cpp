@@ -1,4 +1,3 @@
-// Loads optional modules. A missing module is no fault on most machines, so callers choose whether there is a message.
 #include "device/pkmodule.h"
 
 #include <utility>

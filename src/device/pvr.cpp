@@ -55,7 +55,7 @@ static std::span<const PvrTypeRow* const> types()
         for (const PvrTypeRow& row : pvrTapeTypes()) made.push_back(&row);
         for (const PvrTypeRow& row : pvrOpticalTypes()) made.push_back(&row);
         made.push_back(&pvrFilerType());
-        made.push_back(&pvrRemovableFileType); // the drives of this type are folders
+        made.push_back(&pvrRemovableFileType);
         return made;
     }();
     return rows;
@@ -130,7 +130,6 @@ static bool isWithinLimits(const Needs& needs)
                        [](const auto& one) { return one.second.count <= limitOf(*one.second.devClass); });
 }
 
-// Checks that the libraries have as many drives as are needed. pvrNoMountPoint, after a message: they have not.
 static PvrRc checkDrives(const Needs& needs) REQUIRES(mutex)
 {
     if (hasDrives(needs, false)) return pvrOk;
@@ -267,7 +266,7 @@ template <typename Is> static bool endKept(Is is)
         const Locked lock(mutex);
         ended = giveUpKept(is);
     }
-    if (!ended.empty()) MmsDoLater([] {}); // the volumes may leave their drives now
+    if (!ended.empty()) MmsDoLater([] {}); // wakes the thread that dismounts idle volumes
     return !ended.empty();
 }
 
@@ -393,7 +392,7 @@ static PvrRc waitForTurn(Waiting& me) REQUIRES(mutex)
         if (rc) break;
     }
     for (const auto& [id, need] : me.needs) std::erase(mountPoints[id].waiting, &me);
-    changed.broadcast(); // the next user's turn may have come
+    changed.broadcast();
     return rc;
 }
 

@@ -46,7 +46,7 @@ enum PvrRc : int {
 
 enum class PvrMode { read, write, writeEmpty }; // writeEmpty: all data on the volume may be overwritten
 
-// The importance of a user of mount points: lower numbers are served earlier, and can end higher ones. Fixed: sent.
+// How important a user of mount points is: lower numbers are served first, and may end the work of others. Fixed: sent.
 enum class PvrRank : std::uint32_t { stream = 1, restore = 2, store = 8, process = 9 };
 // The rank of a session or process that reads or writes volumes of pools.
 PvrRank pvrRankOf(PvrMode mode, const ThreadContext& user = pkGetThreadContext());
@@ -67,7 +67,7 @@ struct PvrMount { // a mount point in use
     std::function<bool()> endUser{};     // ends the client that has the mount point on loan; called without a mutex
     std::uint64_t number = 0;            // of a lent mount point
     bool isAsked = false;                // the user was asked to end
-    const void* keeper = nullptr;        // the PvrKeep for which the returned mount point is kept, until it is needed
+    const void* keeper = nullptr;        // the PvrKeep that keeps the returned mount point; null: it is in use
     std::uint64_t keptUntilNs = 0;       // the time from which any user can take the kept mount point
 };
 std::vector<PvrMount> pvrListMounts();
@@ -77,7 +77,7 @@ struct PvrWaiter { // a user that waits for a mount point
     ThreadContext user{};
     PvrRank rank{};
 };
-std::vector<PvrWaiter> pvrListWaiters(); // in the order in which they are served
+std::vector<PvrWaiter> pvrListWaiters(); // of each class in the order in which they are served
 
 // Whether the calling thread may wait for a mount point or a volume: pvrOk, pvrNoMountPoint or pvrCancelled.
 [[nodiscard]] PvrRc pvrMayWait(const Media& what);
@@ -90,12 +90,12 @@ public:
     ~PvrNoWait();
     PvrNoWait(const PvrNoWait&) = delete;
     PvrNoWait& operator=(const PvrNoWait&) = delete;
-    bool hasRefused = false; // a wait was refused
+    bool hasRefused = false;
 };
 
 // While it exists, the calling thread keeps the drives that it gives back, so that work in many transactions does not
 // change tapes after each. They are released when the thread waits for something, when a more important user needs
-// them, and, after two minutes without use, when any user does. With `writesToTheEnd` these two minutes never end for
+// them, and, after two minutes without use, when any user does. With `writesToTheEnd` there is no such limit for
 // drives that the thread has written to.
 class PvrKeep
 {
@@ -121,8 +121,8 @@ public:
     PvrMountPoint(PvrMountPoint&& other) noexcept : mount(std::exchange(other.mount, nullptr)) {}
     PvrMountPoint& operator=(PvrMountPoint&& other) noexcept;
 
-    // Takes a mount point of the class. During a wait, the thread's open volumes are laid down (see device/pvropen.h).
-    // pvrNoMountPoint: none is free. `volume`, `pool`: if known, for displays; a kept drive with the volume is taken.
+    // Takes a mount point of the class. During a wait, the thread's open volumes are closed (see device/pvropen.h).
+    // pvrNoMountPoint: none is free. `volume`, `pool`: for displays; a kept drive with this volume is preferred.
     [[nodiscard]] PvrRc acquire(const DevClassPointer& devClass, PvrRank rank, bool waits,
                                 const std::string& volume = {}, const std::string& pool = {});
     void release();
@@ -131,10 +131,10 @@ public:
     const DevClassPointer& devClassPointer() const { return mount->devClass; }
     PvrRank rank() const { return mount->rank; }
     void tellVolume(const std::string& volume, PvrMode mode); // for the displays
-    void lend(std::function<bool()> endUser);                 // to a client, which the routine can end
+    void lend(std::function<bool()> endUser);                 // to a library client, whose work endUser ends
 
-    // For volumes that are used together: takes all mount points at once, and holds none while it waits. `wait`: the
-    // note by which displays show the wait.
+    // Takes all mount points for volumes that are used together at once, so that no two users wait for each other.
+    // `wait`: the note by which displays show the wait.
     [[nodiscard]] static PvrRc acquireAll(const std::vector<DevClassPointer>& classes, PvrRank rank, bool waits,
                                           std::vector<PvrMountPoint>& mountPoints, MediaNote* wait = nullptr);
 
@@ -143,7 +143,6 @@ private:
 
     PvrMount* mount = nullptr;
 };
-// Whether volumes of both classes can be open at once.
 bool pvrMayOpenBoth(std::uint32_t classId, std::uint32_t otherId);
 
 struct PvrRequest {
@@ -157,7 +156,7 @@ struct PvrRequest {
     MmsDrive* drive = nullptr;  // the volume's drive, as long as the volume is open
     std::string use = "BFS";    // the use of a new volume, with which its name ends; empty: not known
     std::string pool{};         // shown in displays
-    std::string attributes{};   // stored with the volume, if the caller stores any
+    std::string attributes{};   // the attributes that were stored with the volume, if any
     int keptDays = 0;           // for this number of days nobody may delete what is written now
     bool mustBeBlank = false;   // for writing: a medium with anything but its label gives pvrNoVolume
     bool staysOpen = false;     // the volume stays open while its user waits, since threads read ahead from it
@@ -197,10 +196,11 @@ public:
 
     virtual void leaveToOthers() {} // the calling thread no longer uses the volume
 
-    std::string name{};                // from pvrOpen
-    DevClassPointer devClass{};        // from pvrOpen
-    PvrMountPoint mountPoint;          // from pvrOpen; none: the mount point was lost, which the next call reports
-    std::shared_ptr<MmsDrive> drive{}; // from pvrOpen; null: the class has no library
+    // Set by pvrOpen.
+    std::string name{};
+    DevClassPointer devClass{};
+    PvrMountPoint mountPoint;          // none: it was lost, which the next call reports
+    std::shared_ptr<MmsDrive> drive{}; // null: the class has no library
 };
 bool pvrUsesLibrary(const DevClass& devClass);
 // Opens a volume. Errors are reported.
@@ -221,7 +221,7 @@ struct PvrTypeRow { // a device type
     // volume's use. Until `begun` ends, a volume that is a file is removed after a crash. pvrEndOfVolume: no room.
     PvrRc (*makeScratch)(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                          PvrBegun& begun);
-    // The size of a volume that is to be defined; pvrInUse, pvrNoVolume.
+    // Gets the size of a volume that is to be defined. pvrNoVolume: not known yet; pvrInUse: it may hold data.
     PvrRc (*measure)(const DevClass& devClass, const std::string& name, std::uint64_t& bytes);
     // Marks a volume before anything is written, so that no other server defines it. Null: other servers never can.
     void (*claim)(const std::string& name, std::uint32_t id) = nullptr;
@@ -232,15 +232,13 @@ struct PvrTypeRow { // a device type
     // The position `blocks` blocks behind this one (negative: before it); null: only the device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
     bool isMadeByWriting = false; // a volume that does not exist yet can be defined
-    // Reads the label of the volume in a drive, in capitals. pvrNoVolume: the drive is empty; pvrBlank; pvrWrongBlock:
-    // the volume has no label. Volumes of types with this routine stay in their drives after use.
+    // Reads the label of the volume in a drive, in capitals. pvrNoVolume: the drive is empty; pvrBlank or
+    // pvrWrongBlock: the volume has no label. Volumes of types with this routine stay in their drives after use.
     PvrRc (*readLabel)(const std::string& device, std::string& label) = nullptr;
     // The device's type, if it is a drive of this type or its family.
     DeviceType (*identify)(const std::string& device, const DeviceIdentity& found) = nullptr;
 
-    // The following members are for media that the server labels.
-    //
-    // Writes a label in place of all data, which must be unneeded. pvrInUse: the medium is write-protected.
+    // Writes a label in place of all data, which nobody may need any more. pvrInUse: the medium is write-protected.
     PvrRc (*writeLabel)(const std::string& device, const std::string& label) = nullptr;
     // Whether the medium can be used as new: it holds only its label, or this server's data that can be overwritten.
     bool (*isForScratch)(const std::string& device) = nullptr;
@@ -253,7 +251,7 @@ struct PvrTypeRow { // a device type
     const PvrSides* sides = nullptr; // null: the type's media have one side
     // Deletes a part of a volume that keeps parts: it is not needed any more, or was written in vain.
     PvrRc (*forget)(const DevClass& devClass, std::string_view position) = nullptr;
-    // The number of blocks before a position, if a short block takes as much room as any other; null: it does not.
+    // The number of blocks before a position, for types whose blocks begin at multiples of pvrBlockSize; else null.
     std::uint64_t (*blocksBefore)(std::string_view position) = nullptr;
 };
 const PvrTypeRow* pvrTypeOf(const DevClass& devClass); // null: this server has no such type

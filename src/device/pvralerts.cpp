@@ -39,7 +39,7 @@ static AlertMessage messageFor(unsigned alert)
     return isOneOf(news) || alert > 55 ? PVR_TAPEALERT_INFO : PVR_TAPEALERT_WARNING;
 }
 
-// Reports the flags in the log page, which has them in the order of their numbers, five bytes for each.
+// The log page has the flags in the order of their numbers, five bytes for each.
 bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page)
 {
     static constexpr std::size_t header = 4, size = 5, most = 64;

@@ -9,7 +9,7 @@
 
 static constexpr std::string_view ending = ".begun";
 
-// Whether a file is a mark, by its name, which only the server chooses.
+// Whether the name is that of a mark. Only servers choose such names.
 static bool isMark(std::string_view name)
 {
     static constexpr std::size_t digits = 8;
@@ -26,7 +26,7 @@ PvrBegun::PvrBegun(const DevClass& devClass, const std::string& volume)
 }
 
 // Makes the mark for a new volume. Most errors are ignored, since the volume is usable without a mark. But another
-// server that starts can take a mark that is not locked yet for an old one: then the caller tries another name.
+// server that starts can take a mark that is not locked yet for an old one, and remove it.
 int PvrBegun::reserve(const std::string& volume)
 {
     if (fileExists(volume)) return EEXIST; // with a mark, the next start would delete the file

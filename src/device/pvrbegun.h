@@ -7,7 +7,7 @@
 #include "device/pvrclass.h"
 #include "platform/file.h"
 
-class PvrBegun // while it exists, the volume may have no owner
+class PvrBegun // the mark of a volume, which is removed with this object
 {
 public:
     PvrBegun() = default;                                          // for no volume

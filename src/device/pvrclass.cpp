@@ -1,4 +1,3 @@
-// The device classes in memory. A changed class replaces the old one, which its users keep as it was.
 #include "device/pvrclass.h"
 
 #include "platform/mutex.h"

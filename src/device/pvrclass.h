@@ -67,7 +67,7 @@ DevClassPointer pvrFindDevClass(std::uint32_t id); // null: there is no such cla
 DevClassPointer pvrFindDevClass(std::string_view name);
 std::vector<DevClassPointer> pvrAllDevClasses(); // in the order of their ids
 
-// Called by the catalogue when a change of a class has committed. Users of the old class keep it as it was.
+// Called when a class has been read at the start, and when a change of it has committed.
 void pvrPutDevClass(DevClass changed); // replaces the class with the same id
 void pvrDropDevClass(std::uint32_t id);
 void pvrDropAllDevClasses();

@@ -49,7 +49,7 @@ public:
 private:
     int openFile();
     PvrRc cutAt(std::uint64_t offset);
-    PvrRc load(std::uint64_t number, std::span<std::byte> block, PvrBlock& header); // can load less than a full block
+    PvrRc load(std::uint64_t number, std::span<std::byte> block, PvrBlock& header);
 
     PvrRequest request;
     const PvrFilePlace place;
@@ -318,7 +318,6 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
     }
 }
 
-// Makes a new file in one of the class's directories. If one directory takes no file, the next one is tried.
 static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                          PvrBegun& begun)
 {
@@ -331,7 +330,7 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t seed, const cha
     return rc;
 }
 
-// Databases, disks and volumes of any server can be recognised by their first bytes: this many are enough.
+// Every file that a server uses has data within this many bytes from its beginning.
 static constexpr std::size_t markedBytes = 1 << 20;
 
 // The size of an existing file. If it does not begin with zeros, it belongs to another server or program: pvrInUse.

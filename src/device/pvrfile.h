@@ -12,7 +12,7 @@ struct PvrFilePlace {
     std::uint32_t server = 0;   // installation id, written into each block
 };
 [[nodiscard]] PvrRc pvrOpenFile(const PvrRequest& request, const PvrFilePlace& place,
-                                std::unique_ptr<PvrVolume>& volume); // after a message when it fails
+                                std::unique_ptr<PvrVolume>& volume); // errors are reported
 bool pvrIsFileVolume(const std::string& path);                // whether a server has written the file, or it is empty
 void pvrCutFile(const std::string& path, std::uint64_t most); // cuts the file of a volume without data to `most` bytes
 std::string_view pvrFileAttributes();

@@ -1,4 +1,3 @@
-// Finds out which device classes a storage agent reaches, and what names their volumes have on its machine.
 #include "device/pvrlanfree.h"
 
 #include <atomic>

@@ -34,8 +34,7 @@ struct Lent {
     bool endsWithVolume = false; // the mount point ends with the volume's use: the client has no token for it
     bool isIdle = false;         // the client does not use the volume, but may still have the drive open
     bool isBusy = false;
-    std::uint64_t seenNs =
-        clockMonotonicNs(); // the client's last sign of life; for an idle volume the time since when it is idle
+    std::uint64_t seenNs = clockMonotonicNs(); // when the client last confirmed it, or since when it is idle
     std::uint32_t retentionMinutes = 0;
     // From when the client must be asked whether it still uses a volume of an earlier run of this server. 0: no need.
     std::atomic<std::uint64_t> askAfterNs{0};
@@ -138,7 +137,6 @@ static bool fits(const DevClass& own, const LibShareClass& of)
            familyOf(static_cast<std::uint32_t>(own.type)) == familyOf(of.deviceType);
 }
 
-// Finds this server's class for a client's, whose name can differ. A class for any tape takes all but write-once ones.
 DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::string& client)
 {
     const DevClassPointer named = pvrFindDevClass(of.name);
@@ -229,7 +227,7 @@ static void recover(Claim& one, bool isGiven = false)
     MmsDoLater(checkNewVolumes);
 }
 
-// Takes back an idle volume and its drive, even from a silent client. A drive still open there cannot be unloaded.
+// Takes back an idle volume and its drive, even from a client that does not answer.
 static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libShareOk); }
 
 // Takes back volumes from an earlier run that their clients do not use. True: a drive is free. A client that does not
@@ -619,8 +617,7 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 
 // ---- Clients that are gone -----------------------------------------------------------------------------------------
 
-// Takes back what the client has not confirmed. Gives the client time to confirm mount points that it was given a
-// moment ago: their tokens may still be on the way.
+// Gives the client time to confirm mount points that it was given a moment ago: their tokens may still be on the way.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
 {
     static constexpr std::uint64_t onItsWayNs = 2 * secondNs;

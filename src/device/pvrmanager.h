@@ -38,7 +38,7 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 // Takes back a mount point and its volume, if the client could not be told of them. `scratchOf`: the owner of a new
 // volume, which becomes a scratch volume again; empty: the volume is not new.
 void pvrMgrTakeBack(const std::string& client, const LibShareToken& token, const std::string& scratchOf);
-// Ends a volume's use. `token` names the volume while idle in its drive; UINT32_MAX: the volume leaves the drive.
+// Ends a volume's use. `token` gets the number of the volume that stays idle in its drive; UINT32_MAX: it leaves it.
 [[nodiscard]] int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token);
 [[nodiscard]] int pvrDismountSharedIdleVol(const std::string& client, const std::string& volume, bool waits);
 // For a client that has restarted: takes back all that it has in the library and has not confirmed since `sinceNs`.
@@ -61,9 +61,9 @@ bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, 
 
 // ---- For the rest of this server -----------------------------------------------------------------------------------
 
-// Take back idle volumes that clients have left in drives. mmsVolumeIsNotThere; mmsVolumeInUse.
+// Takes an idle volume back from a client. mmsVolumeInUse: the client uses it; mmsVolumeIsNotThere: no client has it.
 [[nodiscard]] MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume);
-bool pvrTakeBackDrive(const std::string& library, DeviceType type); // none: of any type
+bool pvrTakeBackDrive(const std::string& library, DeviceType type); // with an idle volume; none: of any type
 
 struct PvrLentVolume { // a volume in a client's drive, without a mount point
     DevClassPointer devClass{};
@@ -72,6 +72,6 @@ struct PvrLentVolume { // a volume in a client's drive, without a mount point
 };
 std::vector<PvrLentVolume> pvrListLentVolumes();
 
-void PvrMgrMpPoll(); // once a minute: takes back unconfirmed mount points, and volumes idle for long enough
-void pvrMgrResume(); // at the start: clients may be using drives
+void PvrMgrMpPoll(); // at least once a minute: takes back unconfirmed mount points, and volumes idle for long enough
+void pvrMgrResume(); // at the start: notes which clients may be using drives
 void pvrMgrHalt();

@@ -241,7 +241,7 @@ PvrRc PvrOpenVolume::write(std::span<std::byte> block)
     });
 }
 
-// Opens the volume in another drive. While writing, its last block is read there, which shows whether data were lost.
+// Opens the volume in another drive. Before more is written, its last block is read, which shows if data were lost.
 bool PvrOpenVolume::changeDrive()
 {
     const DevClassPointer devClass = mountPoint ? mountPoint.devClassPointer() : nullptr;

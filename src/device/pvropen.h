@@ -26,14 +26,14 @@ public:
     ~PvrWait(); // opens the volumes again; if that fails, their next use reports it
     PvrWait(const PvrWait&) = delete;
     PvrWait& operator=(const PvrWait&) = delete;
-    // Ends the wait, with one more mount point. pvrNoMountPoint: the class never has that many; pvrCancelled.
+    // Waits for another mount point, and opens the volumes again. pvrNoMountPoint: the class never has that many.
     [[nodiscard]] PvrRc takeUp(const DevClassPointer& more, PvrRank rank, PvrMountPoint& mountPoint);
 
 private:
     void openAgain(PvrRc rc, std::vector<PvrMountPoint> on);
 
     std::vector<class PvrOpenVolume*> volumes;
-    std::vector<DevClassPointer> classes; // the volumes' classes
-    PvrRank rank = PvrRank::process;      // the rank of the most important volume
+    std::vector<DevClassPointer> classes;
+    PvrRank rank = PvrRank::process; // the rank of the most important volume
     std::optional<MediaNote> note;
 };

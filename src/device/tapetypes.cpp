@@ -4,7 +4,7 @@
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-// The last format of a type counts as its best. One with compression has the capacity of the same format without it.
+// The last format of a type counts as its best.
 static constexpr TapeFormatRow k7x4Formats[] = {{"K7X4B", 0x100000, 10000, 1},    {"K7X4C", 0x200000, 10000, 2},
                                                 {"K7X4E-B", 0x400000, 20000, 1},  {"K7X4E-C", 0x800000, 20000, 2},
                                                 {"K7X4H-B", 0x1000000, 30000, 1}, {"K7X4H-C", 0x2000000, 30000, 2}};

@@ -28,7 +28,7 @@ struct TapeType {
     std::span<const TapeFormatRow> formats;
     bool canBeWorm = false, canEncrypt = false, canBeScaled = false;
     bool isAlwaysWorm = false;
-    bool countsLabels = false;   // the drive numbers the blocks, and counts labels, too
+    bool countsLabels = false;   // the drive's numbers of blocks count the labels, too
     std::uint32_t megabytes = 0; // used when neither the format nor the medium tells the capacity
     std::span<const TapeMediumSize> media{};
 };

@@ -6,7 +6,7 @@
 #include "command/drmsettings.h"
 
 struct Machine {
-    std::uint16_t priority = 50; // the key is all up to the name: machines are sorted by the order of their recovery
+    std::uint16_t priority = 50; // the members up to `name` are the key, so that machines are in the order of recovery
     std::string building = "NONE", floor = "NONE", room = "NONE";
     std::string name{};
     std::uint32_t id = 0;
@@ -37,7 +37,7 @@ struct RecoveryMedia {
 };
 extern const Table<RecoveryMedia> recoveryMedia;
 
-struct MachineNode { // a node runs on one machine
+struct MachineNode { // a node has at most one machine
     std::uint32_t machine = 0, node = 0;
 };
 extern const Table<MachineNode> machineNodes;
@@ -57,7 +57,7 @@ extern const Table<MachineMedia> machineMedia;
 
 [[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node); // for a node that is removed
 
-// The names of the nodes or media of a machine, or of the machines of a medium, in their order. TbRc
+// Give the names of a machine's nodes or media, or of a medium's machines, sorted. The results are TbRc.
 [[nodiscard]] int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
 [[nodiscard]] int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
 [[nodiscard]] int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names);

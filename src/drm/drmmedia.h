@@ -40,7 +40,7 @@ struct DrmMedia {
 
 struct DrmMediaWanted {
     std::string volume = "*";
-    // A pattern; null: the pools of SET DRMCOPYSTGPOOL, and all volumes that are away.
+    // A pattern. Null: the pools of SET DRMCOPYSTGPOOL, and those volumes of other pools that are away.
     std::optional<std::string> copyPool{};
     std::optional<std::string> location{};
     Date from{}, until{}; // dates between which the present state of the volume began
@@ -58,7 +58,7 @@ DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> 
 // The usual place of media in this state.
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
 // Brings a volume into the state; the administrator is noted as who has changed it. A database backup that is back
-// leaves the volume history. ssVolDeleted: the volume is not there any more.
+// leaves the volume history. ssVolDeleted is a success, too: the server does not know the volume any more.
 [[nodiscard]] SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media,
                                 DrmMediaState to, const std::string& place);
 
@@ -77,6 +77,6 @@ private:
     pkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
-// The library that has the volume now; empty: none, or people have to bring the volume. False: an error was reported.
+// Finds the library that has the volume now; empty: none, or people have to bring it. False: an error was reported.
 [[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                   MmsBatches& batches, std::string& library);

@@ -34,7 +34,7 @@ public:
     bool keepsFile = false;     // the plan is also kept as a file here
     bool isTested = false;      // the plan is read back into a file
 
-    // Write commands for the machine that will replace this one. The components that read the commands also write them.
+    // The device configuration, as commands for the machine that will replace this one.
     std::string (*deviceConfig)() = nullptr;
     std::string (*describeClass)(const DevClass& one) = nullptr; // the class's keywords; empty: it has no device type
 
@@ -75,13 +75,13 @@ struct DrmPlan {
     std::vector<DrmPrPool> copyPools{}, primaryPools{}; // active-data pools are among the copy pools
     std::set<std::string> classes{};                    // device classes whose volumes are needed
     Date backupDate{};                                  // date of the newest database backup; none: there is no backup
-    std::uint32_t backupSeries = 0;                     // the series of that backup
+    std::uint32_t backupSeries = 0;
 
     // The beginning of the names of the files that are made from stanzas, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
 };
 std::string drmPrJoin(const std::string& prefix, const std::string& name); // the name of a file with this prefix
-std::string drmPrStamp(const Date& date); // the part of a plan's name that differs from those of other plans
+std::string drmPrStamp(const Date& date);                                  // the date as it stands in a plan's name
 
 // Write the content of a stanza, between its first and last line. drmPrNothing: this plan lacks the stanza.
 using DrmStanzaWriter = DrmPrRc(DrmPlan& plan, tmTxnDesc* txn, std::string& body);

@@ -71,7 +71,7 @@ static bool addVolumes(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& po
     std::map<std::int32_t, DrmPrPool*> byId;
     for (DrmPrPool& pool : pools) byId[pool.id] = &pool;
     int rc;
-    for (const PoolVolume& row : poolVolumes.scan(txn, rc)) { // by their names
+    for (const PoolVolume& row : poolVolumes.scan(txn, rc)) {
         const auto found = byId.find(row.pool);
         VolumeStatus status;
         if (found == byId.end()) continue;
@@ -113,7 +113,6 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
         return drmPrTold;
     }
     type == PoolType::copy ? chooseCopies(plan) : choosePrimary(plan);
-    // Active-data pools are treated like copy pools.
     const bool isWhole = type != PoolType::copy || addPools(txn, PoolType::activeData, pools);
     if (!isWhole || !addVolumes(txn, type, pools)) {
         plan.parms.tell(DRM_QUERY_VOL_FAILED);

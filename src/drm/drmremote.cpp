@@ -44,7 +44,7 @@ static std::string_view textOf(std::span<const std::byte> bytes)
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-// Makes the header of a stored plan. Its platform determines the names of the stanzas.
+// Makes the header of a stored plan. The platform "NT" stands for the names that the stanzas have here.
 static std::string putHeader(std::uint64_t bytes)
 {
     std::string header(headerSize, '\0');

@@ -14,7 +14,7 @@
 struct DrmStoredPlan {
     std::string name{}, node{}, deviceClass{}; // deviceClass: a class of the server that has made the plan
     std::string managementClass{};             // known only to the server that keeps the plan
-    bool isSnapshot = false;                   // the plan begins with a snapshot of the database
+    bool isSnapshot = false;                   // the plan restores the database from a snapshot
     bool isMarked = false;                     // marked for deletion
     Date marked{};
     std::uint64_t bytes = 0;              // size of the plan's text
@@ -28,7 +28,7 @@ struct DrmStoredPlan {
 
 // Read a plan's text. It is only complete when the result is 0.
 [[nodiscard]] SsRc drmReadPlanThere(const DevClassPointer& devClass, const std::string& name, DrmPlanText& text);
-[[nodiscard]] BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text); // bfDamaged: no plan is there
+[[nodiscard]] BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text); // bfDamaged: no whole plan is there
 
 class DrmPrParms;
 struct DrmPlan;

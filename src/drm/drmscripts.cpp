@@ -199,7 +199,7 @@ static std::string makeDirectories()
     std::string text = outGetMsgText(DRM_SCR_DISASTER_MODE_019);
     for (const DevClassPointer& one : pvrAllDevClasses())
         for (const std::string& directory : one->directories) text += "mkdir -p " + drmPrQuote(directory) + "\n";
-    for (const auto& files : {options.volumeHistoryFiles.get(), options.deviceConfigFiles.get()}) // all are written
+    for (const auto& files : {options.volumeHistoryFiles.get(), options.deviceConfigFiles.get()})
         for (const std::string& file : files)
             text += "mkdir -p \"$(dirname " + drmPrQuote(psInInstance(file)) + ")\"\n";
     return text + "\n";

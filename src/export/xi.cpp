@@ -1,4 +1,4 @@
-// Reports of exports and imports, during their work and at the end.
+// How exports and imports are cancelled, and what they report during their work and at the end.
 #include "command/actsummary.h"
 #include "export/xi_private.h"
 #include "export/xisessions.h"
@@ -15,7 +15,7 @@ bool XiParms::suspend()
     return true;
 }
 
-// Why the work has to stop. A halt suspends an export that can be restarted; an import begins anew with its export.
+// Why the work has to stop. A halt of the server suspends an export that can be restarted, and cancels all else.
 XiRc XiParms::whyStop() const
 {
     const bool isSuspended = isSuspending() || (isInterrupted() && isRestartable && !isImport);

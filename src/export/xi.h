@@ -119,7 +119,7 @@ public:
     bool isRestarted = false;
     std::vector<XiRestartFs> restartFilespaces{};
 
-    std::atomic<ProcessNumber> process{0}; // the number of the process
+    std::atomic<ProcessNumber> process{0};
 
     // Results.
     std::array<std::atomic<std::uint32_t>, xiCountOf> counts{};
@@ -173,7 +173,7 @@ public:
     std::uint64_t mostBytes = 0;
     bool takesData = true; // false: only gets the descriptions of objects, not their data
 
-    // Ends the output. Success: all records have arrived. Else no volumes are kept; a server keeps what it committed.
+    // Ends the output. xiOk: all records have arrived. After a failure, another server keeps what it has committed.
     [[nodiscard]] virtual XiRc close(XiRc result) = 0;
 };
 

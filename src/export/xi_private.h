@@ -9,7 +9,7 @@
 struct XiHeader {
     Date made{};
     std::uint16_t version = xiVersion;
-    std::uint8_t kind = 0; // see xiStreamKinds
+    std::uint8_t kind = 0; // index in xiStreamKinds
     std::string server{};
     std::uint8_t isProtected = 0; // under archive retention protection
 };
@@ -18,14 +18,14 @@ inline constexpr XiKind xiStreamKinds[] = {XiKind::server, XiKind::policy, XiKin
 
 struct XiTrailer {
     Date made{};
-    std::uint16_t result = 0;                        // as XiRc
+    std::uint16_t result = 0;                        // XiRc, or isIncomplete
     static constexpr std::uint16_t isIncomplete = 1; // files were left out, after messages on the exporting server
 };
 extern const XiLayout<XiTrailer> xiTrailerLayout;
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] std::unique_ptr<XiOutput> xiNewVolumes(XiParms& parms); // writes to volumes of the device class
+[[nodiscard]] std::unique_ptr<XiOutput> xiNewVolumes(XiParms& parms);
 [[nodiscard]] std::unique_ptr<XiInput> xiOpenVolumes(XiParms& parms);
 
 // ---- The end -------------------------------------------------------------------------------------------------------
@@ -33,5 +33,5 @@ extern const XiLayout<XiTrailer> xiTrailerLayout;
 void xiTellSummary(const XiParms& parms, XiRc rc);
 void xiTellTotals(const XiParms& parms, XiRc rc, const struct ExportSession& totals); // for an export with several runs
 void xiNoteActivity(const XiParms& parms, XiRc rc);
-[[nodiscard]] bool xiTellOutcome(const XiParms& parms,
-                                 XiRc rc); // reports the end of the process; true: no failure
+// Sets the outcome that the process's end message shows. False: the work has failed, or files were left out.
+[[nodiscard]] bool xiTellOutcome(const XiParms& parms, XiRc rc);

@@ -73,7 +73,7 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     return tellTable(HERE, rc, DIAG_TB_INSERT);
 }
 
-// Sorts files by place in storage. Their ids have another order, since sessions storing at the same time take turns.
+// Sorts files by their place in storage, which can differ from the order of their ids.
 static XiRc orderByPlace(std::vector<ExportObject>& files)
 {
     const tmTxn reads(HERE);
@@ -200,11 +200,11 @@ private:
     const XiParms& parms;
     XiChosenFiles& files;
     const XiReplaced* const replaced;
-    std::uint32_t node = 0, fs = 0; // the filespace that is searched
+    std::uint32_t node = 0, fs = 0;
     int tableRc = tbOk;
     BfOrders orders;
     std::unordered_set<std::uint64_t> grouped; // ids in this filespace that were added with their groups
-    // Numbers in place of positions for files on disk: equal for files that the importing server stores together.
+    // Files on disk get these numbers as positions, so that files for the same transaction follow each other.
     std::map<std::tuple<std::uint32_t, std::uint32_t, ImCopy, std::uint32_t>, std::uint32_t> kinds;
 };
 } // namespace
@@ -247,7 +247,6 @@ template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy 
     return files.add(file);
 }
 
-// Calls `take` for each row until that fails or the export has to stop.
 template <typename Row, typename Take> XiRc Choice::forEach(const Table<Row>& table, TableScan<Row>&& rows, Take take)
 {
     for (const Row& row : rows) {
@@ -270,8 +269,8 @@ bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
     return backup.inserted < parms.from && backup.type != ImObject::directory && !imGetGroupMap(backup);
 }
 
-// Whether a backup lies between the dates. Directories always do, since files need them. Of files stored before the
-// first date, the last version counts if the file was deleted after that date.
+// Whether a backup is exported by its date. Directories are, since files need them. So are older files that were
+// deleted since the first date: the importing server still has them as active.
 XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
     is = isWanted(row);
@@ -294,7 +293,7 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
         if (replaced && replaced->bases.contains(pending.front())) continue;
         if (!grouped.insert(pending.front()).second) continue;
         const ImRc found = ImGetBackupRow(txn, pending.front(), one);
-        const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // also when expired
+        const bool isNeeded = imGetGroupMap(one) & imDeltaLeader; // the base of a difference, even when expired
         if (found == imNotFound || (!found && !isNeeded && isMarked(one))) continue;
         if (found) return answerOf(found);
         if (const XiRc rc = add(txn, one, ImCopy::backup, true)) return rc;
@@ -320,7 +319,7 @@ XiRc Choice::takeBackup(tmTxnDesc* txn, const BackupObject& row)
     if (const XiRc rc = isInRange(txn, row, isWanted); rc || !isWanted) return rc;
     const std::uint32_t map = imGetGroupMap(row);
     if (!map) return add(txn, row, ImCopy::backup);
-    std::vector<std::uint64_t> wanted; // the file and its groups, even if those are not selected
+    std::vector<std::uint64_t> wanted;
     if (map & imPeerMember)
         if (const ImRc rc = ImGetPeerLeaders(txn, {node, fs, row.id}, wanted)) return answerOf(rc);
     wanted.push_back(row.id);

@@ -1,5 +1,5 @@
 // The files that an export takes. All are chosen before the first one is read, so that each volume is read once, from
-// beginning to end. The list is kept in the database if the export can be restarted; any other is temporary.
+// beginning to end. The list stays in the database if the export can be restarted; else it is in a temporary table.
 #pragma once
 
 #include <set>
@@ -27,7 +27,7 @@ public:
     // restart, since the importing server discards incomplete groups.
     [[nodiscard]] XiRc noteExported(const std::vector<ExportObject>& files);
 
-    // Marks these filespaces' files as not exported. Afterwards `from` has only the filespaces that had exported files.
+    // Marks the files of these filespaces as not exported. Removes filespaces without exported files from `from`.
     [[nodiscard]] XiRc exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>>& from);
 
 private:
@@ -37,7 +37,7 @@ private:
     const std::string identifier;
     const bool lasts;
     std::unique_ptr<tbHandle> temporary;
-    std::unique_ptr<tmTxn> txn; // for adding files to a list in the database
+    std::unique_ptr<tmTxn> txn;
     std::uint32_t count = 0, inTxn = 0;
     std::vector<ExportObject> piece;
     std::size_t given = 0; // files of `piece` that were returned
@@ -50,8 +50,8 @@ struct XiReplaced {                            // for exporting what has replace
     std::unordered_set<std::uint64_t> sent{};  // files exported already
     std::unordered_set<std::uint64_t> bases{}; // files exported as bases of differences
 };
-// Chooses files in the filespaces of the export; with `replaced`, only those that have replaced expired versions.
+// Chooses the export's files. With `replaced`: active files that were stored since its start and have not been sent.
 [[nodiscard]] XiRc XiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
-// Whether a backup was stored before the export's first date. The importing server has it and only marks it inactive.
+// Whether a backup goes without its data: it is so old that the importing server has it, and only marks it inactive.
 bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup);

@@ -17,7 +17,7 @@ extern const XiLayout<XiDomain> xiDomainLayout;
 
 struct XiPolicySet {
     std::string domain{}, name{}, description{};
-    std::uint8_t isActive = 0; // a copy of the active set
+    std::uint8_t isActive = 0; // the domain's active set
 };
 extern const XiLayout<XiPolicySet> xiPolicySetLayout;
 
@@ -83,7 +83,7 @@ extern const XiLayout<XiOptionSet> xiOptionSetLayout;
 
 struct XiClientOption {
     std::string set{}, name{}, value{};
-    std::string force{}; // "Yes"
+    std::string force{}; // "Yes" or "No"
     std::uint32_t number = 0;
 };
 extern const XiLayout<XiClientOption> xiClientOptionLayout;

@@ -1,7 +1,6 @@
-// Programs that export and import over an administrative session of their own. For an export they name what they want,
-// and get the definitions as output of queries, and the objects as verbs; for an import they send filespaces, access
-// rules and objects. Objects are chosen and written as for any other export, and only their records are turned into
-// verbs here. The program reads the objects' data in sessions of their node.
+// Serves programs that export and import over an administrative session. For an export, a program gets the definitions
+// as output of queries, and the objects as verbs made from the records of a usual export. It reads the objects' data in
+// sessions of their node. For an import, it sends filespaces, access rules and objects.
 #include "export/xiexchange.h"
 
 #include "command/admadmin.h"
@@ -37,7 +36,7 @@ public:
     XiRc close(XiRc result) override { return result; }
     XiRc send(VerbBuilder verb) { return SmSendVerb(sess, verb) ? xiSessionLost : xiOk; }
 
-    bool sendsFilespaces = true; // false: filespaces and access rules are not sent
+    bool sendsFilespaces = true;
 
 private:
     SESSDESC& sess;
@@ -161,7 +160,7 @@ private:
     SESSDESC& sess;
     XiParms wanted;
     bool isRestarted = false, skipsKnown = false;
-    std::unique_ptr<XiUpload> files; // since the last preparation of an import
+    std::unique_ptr<XiUpload> files; // the import of objects; null before the first one
     int ofTxn = nodeOk;              // the first failure in the program's present transaction
 };
 } // namespace

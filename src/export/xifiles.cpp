@@ -158,9 +158,9 @@ private:
     bool isShreddable();
 
     struct Batch { // the files of one transaction on the other server
-        std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t> kind{}; // the same for all files in it
+        std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t> kind{}; // node, filespace, copy, class
         std::uint64_t bytes = 0;
-        std::uint64_t sentBefore = 0; // by the whole export before this transaction
+        std::uint64_t sentBefore = 0; // bytes of the export before this transaction
         std::vector<ExportObject> files{};
         std::vector<StoredNames> names{};
         std::set<std::uint64_t> failed{}; // ids of files that could not be read
@@ -176,7 +176,7 @@ private:
     XiParms& parms;
     std::unique_ptr<XiChosenFiles> files;
     XiReplaced replaced;
-    bool haveExpired = false;          // some chosen files have expired since
+    bool haveExpired = false;
     std::set<const XiAnnounced*> lost; // filespaces deleted on the other server
     BfSession storage{BfWork::exchange};
     XiCancelHook wake{parms, [this] { storage.cancel(); }};
@@ -430,9 +430,9 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
     return send(xiSpaceMgRecords, record);
 }
 
-// Exports a replaced version as an active one, which its successor deactivates on the other server. If the successor is
-// damaged, the version stays active there. Without merging this is only done for the latest replaced version, since
-// active versions also fill active-data pools.
+// Lets a replaced version be exported as active. On the other server its successor deactivates it; if the successor is
+// damaged, the version stays active. Without merging, older versions are exported as inactive, since active ones are
+// stored in active-data pools, too.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     int rc = tbOk;
@@ -603,8 +603,8 @@ XiRc FileExport::choose()
     return rc ? xiInternal : xiOk;
 }
 
-// Asks the other server for filespaces that have no files there, perhaps because they were deleted since an earlier
-// run. It reports some of them with each transaction.
+// Exports files again if their filespace is empty on the other server, perhaps because it was deleted since an earlier
+// run. That server reports some of the empty filespaces with each transaction.
 XiRc FileExport::findEmptiedFilespaces()
 {
     std::vector<std::uint64_t> told;

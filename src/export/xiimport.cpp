@@ -1,4 +1,4 @@
-// The import's loop: calls each record's registered handler. A stream without a valid end fails, whatever was imported.
+// The import's loop: calls each record's registered handler. An import of files fails if the stream has no valid end.
 #include <algorithm>
 
 #include "export/xi_private.h"

@@ -111,8 +111,8 @@ bool XiDefinitions::fits(const std::vector<std::string>& patterns, const std::st
 
 // ---- Active policy sets --------------------------------------------------------------------------------------------
 
-// The policy set into which the active set of a domain is imported. Active sets cannot be changed, so another set gets
-// the contents and is activated. A domain keeps its own active set unless definitions are to be replaced.
+// Finds the policy set into which a record is imported. An active set cannot be changed, so another set gets its
+// contents and is activated. A domain keeps its own active set unless definitions are to be replaced.
 XiDefinitions::Set XiDefinitions::setOf(const std::string& domain, const std::string& name, bool isActive)
 {
     if (!isActive) return {name};

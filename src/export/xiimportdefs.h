@@ -12,7 +12,7 @@
 // Quotes texts of a record as words of a command, so that they cannot add anything else to the command.
 std::string xiWords(std::initializer_list<std::string_view> words);
 
-struct XiDefinition { // a command and its words
+struct XiDefinition { // the commands that define or update an object
     const char* define = "";
     const char* update = ""; // for an object that exists
     std::string name{};      // the words of both commands before their keywords
@@ -35,8 +35,8 @@ public:
     static XiDefinitions& of(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // Gives a command. Return codes other than RC_OK and `accepted` are reported and counted; the import ends when no
-    // other command could succeed either.
+    // Gives a command. Return codes other than RC_OK and `accepted` are reported and counted. xiRefused: no other
+    // command could succeed either, so the import ends.
     [[nodiscard]] XiRc give(const std::string& command, std::initializer_list<AdmRc> accepted = {});
     // Gives the commands in one transaction.
     [[nodiscard]] XiRc giveTogether(const std::vector<std::string>& commands);
@@ -56,7 +56,7 @@ public:
     };
     [[nodiscard]] Set setOf(const std::string& domain, const std::string& name, bool isActive);
 
-    AdmRc answer = RC_OK;            // of the last command
+    AdmRc answer = RC_OK;            // to the last command
     std::set<std::string> domains{}; // imported policy domains
     std::set<std::string> leftAdmins{}, leftNodes{};
     std::set<std::pair<std::string, std::string>> leftSchedules{};
@@ -73,7 +73,7 @@ private:
 
     XiImport& import;
     XiParms& parms;
-    std::vector<std::string> lines;         // of the last command
+    std::vector<std::string> lines;         // output of the last command
     std::map<std::string, bool> activeSets; // by domain; true: the domain had an active set before
     std::set<std::string> toActivate;
 };

@@ -200,7 +200,7 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
     if (const XiRc rc = prepare(file)) return rc;
     change.onlyDeactivates = true;
     if ((known.isActive || !known.exists) && !record.deactivated.isForever()) changes->add(std::move(change));
-    if (!known.exists) return xiOk; // the object may have been imported in this transaction
+    if (!known.exists) return xiOk; // the change finds the version if this import has brought it
     std::vector<ImImportedGroup> resolved;
     if (groups.resolve(*txn, record.id, known.id, false, sources, resolved)) return giveUp(xiTxnFailed);
     return skipKnown(file);

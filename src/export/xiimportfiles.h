@@ -41,7 +41,7 @@ public:
     explicit XiFileImport(XiImport& import);
     XiRc end(XiRc result) override;
 
-    // Uses an existing filespace, which was not imported. Files already in it are recognised, whatever their origin.
+    // Has the next files imported into an existing filespace. Files that are in it by now count as known.
     void useFilespace(const std::string& node, const std::string& filespace);
 
     XiRc readFilespace();
@@ -111,7 +111,7 @@ private:
     XiParms& parms;
     BfSession storage{BfWork::exchange};
     XiCancelHook wake{parms, [this] { storage.cancel(); }};
-    // Whether this import has used an id, for each id from `firstId` on: other sessions use ids in between.
+    // ownIds[id - firstId]: whether this import has assigned the id. Other sessions get ids in between.
     std::uint64_t firstId = 0;
     std::vector<bool> ownIds;
     const ImIsOwn isOwn = [this](std::uint64_t id) {
@@ -120,7 +120,7 @@ private:
     std::map<std::pair<std::string, std::string>, Target> targets; // filespaces, by their node and name in the stream
     std::set<std::array<std::string, 3>> warned;
     ImImportGroups groups;
-    std::vector<std::uint64_t> withoutActive; // backups for imLimitGone at the end
+    std::vector<std::uint64_t> withoutActive; // backups whose version limit is applied at the end: see imLimitGone
 
     struct Place { // the filespace of the last file
         std::string node{}, filespace{};

@@ -198,7 +198,7 @@ void XiFileImport::useFilespace(const std::string& node, const std::string& file
     ownIds.clear();
 }
 
-// Finds the filespace and the policy for a file. Most files come from the same filespace as the one before.
+// Finds the filespace and the policy for a file, unless it comes from the same filespace as the file before.
 XiRc XiFileImport::openPlace(const XiObjectRecord& record)
 {
     if (place.node == record.node && place.filespace == record.filespace) return xiOk;

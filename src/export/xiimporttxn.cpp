@@ -1,4 +1,4 @@
-// An import's transactions commit many files' rows with their data. A file with incomplete data leaves nothing behind.
+// The transactions of an import. Each commits the rows and data of many files. Files with incomplete data are left out.
 #include "bitfile/bfquery.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imdelete.h"
@@ -40,8 +40,6 @@ XiRc XiFileImport::giveUp(XiRc rc)
     return rc;
 }
 
-// Reports files with incomplete data. Called only when the transaction has ended: if the whole export stops inside a
-// file, there is nothing to report about the file.
 void XiFileImport::reportIncompleteFiles()
 {
     for (const Spoiled& file : spoiled) {
@@ -260,7 +258,7 @@ XiRc XiFileImport::skip(const XiNewFile& file, int why)
     return xiOk;
 }
 
-// After a failed comparison with the files on this server: leaves out the file if its filespace was deleted.
+// Handles a failed comparison with the files on this server. If the filespace was deleted, the file is left out.
 XiRc XiFileImport::leaveOut(const XiNewFile& file, ImRc why)
 {
     if (why != imNoFs) return giveUp(xiInternal);

@@ -174,8 +174,8 @@ private:
 
 enum class XiCipher : std::uint8_t { none = 0, des = 1, aes = 2 }; // fixed: stored
 
-// Enciphers a password or key for a record, and deciphers it. The owner is the node or administrator, or the node of an
-// object. False after a message: the cipher is not available, or the value is damaged.
+// Enciphers a password or another secret for a record, and deciphers it. `owner` is the name of the node, administrator
+// or schedule that it belongs to. False, without a message: the cipher is not available, or the value is damaged.
 [[nodiscard]] bool xiProtect(std::string_view owner, XiCipher cipher, std::string_view secret, std::string& content);
 [[nodiscard]] bool xiRecover(std::string_view owner, XiCipher cipher, std::string_view content, std::size_t size,
                              std::string& secret); // has `size` bytes; the caller wipes it

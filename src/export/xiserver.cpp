@@ -375,7 +375,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
         const Locked locked(sess.mutex);
         sess.userId = parms->server;
     }
-    (void)smIsPartnerThere(sess, clockMonotonicNs()); // begins a check: only after an answer can silence be noticed
+    (void)smIsPartnerThere(sess, clockMonotonicNs()); // a first answer: without one, later silence does not count
     return runImport(sess, parms, processThere);
 }
 

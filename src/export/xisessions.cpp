@@ -140,7 +140,7 @@ static int insertSession(const XiParms& parms, const std::string& identifier, Pr
     return txn.end() ? tbNotAvailable : tbOk;
 }
 
-// Numbers of processes begin anew with each start, so an identifier made from one may need one more character.
+// Numbers of processes begin anew with each start, so an identifier made from one may be in use and need an ending.
 AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)
 {
     static constexpr std::string_view endings = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";

@@ -48,9 +48,9 @@ struct ExportFilespace { // a filespace that the export has reached
 // Identifies a filespace by its own and its node's number, since its name may belong to another filespace by now.
 inline std::uint64_t xiPlaceOf(std::uint32_t node, std::uint32_t fs) { return std::uint64_t{node} << 32 | fs; }
 extern const Table<ExportFilespace> exportFilespaces;
-// Shortens the name on the importing server, since a row has no room for two long names. A tag, with which no name
-// begins, stands for the filespace's own name; then follow the number of bytes left out at the end of that name (one
-// byte) and the text in their place. Empty: the importing server has refused the filespace.
+// Encodes the name on the importing server for a row, which has no room for two long names. If the names begin alike:
+// unicodeTag, the number of bytes to cut off the end of the filespace's own name, and the text that takes their place.
+// Empty: the importing server has refused the filespace.
 std::string xiNoteName(const std::string& name, const std::string& onTarget);
 std::string xiNotedName(const ExportFilespace& row);
 
@@ -73,7 +73,7 @@ struct ExportObjectId { // a chosen file, found by its id; this release only del
 };
 extern const Table<ExportObjectId> exportObjectIds;
 
-// Locks the rows of an export until the transaction ends. Such transactions are short. False: the lock was not granted.
+// Locks the rows of an export until the transaction ends. Waits for others, which are short. False: not granted.
 [[nodiscard]] bool XiLockExport(tmTxnDesc* txn, const std::string& identifier);
 
 // Each of these has a transaction of its own. TbRc.
@@ -87,13 +87,13 @@ enum class XiWhichObjects { all, finished }; // finished: exported, and not need
 
 // Adds an export to a server. Without an identifier it gets one. RC_EXISTS: identifier in use, RC_ERROR: table failed.
 [[nodiscard]] AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process);
-// Note a phase's begin, and the result. An export that can go on is kept. xiNoteEnd returns the totals of all runs.
+// Note the begin of a phase, and the end of a run. xiNoteEnd keeps an export that can go on, and returns all totals.
 [[nodiscard]] XiRc xiNotePhase(const XiParms& parms, XiPhase phase);
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
 [[nodiscard]] bool XiSuspendExport(const std::string& identifier); // false: it is not running, or is being cancelled
 
-// Start step: suspends exports that a halt has interrupted, and deletes what is left of other exports.
+// Start step: marks exports that ran when the server ended as suspended, and deletes what is left of other exports.
 int xiInit();
 
 // Restarts a suspended export locked by the transaction, and ends the transaction. RC_OK, or a code after a message.

@@ -25,7 +25,7 @@ private:
     std::vector<std::byte> buffer;
 };
 
-// Imports a program's objects. Those of one transaction are committed together or not at all. Reasons: as for clients.
+// Imports a program's objects. Those of one transaction are committed together or not at all. Reasons: NodeReason.
 class XiUpload
 {
 public:

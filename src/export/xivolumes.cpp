@@ -134,7 +134,7 @@ XiRc VolumesOutput::close(XiRc result)
     parms.usedVolumes = stream.volumes();
     if (!parms.usedVolumesFile.empty()) writeList();
     const bool isNoted = note();
-    stream.keep(); // the volumes are complete in any case
+    stream.keep(); // they are complete, even if they could not be noted
     return isNoted ? xiOk : xiTxnFailed;
 }
 

@@ -1,4 +1,4 @@
-// The start of the inventory, the display of its state, and functions that concern all objects.
+// The start of the inventory, the display of its state, and the range set by SET OBJECTRANGE.
 #include "command/optionchange.h"
 #include "db/tbanswer.h"
 #include "inventory/im_private.h"

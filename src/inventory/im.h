@@ -1,5 +1,5 @@
-// The inventory: the objects that nodes have stored, by filespace, and their attributes. All services work in the
-// caller's transaction and take the necessary locks in it.
+// The inventory: the objects that nodes have stored, by filespace, and their attributes. Functions that get a
+// transaction work in it, and take the necessary locks in it.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imNotFound = 8,
     imRestoreRuns = 9, // another restore of the same path
     imFileExists = 9,  // the external id is in use
-    imNoActive = 11,   // the file has no active version
+    imNoActive = 11,
     imRuleExists = 12,
     imNotAuthorized = 13, // no access rule permits the access
     imNoMemory = 14,
@@ -45,7 +45,7 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imUnicodeDiffers = 32,
     imIsGrouped = 33, // the object can only be deleted with its group
     imNameTooLong = 34,
-    imNoName = 35,        // the name is empty
+    imNoName = 35,
     imStoreConflict = 36, // imLockConflict while a backup or archive is being stored
     imStillActive = 37,   // the imported version is the active one on the other server
     imHeldAlready = 39,
@@ -55,14 +55,14 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imMappingExists = 44, // another virtual filespace has the same path
     imHasFs = 45,         // the filespace has backups
     imNoMapping = 46,
-    imIsLeader = 22,    // the object leads the group
-    imNoBase = 27,      // there is no base for the difference
+    imIsLeader = 22,
+    imNoBase = 27,
     imNotEligible = 28, // the object cannot be a member of this group
 };
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-// Called at the start, after the database was opened. 0, or the cause has been reported.
+// Called at the start, after the database was opened. `isUtility`: there are no clients. 0, or -1 after a message.
 int imInit(bool isUtility = false);
 void imHalt();
 

@@ -27,7 +27,7 @@ struct FsKey {
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-// For a failed table operation: imNoDbSpace, imNoLogSpace, or imInternal after a message with source line and table.
+// Turns the result of a table operation into an ImRc. All failures but a lack of memory are reported.
 //
 //     return imTableRc(HERE, filespaces.insert(txn, fs), DIAG_TB_INSERT, filespaces);
 [[nodiscard]] ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
@@ -59,7 +59,7 @@ struct ImVars {
     explicit ImVars(bool isUtility) : isUtility(isUtility) {}
     const bool isUtility; // the process works on the database without clients
 
-    // To assign ids a thread holds the latch. The mutex guards latch and result, and is free during table operations.
+    // The latch lets one thread at a time assign ids, since the mutex is released while highId is raised in the table.
     pkMutex mutex{"&IMV->mutex", LockRank::inventory};
     XLatch idLatch;
 
@@ -189,7 +189,7 @@ ImObject imPartnerOf(ImObject type); // images and image differences share names
 // The variable part of an object's information. imInternal: the information is damaged.
 [[nodiscard]] ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes);
 
-// An inactive version's rank among those of its file. The last versions of a deleted file have their own retention.
+// An inactive version's rank among those of its file. The last version of a deleted file has its own retention.
 enum class ImRank { older, lastOfSeveral, only };
 [[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 
@@ -203,7 +203,7 @@ enum class ImRank { older, lastOfSeveral, only };
 // Changes the names of one version, also in the tree of long names.
 [[nodiscard]] ImRc RenameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
 
-// Makes a version, moving the texts out of `backup`; imInsertVersion inserts its rows, whether it is active or not.
+// Makes a version's row, moving the texts out of `backup`. imInsertVersion inserts it and the rows that belong to it.
 BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);
 [[nodiscard]] ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup);
 
@@ -212,9 +212,9 @@ const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_
 // The allowed number of inactive versions; null: any number.
 using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
-// The version limit when a client changes a file: none while an import fills the filespace, since imported versions may
-// be deleted again. A session uses the policy that was active at its sign-on, but the limit comes from the policy that
-// is active now, if it still has the class.
+// The version limit when a client changes a file. It comes from the policy that is active now, or from `group` if that
+// policy no longer has the class. There is no limit while an import fills the filespace, since imported versions may be
+// deleted again.
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
 // Marks the oldest inactive versions above the limit for expiration. `rebindTo`: new class of all inactive ones, or 0.
 [[nodiscard]] ImRc ProcessInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,

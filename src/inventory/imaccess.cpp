@@ -109,7 +109,7 @@ ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row)
 {
     if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
     const int rc = accessRules.remove(txn, row);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules); // deleted since the scan
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules); // deleted meanwhile
     return imIsLongObject(row.high) ? DeleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
 
@@ -162,7 +162,7 @@ static bool allows(const AccessRule& rule, const ImAccess& access)
            MatchPattern(access.accessOwner, rule.accessOwner);
 }
 
-// Reads a rule again, since it may have been deleted, and its number given to another rule.
+// Reads a rule again, since it may have been deleted or changed meanwhile.
 static ImRc readAgain(tmTxnDesc* txn, AccessRule& rule)
 {
     const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);

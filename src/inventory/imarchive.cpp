@@ -11,7 +11,7 @@
 
 static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
 
-static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // archives are sorted by descriptions; the node is locked
+static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // sorted by descriptions; valid after imPrepareUpdate
 {
     const ImTxn* const part = ImParticipate(txn);
     return part && part->archiveNode == node && part->isConverted;

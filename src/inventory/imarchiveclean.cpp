@@ -257,7 +257,7 @@ static void tellCounts(outStreamDesc* out, const ImCleanupWork& work, const Coun
     }
 }
 
-// Before changes of descriptions or directories, the order by descriptions is removed.
+// Removes the order by descriptions before a clean-up that changes archives. `isSorted`: there was such an order.
 static ImRc undoOrder(const ImCleanupWork& work, procStatus& status, bool& isSorted)
 {
     {

@@ -186,7 +186,7 @@ private:
     const ImArchiveWanted& wanted;
     const std::vector<Names> names;
     ImScan<ArchiveObject> scan;
-    const Names* current = nullptr; // for the current type
+    const Names* current = nullptr;
     std::size_t type = 0;
 };
 

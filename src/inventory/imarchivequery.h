@@ -17,7 +17,7 @@
 
 struct ImArchiveWanted {
     std::uint32_t node = 0, fs = 0;
-    std::vector<ImObject> types{ImObject::directory, ImObject::file}; // results come in this order
+    std::vector<ImObject> types{ImObject::directory, ImObject::file}; // also the order of results found by name
     std::string high{}, low{}, owner{}, description{};                // encoded patterns
     std::uint32_t copyGroup = 0, managementClass = 0;                 // 0: any
     Date insertedFrom{}, insertedTo = foreverDate;
@@ -35,7 +35,7 @@ class ImArchiveView // what a reader sees of a node's archives
 public:
     ImArchiveView(tmTxnDesc* txn, const ImReader& reader, std::uint32_t node, bool hidesExpired = false);
     ~ImArchiveView();
-    // Fills in the full names and other fields. imNotFound: the reader may not see the archive.
+    // Fills in `expires` and `hasBegun` of an archive with its full names. imNotFound: the reader does not see it.
     [[nodiscard]] ImRc look(ImFoundArchive& archive);
     [[nodiscard]] ImRc mayRead(const ArchiveObject& archive); // imNotAuthorized
 

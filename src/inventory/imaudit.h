@@ -1,4 +1,3 @@
-// The audit of the inventory.
 #pragma once
 
 #include "db/audit.h"

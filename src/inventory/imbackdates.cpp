@@ -1,5 +1,5 @@
-// Checks when versions were deactivated. A scan reads all inactive versions of a file one after the other. The file is
-// only locked, and read again, if one of the dates is wrong.
+// Checks when versions were deactivated. A scan reads them without a lock. Before a date is corrected, the filespace is
+// locked, and all versions of the file are read again.
 #include "inventory/imbackdates.h"
 
 #include "inventory/im_private.h"
@@ -12,7 +12,7 @@ static Date deactivated(const BackupObject& row)
     return row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate);
 }
 
-// Whether storing a newer version deactivated this one. Versions of a file renamed to this name may be in between.
+// Whether this version was deactivated when a newer one was stored. After a rename, that need not be the next one.
 static bool hasSuccessor(const Versions& newestFirst, std::size_t which)
 {
     const Date date = deactivated(newestFirst[which]);
@@ -32,7 +32,7 @@ static Versions findWrong(Versions versions)
         const BackupObject& next = versions[i - 1];
         const Date date = deactivated(row);
         if (date.isNone()) break;
-        if (date.isForever() || hasSuccessor(versions, i)) continue; // forever: the clock was wrong at that time
+        if (date.isForever() || hasSuccessor(versions, i)) continue; // forever: active, though not the newest by date
         const bool isEarly = date < row.inserted || (i + 1 < versions.size() && date < deactivated(versions[i + 1]) &&
                                                      !deactivated(versions[i + 1]).isForever());
         if (!isEarly && date <= next.inserted && date <= deactivated(next)) continue;

@@ -165,7 +165,7 @@ static bool isImage(ImObject type)
     return type == ImObject::image || (type >= ImObject::imageBase && type <= ImObject::imageDeltaData);
 }
 
-// Records an image backup in its filespace. Images without a date of their own clear the filespace's image date.
+// Records an image backup in its filespace. Images other than bases and differences clear the filespace's image date.
 static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
 {
     Filespace fs{object.node, object.fs};
@@ -247,9 +247,9 @@ static void putBehind(BackupObject& active, BackupObject& row)
         active.inserted = row.inserted;
 }
 
-// Replaces the active version. If another session has stored the active version during this transaction, and its data
-// is newer, the new version is inserted as inactive. A group leader is refused instead, since its active members would
-// expire with it. All versions get the management class of the latest one.
+// Deactivates the active version, which `row` replaces. If another session has stored that version during this
+// transaction, and its data is newer, `row` becomes inactive instead; a group leader is refused then, since its active
+// members would expire with it. `rebindTo`: set if the older versions need another management class.
 static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
 {
     BackupObject active;
@@ -340,7 +340,7 @@ ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
         if (const ImRc rc = recordImage(txn, backup.object)) return rc;
     if (const ImRc rc = joinGroups(txn, backup)) return rc;
 
-    const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone(); // changes during the backup
+    const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone(); // made during the backup
     BackupObject row = imNewVersion(backup, mayLackChanges ? requester.begun : requester.date);
     std::uint32_t rebindTo = 0;
     if (const ImRc rc = replaceActive(txn, requester, row, rebindTo)) return rc;

@@ -109,7 +109,7 @@ ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImOb
 
 // ---- Another management class --------------------------------------------------------------------------------------
 
-// Without a valid management class the file is no longer backed up: its versions get the class of the grace period.
+// Deactivates a file that has no valid management class any more. Its versions get the class of the grace period.
 static ImRc bindToGracePeriod(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, bool hasActive)
 {
     row.managementClass = pmGraceClass;
@@ -204,7 +204,7 @@ ImRc imRenameBackupObject(tmTxnDesc* txn, const ImRequester& requester, const Im
 struct Merge {
     Versions old{}, others{};
     BackupObject to{}; // the new name
-    Date newest{};     // date of the latest version
+    Date newest{};
     StoredNames names{};
     const CopyGroup* group = nullptr;
 };

@@ -86,7 +86,7 @@ static std::uint32_t leaderBit(ImGroup type) { return memberBit(type) << 16; }
 
 static std::uint32_t rolesOf(const BackupObject& row) { return imGetGroupMap(row) & ~imWasGrouped; }
 
-// Adds a member's role. The row names the leader of the group needed to restore the backup, preferably its base.
+// Adds a member's role. The row can name only one of its leaders: the base of a difference first, a peer leader last.
 static std::uint32_t joinGroup(BackupObject& row, ImGroup type, std::uint64_t leader)
 {
     const std::uint32_t map = rolesOf(row);
@@ -121,7 +121,7 @@ static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& 
             row.groupMap = joinGroup(row, group.type, group.leader);
 }
 
-// Whether the leaders without which the backup cannot be restored exist here.
+// Whether the leaders that were imported already, and that a restore of the backup needs, still exist.
 static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areHere)
 {
     const ImBackupInsert& backup = change.backup;
@@ -223,7 +223,7 @@ static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
     return rc == imNotFound ? imOk : rc;
 }
 
-// Sets the columns of images and tables of contents that are also part of the client's information.
+// Fills in the columns of images and tables of contents whose values are part of the client's information.
 static void takeAttributes(BackupObject& row)
 {
     std::string attributes;

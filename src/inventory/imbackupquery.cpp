@@ -50,7 +50,7 @@ void ImBackupQuery::goOnAt(ImBackupPlace place) { start = std::move(place); }
 
 void ImBackupQuery::plan()
 {
-    const bool readsEverything = wanted.types == ImBackupTypes::all && !hasTime && // in a single pass
+    const bool readsEverything = wanted.types == ImBackupTypes::all && !hasTime && // in one pass per state
                                  (!wanted.high || PatternPrefixLen(*wanted.high) < 0);
     for (const ImState state : {ImState::active, ImState::inactive}) {
         if (wanted.state && wanted.state != state) continue;
@@ -234,7 +234,7 @@ bool ImBackupQuery::hasWantedNames(const BackupObject& row) const
            MatchUniPathPattern(row.high, row.low, *wanted.high, *wanted.pathDelimiter);
 }
 
-// Checks the access rules as read at the beginning, which excludes most rows without reading current rules.
+// Whether the access rules read at the beginning let the reader see a row. If so, test() checks the current ones, too.
 bool ImBackupQuery::maySee(const BackupObject& row) const
 {
     return reader.owns(row) || std::any_of(rules.begin(), rules.end(), [&row](const AccessRule& rule) {

@@ -5,7 +5,7 @@
 //     while (!(rc = query.next())) ... query.row().low ...
 //     if (rc != imEnd) return rc;                           // the result is incomplete
 //
-// Reads only names with the patterns' common beginning, so listing a directory takes equally long in any filespace.
+// A query only reads names that begin like its patterns, so listing a directory takes equally long in any filespace.
 #pragma once
 
 #include <deque>
@@ -59,7 +59,7 @@ public:
     [[nodiscard]] ImRc next(); // imEnd; imLockConflict, ...
     const BackupObject& row() const { return *current; }
     // Releases the filespace until the next row is read. Names changed meanwhile may be missing, and a replaced version
-    // may be returned again as inactive. False: queries for a point in time must be complete, and keep their lock.
+    // may be returned again as inactive. False: a query for a point in time keeps its lock.
     bool pause();
 
 private:
@@ -93,7 +93,7 @@ private:
     std::vector<AccessRule> rules;    // let the reader see other owners' objects
     std::optional<AccessRule> granted;
 
-    std::deque<Pass> passes; // the current one and the following ones
+    std::deque<Pass> passes;
     bool isInPass = false;
     std::optional<ImBackupPlace> start;
     ImBackupRows rows;
@@ -102,7 +102,7 @@ private:
     const BackupObject* current = nullptr;
 };
 
-// Called after a pause, with the filespace locked again. imLockConflict: filespace deleted, result incomplete.
+// Checks after a pause, with the filespace locked again, that it still exists. imLockConflict: it was deleted.
 [[nodiscard]] ImRc imGoOnIn(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
 // ---- Other attributes of a backup ----------------------------------------------------------------------------------
@@ -110,8 +110,8 @@ private:
 // The date on which the policy lets the version expire; noDate: never in its present state.
 [[nodiscard]] ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires);
 
-// The place from which the object is read; zeros: unknown. `known`: intermediate results, if there are many objects.
+// Where the object's data is, for reading many objects in the fastest order; zeros: unknown. `known`: a cache for that.
 [[nodiscard]] ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, class BfOrders* known = nullptr);
 
-// Whether the reader may read a backup's data now. imNotFound: missing, or deleted by its client; imNotAuthorized.
+// Whether the reader may read a backup's data now. imNotFound: missing or expired; imNotAuthorized.
 [[nodiscard]] ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id);

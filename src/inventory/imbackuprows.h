@@ -1,4 +1,4 @@
-// The backups of a filespace in the order of their full names, between bounds. All listings use this class.
+// The backups of a filespace between bounds, in the order of their full names.
 #pragma once
 
 #include <optional>
@@ -9,7 +9,7 @@
 class ImBackupRows
 {
 public:
-    // `fields`: the columns that are needed; the other columns have their default values.
+    // `fields`: the columns that are needed. The others may be empty.
     explicit ImBackupRows(bool backwards = false, std::uint64_t fields = tbAllColumns)
         : backwards(backwards), fields(fields)
     {
@@ -17,17 +17,14 @@ public:
     ImBackupRows(const ImBackupRows&) = delete;
     ImBackupRows& operator=(const ImBackupRows&) = delete;
 
-    // `bounds`: as for a table scan, with full names and the same node and filespace, which the caller has locked for
+    // `bounds`: as for a table scan, but with full names. Both are in one filespace, which the caller has locked for
     // reading. May be called again for other bounds in that filespace. Rows outside of `limits` may be left out.
     [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, std::span<const tbLimits> limits = {});
     [[nodiscard]] ImRc next(const BackupObject*& row); // valid until the next call; imEnd
-    std::uint64_t longNameId() const
-    {
-        return last == Source::names ? names->nameId() : 0;
-    } // 0: the last row's name is short
+    std::uint64_t longNameId() const { return last == Source::names ? names->nameId() : 0; } // of the last row, or 0
 
 private:
-    enum class Source : std::uint8_t { both, table, names }; // of the last row
+    enum class Source : std::uint8_t { both, table, names }; // where the last row came from
     [[nodiscard]] ImRc openNames(const tbBounds& bounds);
     [[nodiscard]] ImRc readTable();
     [[nodiscard]] ImRc readNames();

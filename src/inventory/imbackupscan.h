@@ -9,7 +9,7 @@ struct ImChangesWanted {
     ImBackupTypes types = ImBackupTypes::files;
     Date from{}, to{};
     bool removed = true; // names with a current version at the first date, and none at the second
-    bool stored = true;  // versions stored after the first date and current at the second
+    bool stored = true;  // versions stored since the first date and current at the second
 };
 
 class ImBackupScan // used like ImBackupQuery

@@ -1,5 +1,4 @@
-// Makes a transaction's changes in their order. A session that stores objects has locked the filespace exclusively, so
-// changes of its files need no further locks.
+// Makes a transaction's changes in their order, after locking their filespaces.
 #include "inventory/imchange.h"
 
 #include <map>
@@ -70,7 +69,7 @@ ImRc ImChanges::lockFilespaces(tmTxnDesc* txn) const
         if (place.kind == ImCopy::any) continue;
         const ImRc rc = place.fs ? imOk : imResolveObjectFs(txn, place.id, place.node, place.fs);
         if (rc && !findInsert(place.id, place.fs)) {
-            if (rc == imNotFound && leavesGroup(change)) continue; // the member no longer exists
+            if (rc == imNotFound && leavesGroup(change)) continue; // the group no longer exists
             return imNotFound;
         }
         if (rc) place.node = requester.node;

@@ -175,7 +175,7 @@ public:
     bool isEmpty() const { return changes.empty(); }
     // Stops at the first failure, after which the transaction can only be aborted.
     [[nodiscard]] ImRc apply(tmTxnDesc* txn);
-    // Finds the filespace of an object that is being inserted. False: there is no such change.
+    // Finds the filespace of a backup that these changes insert. False: there is none with this id.
     bool findInsert(std::uint64_t id, std::uint32_t& fs) const;
 
 private:
@@ -187,8 +187,8 @@ private:
 
 // ---- Single changes ------------------------------------------------------------------------------------------------
 
-// The caller has locked the filespaces and replaced long names by references to the name tree, except in imports and
-// for the new names of renamed objects: these are added to the tree for each version.
+// The caller has locked the filespaces. In changes of backups, except imports, it has also replaced long names by
+// references to the name tree. The new names of renamed backups are added to the tree for each version.
 [[nodiscard]] ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup);
 [[nodiscard]] ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change);
 [[nodiscard]] ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change);

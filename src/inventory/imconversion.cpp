@@ -39,7 +39,7 @@ private:
 };
 } // namespace
 
-// Makes a change that leaves descriptions and entries consistent, and commits after a number of changes.
+// Makes one change in the open transaction, which is committed after a number of changes.
 template <typename Change> ImRc Conversion::make(Change change)
 {
     if (status.isCancelled() || tmIsUnwanted()) return imCancelled;

@@ -12,7 +12,7 @@ enum class ImArchiveOrder { byNames, byDescriptions, byDescriptionsAndNames };
 [[nodiscard]] ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status);
 
 // Sorts the archives by descriptions, if necessary, for a session that queries descriptions. Runs as a process in the
-// calling thread, and also ends with the session.
+// calling thread, and is cancelled when the session ends.
 [[nodiscard]] ImRc imStartArchiveConversion(std::uint32_t node);
 
 std::string imCauseOf(ImRc rc); // the text of a failure, for messages

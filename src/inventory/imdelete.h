@@ -21,8 +21,8 @@ struct ImDeletion {
     const procStatus* process = nullptr; // when cancelled, ends the deletion between two steps: imCancelled
     bool givesBack = false;              // for backups, and their members: see imReactivatePrevious
 };
-// Deletes an object. Like imDeleteWithDependents, it counts the deleted objects, including dependent ones, and its
-// changes must not be committed after a failure. imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
+// Deletes an object. Here and in imDeleteWithDependents, `deleted` includes dependent objects, and the last changes
+// must not be committed after a failure. imNotFound; imRetained; imSetInUse; imSetVolumes; imLockConflict, ...
 [[nodiscard]] ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted);
 // Also deletes the members of a backup's groups and the groups to which it belongs. Commits as needed, and leaves the
 // last changes to the caller. After an interruption the rest is hidden from clients and deleted by the next expiration.

@@ -82,7 +82,7 @@ struct Place { // behind all entries that have the first `columns` of their key 
 };
 
 using Key = std::array<tbColValue, Behind::entry>;
-Key keyOf(const ExpiringObject& row) // refers to the row's date
+Key keyOf(const ExpiringObject& row) // valid as long as the row
 {
     return {row.node, row.fs, tbfield::get(row.copy), row.copyGroup, row.managementClass, tbColValue(row.since),
             row.id};
@@ -122,8 +122,8 @@ ImRc keepPosition(tmTxnDesc* txn, const std::optional<std::string>& position)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expirationRestarts);
 }
 
-// Calls `work` for each entry behind the place whose key begins with these columns. `work` answers how many columns of
-// the key to skip, or `nothing` to stop before this entry.
+// Calls `work` for each entry behind the place whose key begins with `within`. `work` answers where to go on:
+// behind the entry, its group, its filespace or its node. `nothing`: it stops before the entry.
 template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, Place& place, tbColumns within, Work work)
 {
     int rc;
@@ -232,7 +232,7 @@ private:
     ExpirationRun::Turn turn{};
     Place place{};
     std::uint32_t largest = largestBatch, limit = largestBatch;
-    std::optional<ExpiringObject> entered{}, reported{}, told{}; // last entries that began a group or were reported
+    std::optional<ExpiringObject> entered{}, reported{}, told{}; // the last to begin a group or to cause a message
     ImGroupRetention retention{run.now};                         // for the group of `entered`
     bool hasGroups = true;                                       // the locked filespace has groups of backups
 };

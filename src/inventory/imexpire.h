@@ -24,7 +24,7 @@ ImExpirationRc imCancelExpiration();
 
 // The thread for periodic expiration. Ends when the interval is 0 or the server halts; imStartExpiration restarts it.
 int ImExpirationThread();
-// Starts the periodic expiration if its interval is not 0 and it is not running. Called as the last start step, and
+// Starts the periodic expiration if its interval is not 0 and it is not running. Called at the server's start, and
 // when the option was changed. 0, or -1 after a message.
 [[nodiscard]] int imStartExpiration();
 void imEndExpiration(); // at the halt; waits for the run, which must have been cancelled

@@ -10,5 +10,5 @@ class procStatus;
 struct ImHistoryCounts {
     std::uint32_t examined = 0, backups = 0, plans = 0, errors = 0; // numbers of volumes
 };
-// After a failure, which has been reported, or when the process is cancelled, nothing is deleted.
+// After a failure, or when the process is cancelled, nothing is deleted.
 [[nodiscard]] ImRc ExpireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts);

@@ -25,7 +25,7 @@ static ImRc isOver(const std::string& info, Date now, std::uint32_t graceDays, b
     return imOk;
 }
 
-// Checks again under the lock, since the other server may have withdrawn the mark.
+// Deletes a volume if it is still marked under the lock, since the other server may have withdrawn the mark.
 static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t graceDays, std::uint32_t& deleted)
 {
     tmTxn txn(HERE);

@@ -45,7 +45,7 @@ ImRc readObject(tmTxnDesc* txn, std::uint64_t id, KnownObject& object)
     return unlessNotFound(rc);
 }
 
-// An object's correct entry, if it needs one. `unknownBegin`: for archives whose rows lack the begin of retention.
+// An object's correct entry, if it needs one. `unknownBegin`: the begin of an archive's retention, if its row lacks it.
 std::optional<ExpiringObject> entryOf(const BackupObject& row)
 {
     if (row.state == ImState::active || !imHasExpiringEntry(row)) return {};
@@ -76,8 +76,8 @@ Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
     return right && imIsSameGroup(*right, entry) && right->since == entry.since ? Fault::none : Fault::row;
 }
 
-// Finds what is wrong with an entry. This can also be that it claims an active version although the file was deleted:
-// its last version would expire too early.
+// Finds what is wrong with an entry. Fault::active: it says that the file has an active version, although the file was
+// deleted. Its last version would then expire too early.
 ImRc findFault(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object, Fault& fault)
 {
     fault = faultOf(entry, object);
@@ -121,7 +121,7 @@ private:
     unsigned noId = 0, noArchive = 0, noBackup = 0, wrongKind = 0, wrongActive = 0, others = 0;
     unsigned entries = 0, ids = 0, bitfiles = 0, left = 0;
 
-    FsKey searched{}; // the filespace for which `withoutId` is valid: objects without a row by id
+    FsKey searched{}; // the filespace last searched for objects without a row by id
     std::set<std::uint64_t> withoutId{};
 };
 
@@ -407,7 +407,7 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
 
 // ---- All rows ------------------------------------------------------------------------------------------------------
 
-// Checks the row again under a lock before correcting it, since it may have changed.
+// Checks a row, and again under a lock before correcting it, since it may have changed.
 template <typename Row> ImRc ExpirationRepair::check(tmTxnDesc* txn, const Table<Row>& table, const Row& seen)
 {
     bool isGood = false;

@@ -11,8 +11,8 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000; // name code for Unicode
 
 // ---- Definition ----------------------------------------------------------------------------------------------------
 
-// Defines a filespace and assigns its id. If the name exists already, `fs` gets the id of that filespace. imNoName,
-// imNameTooLong, imLockConflict: a filespace of this name is being deleted, ...
+// Defines a filespace and assigns its id. If the name exists already, `fs` gets the id of that filespace. imNoName;
+// imNameTooLong; imLockConflict: a filespace of this name is being deleted; ...
 [[nodiscard]] ImRc imAddFs(tmTxnDesc* txn, Filespace& fs);
 [[nodiscard]] ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
 // Insert and delete a filespace's row and its name's row. The caller has locked the filespace or its node. imExists.

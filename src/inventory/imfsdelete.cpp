@@ -105,7 +105,7 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
         return imInternal;
     }
     if (!rc) rc = removeRules(txn, deletion, id, isUsed);
-    if (!rc && !isUsed && deletion.owner.empty()) rc = imRemoveFs(txn, deletion.node, id); // else the filespace is used
+    if (!rc && !isUsed && deletion.owner.empty()) rc = imRemoveFs(txn, deletion.node, id);
     return rc ? rc : imCommit(HERE, txn);
 }
 
@@ -114,7 +114,7 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
 namespace
 {
 struct FsToDelete {
-    std::uint32_t node = 0; // the key, up to the filespace
+    std::uint32_t node = 0; // the key: from here to `fs`
     std::string owner{};
     std::uint16_t kinds = 0;
     std::uint32_t fs = 0;
@@ -167,7 +167,7 @@ static void hide(std::uint32_t node, std::span<const std::uint32_t> ids)
     for (const std::uint32_t id : ids) IMV->deletedFs.insert({node, id});
 }
 
-// Deletes finished deletions' rows. On failure the filespaces stay hidden: the next start would delete new objects too.
+// Deletes the rows of finished deletions. If it fails, the filespaces stay hidden, since the next start deletes them.
 static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
     if (deletion.percent < 100) return;

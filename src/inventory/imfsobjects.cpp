@@ -1,5 +1,5 @@
-// Deletes the objects in a filespace. They are read in one long transaction and deleted in many short ones, so that
-// other sessions can use the filespace in between.
+// Deletes the objects in a filespace. They are read in one long transaction and deleted in many short ones, so that no
+// lock is held for long.
 #include <array>
 #include <span>
 #include <unordered_set>
@@ -66,8 +66,7 @@ void FsObjects::count(std::uint32_t objects)
     status.items = before + deleted - std::min<std::uint64_t>(deleted, steps.uncommitted());
 }
 
-// Deletes the date of the last backup, so that the client's next backup is a complete one. Done first: after the first
-// deletion in a full database, rows can no longer grow.
+// Deletes the date of the last backup, so that the client's next backup is a complete one.
 ImRc FsObjects::forgetLastBackup()
 {
     Filespace row{deletion.node, fs};

@@ -1,4 +1,4 @@
-// Queries on several filespaces: those of a node, and those with matching names.
+// Queries on the filespaces of a node, and on what they contain.
 #include <array>
 
 #include "command/admdirectory.h"

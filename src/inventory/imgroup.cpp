@@ -121,7 +121,7 @@ ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
 }
 
-// After a member leaves: a backup without members is no leader any more, except a peer leader, which can get new ones.
+// Takes the leader's role from a backup that has lost its last member. Peer leaders keep it, and can get new members.
 static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;

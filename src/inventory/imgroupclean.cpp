@@ -199,7 +199,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
     return rc;
 }
 
-// Skips the object with the error: the first one that remains.
+// Skips the first object that is not repaired yet, since it has caused an error.
 template <typename Row> void GroupRepair<Row>::skip(ImRc rc)
 {
     tmTxn txn(HERE);

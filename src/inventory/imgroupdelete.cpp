@@ -98,9 +98,9 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
     return imOk;
 }
 
-// Whether a member is kept: if it is also in another peer group, whose leader is then entered in the member's row, or
-// if it is active and the next version of its leader was stored without members. Otherwise even an active member is
-// deleted, since clients that store a group again do not say which members it has lost.
+// Whether a member stays when its group is deleted. It does if it is also in another peer group, whose leader is then
+// entered in its row. An active one also stays if its leader's next version was stored without members. Other active
+// ones are deleted, since clients that store a group again do not say which members it has lost.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     int rc;

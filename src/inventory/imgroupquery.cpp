@@ -1,4 +1,4 @@
-// Reads groups from their own tables, which are authoritative. A backup's roles only tell whether a look-up is needed.
+// Reads groups from their own tables. Backups without a role in their rows are in no group, and need no look-up.
 #include "inventory/imgroupquery.h"
 
 #include <algorithm>

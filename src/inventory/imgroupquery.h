@@ -15,7 +15,7 @@ struct ImBackupGroups { // for most backups all fields are empty
     };
     bool isDelta = false;                              // a difference: restored together with its base
     bool isLeader = false;                             // of any group
-    std::optional<ImGroup> type{};                     // the type of the most significant group
+    std::optional<ImGroup> type{};                     // the first that applies: delta, attribute, peer
     std::uint64_t base = 0;                            // the leader of that group, if it is not the backup itself
     std::string baseInfo{};                            // for a difference: the client's information about the base
     bool hasContents = false, baseHasContents = false; // there is a table of contents
@@ -31,7 +31,7 @@ struct ImMembersWanted {
     std::optional<ImState> state{}; // only used to find leaders
 };
 
-// Used like ImBackupQuery.
+// Finds the members of a group, or the leaders of all groups. Used like ImBackupQuery.
 class ImGroupMemberQuery
 {
 public:

@@ -36,7 +36,7 @@ struct ImGroupRole {
 inline bool imHasExpired(const BackupObject& backup) { return backup.deactivated && backup.deactivated->isNone(); }
 std::uint32_t imGetGroupMap(const BackupObject& backup);  // bits of ImGroupMap
 std::uint32_t imMemberRole(ImGroup type);                 // the bit of a member; the leader's bit is 16 higher
-std::optional<ImGroup> imGroupMapType(std::uint32_t map); // of the most significant group; null: in no group
+std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that applies: peer, delta, attribute
 [[nodiscard]] ImRc ImGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object,
                                             std::vector<ImGroupRole>& groups); // including groups that it leads
 [[nodiscard]] bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type);
@@ -52,8 +52,8 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map); // of the most signifi
 // imNotFound: it was in no such group.
 [[nodiscard]] ImRc ImDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t leader = 0);
 
-// Called when a member is lost: a peer group without it is useless, so the topmost leaders above the member, but not
-// `except`, are marked for the next expiration.
+// Marks the topmost leaders above a lost member for the next expiration, but not `except`, since a peer group without
+// one of its members is useless.
 [[nodiscard]] ImRc ImBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except = 0);
 // Deletes the members of all groups that the leader has, except members that are still needed, and counts them. The
 // caller deletes the leader. `room`: how many more changes fit into the transaction. At 0 the leader is only marked as

@@ -16,12 +16,12 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id); // the id, or the next 
 [[nodiscard]] ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
 // Sets the id of the node's next filespace, unless that is higher already.
 [[nodiscard]] ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
-[[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // keeps the id, name, type and information; imExists
+[[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with the id in `fs`; imExists
 
 // Whether an import can leave out an object because the same one, stored at the same time, exists already. `like` has
 // full names. The owner, description and class of archives are compared, too. Clients may store a file twice within a
 // second, so an object from the same import, or with other data or information, is another version.
-using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether the object was imported now
+using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether this import has stored the object
 [[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
 struct ImImportDuplicate {
     bool exists = false, isActive = false;

@@ -54,7 +54,7 @@ ImImportGroups::~ImImportGroups()
 
 // ---- Members and leaders -------------------------------------------------------------------------------------------
 
-// Records incomplete groups in the database, so that they can be deleted after a crash.
+// Records a peer group in the database while it is incomplete, so that it can be deleted after a crash.
 ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group)
 {
     const bool isIncomplete = group.arrived < group.members;
@@ -212,7 +212,7 @@ public:
 } // namespace
 
 // Marks the filespaces with rows of ended imports; the caller has a turn. False: there are such rows, or the tables
-// could not be read, and all marks stay.
+// could not be read.
 static bool markLeft()
 {
     std::vector<UnresolvedLeader> leaders;

@@ -1,5 +1,5 @@
 // The locks of the inventory. They are nested: the inventory, a node, a filespace or the name of a virtual filespace. A
-// lock requires intent locks on the levels above. They are taken in this order and held until the transaction ends.
+// lock requires intent locks on the levels above. They are taken in this order; the transaction's end releases them.
 #pragma once
 
 #include <cstdint>
@@ -8,10 +8,10 @@
 #include "db/tm.h"
 #include "inventory/im.h"
 
-// The functions below answer imLockConflict if the lock is refused or, without `waits`, not available at once.
+// Lock a single level, not those above it. These and the functions below answer imLockConflict if the lock is refused
+// or, without `waits`, not available at once.
 [[nodiscard]] ImRc ImLockInventory(tmTxnDesc* txn, LockMode mode, bool waits = true);
-[[nodiscard]] ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode,
-                              bool waits = true); // without locks on the levels above
+[[nodiscard]] ImRc ImLockNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits = true);
 [[nodiscard]] ImRc ImLockFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode,
                                    bool waits = true);
 void ImUnlockInventory(tmTxnDesc* txn);
@@ -22,7 +22,7 @@ void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 [[nodiscard]] ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode,
                                   bool waits = true);
 
-// Names that are impossible for virtual filespaces need no lock.
+// Locks the name of a virtual filespace. Names too long for one need no lock.
 [[nodiscard]] ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access);
 void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name);
 

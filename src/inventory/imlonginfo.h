@@ -4,7 +4,6 @@
 
 #include "inventory/im.h"
 
-// Limits of clients' texts.
 inline constexpr std::size_t imLongestInfo = 1536, imLongestPathName = 8192, imLongestOwner = 64,
                              imLongestDescription = 255, imLongestExternalId = 64;
 

@@ -230,7 +230,7 @@ ImRc ImDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
 
 // ---- Names of older releases ---------------------------------------------------------------------------------------
 
-// Joins the parts of an older release to a name: one for a leading delimiter and one per directory, without the other
+// Joins the parts of a name as older releases stored it: a leading delimiter, if any, and each directory without
 // delimiters. In Unicode each part had the tag.
 static StoredNames joinDirectories(const std::vector<std::string>& texts, char delimiter)
 {

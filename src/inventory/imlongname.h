@@ -44,6 +44,6 @@ std::vector<std::string> imPartsOfName(std::string_view high);
 // The names whose last part has this id.
 [[nodiscard]] ImRc SetName(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
 
-// Converts a part of an older release (one for each directory) and the names ending in it to the present form.
-// References remain valid. A part with others below it is converted with their last one. `delimiter`: the filespace's.
+// Converts the name that ends in this part, if an older release has stored it with one part for each directory.
+// References to it remain valid. A part above others is converted with the last of them. `delimiter`: the filespace's.
 [[nodiscard]] ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter);

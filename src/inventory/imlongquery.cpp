@@ -1,5 +1,4 @@
-// Walks through the tree of long names. The position is kept as the texts on the path, so that the walk continues
-// correctly after changes in the tree.
+// Walks through the tree of long names, and reads the backups with these names.
 #include "inventory/imlongquery.h"
 
 #include "inventory/im_private.h"
@@ -105,7 +104,7 @@ int ImBkNameQuery::Bound::compare(tbColumns row) const
     return tbCompareKeys(encode(row), key, std::min(columns, static_cast<int>(row.size())));
 }
 
-// In the query's direction, rows that begin with these columns lie: -1 before the bounds, 0 possibly between, 1 behind.
+// Where rows with these first columns lie in the query's direction: -1 before the bounds, 0 perhaps inside, 1 behind.
 int ImBkNameQuery::sideOf(tbColumns row) const
 {
     const int count = static_cast<int>(row.size()), direction = backwards ? -1 : 1;
@@ -136,7 +135,7 @@ ImRc ImBkNameQuery::open(tmTxnDesc* txn, const tbBounds& bounds, bool goesBackwa
     return imTableRc(HERE, backups.open(txn, backupObjects.name), DIAG_TB_OPEN, backupObjects);
 }
 
-// The first row of the filespace that begins with these columns or follows them; `exclusive`: that follows them.
+// The filespace's first row from these columns on. `exclusive`: rows that begin with them are skipped.
 template <typename... Column>
 std::optional<BackupObject> ImBkNameQuery::firstBeyond(int& rc, bool exclusive, Column... column)
 {
@@ -147,7 +146,7 @@ std::optional<BackupObject> ImBkNameQuery::firstBeyond(int& rc, bool exclusive, 
     return {};
 }
 
-// Goes to the next state and type with references.
+// Goes to the next state and type that has backups with long names.
 ImRc ImBkNameQuery::nextGroup()
 {
     const std::string references = std::string(imLongNameMark) + (backwards ? "\xFF" : "");

@@ -1,4 +1,4 @@
-// Objects in messages and displays: the names of their types, and their own names in one line.
+// How messages and displays name an object in one line, and the kind of data in an object set.
 #include "inventory/im_private.h"
 #include "inventory/imlongname.h"
 #include "kernel/unicode.h"
@@ -11,7 +11,7 @@ std::string imDataTypeName(std::uint8_t setData)
     return setData >= 1 && setData <= std::size(names) ? outGetMsgText(names[setData - 1]) : "UNKNOWN";
 }
 
-// The first beginning of a character at or behind this place.
+// Finds the first place from `place` on at which a character begins.
 static std::size_t characterFrom(std::string_view text, std::size_t place)
 {
     std::size_t at = 0;
@@ -43,7 +43,7 @@ ImRc SetDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, Stored
         const std::size_t others = prefix.size() + low.size() + 3;
         shown.assign(prefix).append(shorten(high, low, longest - std::min(longest, others)));
     }
-    if (shown.size() > longest) { // even the last part is too long
+    if (shown.size() > longest) { // the low-level name alone is too long
         while (longest && isInsideCharacter(shown[longest])) longest--;
         shown.resize(longest);
     }

@@ -35,7 +35,7 @@ static ImRc refuseIfUsed(tmTxnDesc* txn, std::uint32_t node)
     return refuseIfFound(txn, virtualFilespaces, imHasFilespaces, node);
 }
 
-// Deletes the rows and marks of the node's order by descriptions. They are not needed, even if the node remains.
+// Deletes the node's archive descriptions and their lists, in transactions of its own. Only archives need them.
 static ImRc forgetOrder(std::uint32_t node)
 {
     for (const std::uint32_t id : {node, 0 - node}) {

@@ -13,7 +13,7 @@
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t longestTexts = 1800; // total size, limited by the rows
+static constexpr std::size_t longestTexts = 1800; // of all texts in a row together
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
@@ -191,7 +191,7 @@ static void avoidDuplicateNames(ImSetNames& names)
         return one.second != one.first && std::count_if(names.begin(), names.end(), isSame) > 1;
     };
     for (auto one = names.begin(); (one = std::find_if(names.begin(), names.end(), clashesWithOther)) != names.end();)
-        one->second = one->first; // another filespace that has this name now gets its old name, too
+        one->second = one->first; // may clash with another one's new name, which the loop then finds
 }
 
 ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)

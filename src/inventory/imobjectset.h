@@ -1,4 +1,4 @@
-// Object sets: copies of nodes' backups on volumes of their own. A set has one object per node, all with the same name.
+// Object sets: copies of nodes' backups on volumes of their own. A set has an object for each node and kind of data.
 #pragma once
 
 #include <map>
@@ -13,7 +13,7 @@ inline constexpr std::uint32_t imKeepSetForever = 32767; // days
 struct ImSetOfNode {
     std::uint32_t node = 0;
     std::uint64_t id = 0;
-    std::uint64_t base = 0;                            // for a differential set
+    std::uint64_t base = 0;                            // the set on which a differential one is based
     std::string filespace{};                           // for display
     std::map<std::string, std::uint32_t> filespaces{}; // ids by their names on the volumes
     std::uint8_t data = 1;                             // see ArchiveObject::setData
@@ -25,24 +25,24 @@ struct ImObjectSet {
     std::string name{}, description{}, owner{}, info{};
     ImObject type = ImObject::objectSet;
     Date date{};
-    std::uint32_t volumeTime = 0;          // of creation, in seconds: the key of its volumes in the volume history
+    std::uint32_t volumeTime = 0;          // when it was made, in seconds; the volume history has the same time
     std::uint32_t days = imKeepSetForever; // retention from now on
     std::uint64_t container = 0;           // the id under which the volumes are recorded
     std::uint32_t copyGroup = 0, managementClass = 0;
     bool hasContents = false; // the set has a table of contents
     std::vector<ImSetOfNode> nodes{};
 };
-// imNameTooLong: the texts are too long together; ...
+// Stores the rows of a new set for all its nodes. imNameTooLong: its texts are too long together.
 [[nodiscard]] ImRc imInsertObjectSet(tmTxnDesc* txn, const ImObjectSet& set);
 
-// The first object set with this name and kind of data. imNotFound.
+// Finds the node's first object set with this name and kind of data (null: any kind). imNotFound.
 [[nodiscard]] ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
                                        std::optional<std::uint8_t> data, ArchiveObject& set);
 [[nodiscard]] ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids);
 // The filespaces' names when the set was made.
 [[nodiscard]] ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
-// The filespaces' present names, by those in the set. A deleted filespace keeps its old name, and so does a filespace
-// that has the old name of another one now.
+// Maps the filespaces' names in the set to their present ones. A filespace keeps its old name if it was deleted, or if
+// two filespaces would have the same name otherwise.
 using ImSetNames = std::map<std::string, std::string>;
 [[nodiscard]] ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names);
 
@@ -67,4 +67,4 @@ struct ImSetStream { // ids of a set and of a node's part, as written on the vol
 };
 bool imLacksFiles(const ArchiveObject& set); // files are missing, so no differential set can be based on it
 ImSetStream imStreamOf(const ArchiveObject& set);
-std::string imStreamPlace(const ImSetStream& stream); // for ImSetOfNode
+std::string imStreamPlace(const ImSetStream& stream); // for ImSetOfNode::streamPlace

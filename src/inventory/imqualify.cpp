@@ -34,7 +34,7 @@ static Days findDays(tmTxnDesc* txn, const ExpiringObject& entry, const Policy& 
 
 ImRc ImGroupRetention::GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet)
 {
-    if (entry.copy == ImCopy::objectSet) return imOk; // each object has its own retention
+    if (entry.copy == ImCopy::objectSet) return imOk; // each set has its own retention
     const PolicyPointer policy = pmOpenDomain(entry.node);
     if (!policy) {
         outMsgf(IMEXP_OPEN_DOMAIN_FAILURE, admNodeNameForId(entry.node));
@@ -76,7 +76,7 @@ ImRc ImGroupRetention::QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObje
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-// The limit for a version whose file may have been deleted, since the last version has another retention.
+// The limit for an inactive version. If its file was deleted, the last version has a retention of its own.
 ImRc ImGroupRetention::DetermineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const
 {
     BackupObject row;
@@ -124,7 +124,7 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-// Collects archives with files under this high-level name or, unless `isWhole`, also below it, until `wanted` is found.
+// Adds the archives that have files with this high-level name or, unless `isWhole`, below it. Stops at `wanted`.
 ImRc ImArchivedTrees::read(tmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted, Tree& tree,
                            bool& has)
 {
@@ -182,7 +182,7 @@ ImRc ImArchivedTrees::hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, b
     return imOk;
 }
 
-// Decides about an archive. One that its client has deleted is only kept if it is on hold, or if other objects need it.
+// Decides about an archive. If its client has deleted it, the days of its retention no longer count.
 ImRc ImGroupRetention::judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
 {
     const bool isDeleted = entry.since.isNone();

@@ -1,5 +1,5 @@
-// Decides which objects have expired. Values common to a group of entries are determined once per group, and only kept
-// for a short time, since the policy may change.
+// Decides which objects have expired. The retention is determined once for a group of entries, and only kept for a
+// short time, since the policy may change.
 #pragma once
 
 #include <string>
@@ -14,15 +14,15 @@ enum class ImVerdict {
     groupKept, // also applies to all following entries of the group
 };
 
-// Entries of the same kind, class and filespace, which are sorted by the date of expiration.
+// Whether two entries are in one group: the same filespace, kind and class. A group is sorted by `since`.
 inline bool imIsSameGroup(const ExpiringObject& a, const ExpiringObject& b)
 {
     return a.node == b.node && a.fs == b.fs && a.copy == b.copy && a.copyGroup == b.copyGroup &&
            a.managementClass == b.managementClass;
 }
 
-// Whether archived directories still have files. Many archives have the same tree of directories, so it is read only
-// once for all of them, and again only after files in it were archived or changed.
+// Tells whether archived directories still have files. Many archives have the same directories, so it remembers which
+// archives have files in a tree, until files are archived or changed in the filespace.
 class ImArchivedTrees
 {
 public:
@@ -50,7 +50,7 @@ public:
     // Determines the retention of the entry's group. If its management class no longer exists, another one is used,
     // which is reported unless `isQuiet`. Failures are reported.
     [[nodiscard]] ImRc GetExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet);
-    // The caller has locked the filespace, or must repeat the call after locking it.
+    // Decides about an object. Without a lock on the filespace, callers must lock it and ask again before deleting.
     [[nodiscard]] ImRc QualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
 
     void forgetTrees() { trees = {}; } // after an abort with the filespace locked
@@ -67,7 +67,7 @@ private:
     ImArchivedTrees trees{};
     const Date now;
     // Objects with a date before these limits have expired; noDate: no object has.
-    Date extra{}, only{};        // of backups: with newer versions; the last one of a deleted file
+    Date extra{}, only{};        // of backups: those with newer versions; the last one of a deleted file
     Date days{};                 // of archives
-    std::optional<Date> least{}; // minimum, by the date of archiving
+    std::optional<Date> least{}; // archives made since then are kept in any case
 };

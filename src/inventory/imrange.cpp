@@ -1,5 +1,5 @@
-// Searches the first and last object of a time span. Some objects do not tell when their id was assigned: imported
-// objects have older dates, and directories and object sets have no useful date. These are skipped.
+// Searches the first and last object of a time span by the dates of objects. Objects without data, such as directories,
+// are skipped.
 #include "inventory/imrange.h"
 
 #include "inventory/im_private.h"
@@ -49,12 +49,11 @@ public:
     }
 
 private:
-    // The first object that is not older than `date`, or the last one that is not younger.
+    // Finds the first object that is not older than `date`, or the last one that is not younger; else the nearest one.
     ImRc findEnd(bool first, const Date& date, ImDatedObject& result)
     {
         std::uint64_t low = firstId, high = lastId;
-        if (const ImRc rc = next(first ? high : low, first ? low : high, first, result))
-            return rc; // all objects are outside the span
+        if (const ImRc rc = next(first ? high : low, first ? low : high, first, result)) return rc;
         while (low <= high) {
             const std::uint64_t middle = low + (high - low) / 2;
             ImDatedObject found;

@@ -12,6 +12,6 @@ struct ImDatedObject {
 struct ImObjectSpan {
     ImDatedObject first{}, last{};
 };
-// Sets the range used by some commands; see imGetObjectRange. It always includes an object, if necessary the nearest
-// one. imNotFound: there are no objects.
+// Limits some commands to the objects stored between these dates; see imGetObjectRange. If there is none, the nearest
+// one is taken. imNotFound: there are no objects at all.
 [[nodiscard]] ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found);

@@ -1,4 +1,4 @@
-// The list of objects that may have lost data, found by AUDIT RECLAIM. An administrator decides about each of them.
+// The list of objects that have lost data, or may have, as AUDIT RECLAIM found out. Administrators decide about them.
 #pragma once
 
 #include <functional>
@@ -21,6 +21,6 @@ struct ImReclaimDeletion {
     ImReclaimType type = ImReclaimType::all;                  // all: except space-managed files
     std::optional<bool> isPossible = false, isMarked = false; // null: both
 };
-// Begin background processes.
+// Begin the background processes of DELETE RECLAIM and CLEANUP RECLAIM.
 [[nodiscard]] ProcRc imBeginReclaimDeletion(ImReclaimDeletion wanted, ProcessNumber& process);
 [[nodiscard]] ProcRc imBeginReclaimCleanup(ProcessNumber& process);

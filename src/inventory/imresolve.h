@@ -29,7 +29,7 @@ struct ImPolicyNames {
 };
 ImPolicyNames imResolveMsgNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::uint32_t managementClass);
 
-// The number of a file's versions: all, and those stored since the version with this id. imNotFound.
+// Counts a file's versions: all of them, and those that are not older than the one with this id. imNotFound.
 struct ImVersionCounts {
     std::uint32_t notOlder = 0, all = 0;
 };

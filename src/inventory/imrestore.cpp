@@ -51,7 +51,7 @@ struct ImRestoreBatch {
     bool isLeft = false;                    // its session has ended before sending all
     std::size_t taken = 0;                  // number of objects taken by the session
     std::size_t sent = 0;                   // number of objects in committed transactions
-    bool isCommitting = false;              // whether the transaction succeeds is not known yet
+    bool isCommitting = false;              // a transaction that records them as sent is being committed
     const ImRestoreShare* holder = nullptr; // null: waits for a session
 };
 using Batch = std::shared_ptr<ImRestoreBatch>;
@@ -65,7 +65,7 @@ public:
     {
     }
 
-    // Gives the session the next batch; null: the session must wait for others. imEnd, imCancelled.
+    // Gives the session the next batch. Null: it would have to wait for other sessions, and `mayWait` is false.
     ImRc take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded, Batch& batch);
     // Records all objects taken by the session as sent.
     ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
@@ -107,14 +107,14 @@ private:
     RestorePoint pointWithout(const ImRestoreShare* holder) const REQUIRES(mutex);
     ImRc writePoint(tmTxnDesc* txn, const RestorePoint& next);
 
-    // Only the holder of the latch uses the following members, and changes `point` only with the mutex.
+    // Only the holder of the latch changes the following members; `isOpen` and `point` only with the mutex, too.
     XLatch searching GUARDED_BY(mutex);
     std::optional<ImBackupPlace> place;
     bool hasPlace = false;
     std::size_t namesAtOnce = batchSize; // small at first, since clients are waiting
-    std::set<std::uint32_t> volumes;     // the volumes that are needed
-    bool isOpen = false;                 // the stored list has been read
-    RestorePoint point;                  // the position of the search
+    std::set<std::uint32_t> volumes;
+    bool isOpen = false; // the stored list has been read
+    RestorePoint point;  // the position of the search
 
     ImRestoreList list GUARDED_BY(mutex);
     std::uint64_t objectsListed GUARDED_BY(mutex) = 0, objectsRead GUARDED_BY(mutex) = 0;
@@ -172,7 +172,7 @@ ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
     return imOk;
 }
 
-// Finds the position by its object. If that was deleted, the search restarts and the client gets some objects twice.
+// Finds the name at which the search goes on. If its object was deleted, it starts again and sends some objects twice.
 ImRc ImRestore::findPlace(tmTxnDesc* txn)
 {
     if (hasPlace || !point.id) return imOk;
@@ -277,7 +277,7 @@ ImRc ImRestore::find(Step& step)
     return addInOrder(txn, onDisk, step.batch->objects);
 }
 
-// Adds an object from the list, or one found by its id. Does nothing if it was deleted.
+// Adds the object with this id to those to be sent, unless it was deleted.
 ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
 {
     BackupObject backup;
@@ -378,8 +378,8 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
     return rc ? rc : imCommit(HERE, txn);
 }
 
-// Lists all objects that were found and not sent, so that the search can continue behind them. Objects left by finished
-// sessions come first when the restore is continued, since the client may have some of them already.
+// Lists all objects that were found and not sent, so that the search can continue behind them. Those that a finished
+// session has left are listed as if on disk: a continued restore sends them first, as the client may have some already.
 ImRc ImRestore::store(const Step* step)
 {
     const tmTxn sending(HERE); // its lock keeps other sessions from committing
@@ -458,7 +458,7 @@ ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batc
 ImRc ImRestore::take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded,
                      Batch& batch)
 {
-    static constexpr std::uint64_t lead = 8; // objects listed per object read, so that few volumes are read twice
+    static constexpr std::uint64_t lead = 8; // the search keeps this far ahead, so that few volumes are read twice
     const Locked lock(mutex);
     for (;;) {
         if (isGivenUp || hasSessionEnded()) return imCancelled;
@@ -659,8 +659,8 @@ static std::set<Date> runningStamps()
     return stamps;
 }
 
-// Begins, joins or continues a restore. If the same selection is being restored already, a client that could have named
-// that restore is refused, while an older client joins it.
+// Begins or continues a restore, or finds the running one to join: imExists. If the same selection is being restored, a
+// client that could have named that restore is refused, while an older one joins it if the options allow this.
 static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
 {
     RestoreSession row = request.restore;

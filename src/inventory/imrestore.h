@@ -13,9 +13,9 @@
 
 // ---- Known restores ------------------------------------------------------------------------------------------------
 
-// `number`: a running restore's session; negative: interrupted. Long patterns and options are stored as long texts.
+// Whether the row says that the restore is running. Its `number` is a session then, and negative when interrupted.
 inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >= 0 || row.fromActive || row.sinkCount; }
-// Replaces references with the texts. imNotFound: the restore has ended meanwhile.
+// Reads long patterns and options, to which the row only refers. imNotFound: the restore has ended meanwhile.
 [[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
 
 struct ImRestoreClient { // a session's node and user; empty: all users
@@ -27,7 +27,7 @@ struct ImRestoreClient { // a session's node and user; empty: all users
     }
 };
 
-// Cancel a restore for good. A running one ends soon after the call. imNotFound: no such number, or another client's.
+// Cancel a restore for good. Its sessions end when they need more objects. imNotFound: none such for this client.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
 [[nodiscard]] ImRc imCancelRestoreVerb(const ImRestoreClient& client, Date stamp,
                                        std::optional<std::int32_t> number = {});
@@ -37,8 +37,8 @@ struct ImRestoreClient { // a session's node and user; empty: all users
 // Deletes interrupted restores that are older than the option allows. Commits at once.
 void imPurgeExpiredRestores();
 
-// Called before objects in a filespace expire, are moved or deleted. imLockConflict: any node's unfinished restore
-// needs the filespace. With `names`, to replace or deactivate a backup, only the node's restores with this name count.
+// Checks whether an unfinished restore needs the filespace: imLockConflict. Called before objects in it are deleted.
+// With `names`, before a backup is replaced or deactivated, only the node's own restores of this name count.
 [[nodiscard]] ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
                                    const StoredNames* names = nullptr);
 
@@ -75,7 +75,7 @@ private:
     bool mayWait = false;
     std::vector<std::shared_ptr<struct ImRestoreBatch>> batches{}; // since the last commit
 };
-void imWakeRestores(); // called when a session has ended: it no longer waits for other sessions of its restore
+void imWakeRestores(); // called when a session has ended, so that it stops waiting for other sessions of its restore
 
 struct ImRestoreRequest {
     RestoreSession restore{}; // with complete texts; the stamp names an existing restore

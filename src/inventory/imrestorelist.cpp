@@ -10,7 +10,7 @@
 #include "output/outmsg.h"
 #include "storage/sstables.h" // the names of volumes
 
-// Volumes that no longer exist are reported when they are read.
+// Says nothing of a volume that no longer exists, since that is reported when it is read.
 void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
 {
     VolumeName name{volume};
@@ -116,7 +116,7 @@ std::vector<ImRestoreRun> ImRestoreReader::left() const
 
 bool ImRestoreReader::isLater(const Open& a, const Open& b) { return placeOf(b.rows.back()) < placeOf(a.rows.back()); }
 
-// Runs without further rows are finished.
+// Reads the next rows of the runs, and drops runs that have none.
 ImRc ImRestoreReader::openRuns(tmTxnDesc* txn)
 {
     static constexpr std::size_t rowsAtOnce = 32;

@@ -14,7 +14,7 @@
 void IssueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session);
 
 struct ImRestoreRun {
-    std::uint32_t volume = 0, next = 0, last = 0; // sequence numbers
+    std::uint32_t volume = 0, next = 0, last = 0; // the last two: sequence numbers of rows
 };
 
 class ImRestoreReader // merges the runs of one volume, for one session
@@ -45,7 +45,7 @@ class ImRestoreList
 public:
     explicit ImRestoreList(Date stamp) : stamp(stamp) {}
 
-    // Deletes the rows in its own transactions, when no other session uses the list. Expiration deletes what is left.
+    // Deletes the rows in transactions of its own. No session may use the list any more. Expiration deletes the rest.
     ImRc clear() const;
 
     // The following functions require the restore's mutex. Rows must be numbered, then stored, and then added.
@@ -69,7 +69,7 @@ private:
     bool isFree(const ImRestoreRun& run) const;
 
     Date stamp;
-    RestoreObject last{}; // the last row added
+    RestoreObject last{};
     std::uint32_t lastNumber = 0;
     std::vector<ImRestoreRun> runs;        // without a reader
     std::map<const void*, Reader> readers; // by session

@@ -171,7 +171,7 @@ ImRc imResetRestoreSessions(tmTxnDesc* txn)
     return imOk;
 }
 
-// Whether the restore cannot continue. The row may still be marked as running if there was no space to update it.
+// Whether a restore does not run and is too old to continue. Its row may say that it runs, if the database was full.
 static bool isExpired(const RestoreSession& row)
 {
     return !imRunsRestore(row.stamp) && SecondsBetween(LocalDate(), row.stamp) / 60 >= options.restoreIntervalMinutes;
@@ -192,7 +192,7 @@ static ImRc forgetExpired()
     return imCommit(HERE, txn);
 }
 
-// Finds lists without a restore. A restore's row always exists before its list.
+// Finds lists whose restores are gone. It reads the lists first, since a new restore stores its row before its list.
 static ImRc findLeft(std::set<Date>& stamps)
 {
     const tmTxn txn(HERE);
@@ -223,7 +223,7 @@ void imPurgeExpiredRestores()
 
 // ---- Filespaces in use ---------------------------------------------------------------------------------------------
 
-// Answers imLockConflict if the restore still needs its filespace: while it runs, and then until everything was sent.
+// Answers imLockConflict while the restore needs its filespace: it runs, or was interrupted before all was sent.
 static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
 {
     if (isExpired(row)) return imOk;
@@ -235,8 +235,8 @@ static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects) : imLockConflict;
 }
 
-// Called for every backup, usually with one read, since there is no restore. Must not lock restores, since the caller
-// locks filespaces afterwards. Restores of other nodes, which the node cannot see or cancel, do not prevent storing.
+// Called for every backup, so it reads only one row when there is no restore. It must not lock restores, as the caller
+// locks filespaces afterwards. Restores of other nodes, which the node cannot cancel, do not keep it from storing.
 ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;

@@ -17,7 +17,7 @@ struct ImOwner {
     std::uint32_t node = 0;
     std::string_view name{};
 };
-bool imIsRetInitRepairNeeded(); // the begin of some archives' retention may be missing
+bool imIsRetInitRepairNeeded(); // some archives may lack the date on which their retention began
 // Begins the retention of an archive; has no effect if it has begun already. imNotFound, imWrongOwner, ...
 [[nodiscard]] ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner);
 // Puts an archive on hold or releases it. imHeldAlready; imIsSet: object sets cannot be put on hold.

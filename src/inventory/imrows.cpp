@@ -23,7 +23,7 @@ static ImRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, s
     return imInternal;
 }
 
-// An object without a row by name is an error; a forced deletion removes the rest.
+// Handles an object whose row by name is missing: a forced deletion removes its row by id, any other one fails.
 static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc found, bool isForced)
 {
     if (found != imNotFound || !object.id) return found;
@@ -50,7 +50,7 @@ ExpiringObject imExpiringEntry(const BackupObject& row)
             row.id};
 }
 
-// Records in the entries of the file's older versions that there is no active one.
+// Clears `hasActive` in the entries for expiration of the file's older versions, since it has no active one any more.
 static ImRc clearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced)
 {
     int rc;
@@ -203,7 +203,7 @@ static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
     return rc ? unlessNotFound(rc) : removeRow(txn, expiringObjects, entry, row.id, false);
 }
 
-// Deletes the rest of a deleted archive's rows. Only errors that abort the transaction are failures.
+// Deletes what else belongs to a deleted archive. An internal error in this is reported, but is no failure.
 static ImRc cleanUpBehind(tmTxnDesc* txn, const ArchiveObject& row)
 {
     ImRc rc = imIsObjectSet(row.type) ? removeSetFilespaces(txn, row.id) : imOk;

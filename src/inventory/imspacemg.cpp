@@ -22,7 +22,7 @@ static bool takesFiles(std::uint32_t node, std::uint32_t managementClass)
     return found && found->technique != SpaceTechnique::none;
 }
 
-static ImRc insertRow(const TableBase& table, int rc) // a duplicate name is the client's error
+static ImRc insertRow(const TableBase& table, int rc) // a duplicate is the client's error
 {
     return rc == tbExists ? imFileExists : imTableRc(HERE, rc, DIAG_TB_INSERT, table);
 }

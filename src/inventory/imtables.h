@@ -70,7 +70,7 @@ struct BackupObject {
     std::uint32_t copyGroup = 0;
     std::uint64_t id = 0;
     Date inserted{};
-    std::optional<Date> deactivated{}; // null: never; none: expires at once
+    std::optional<Date> deactivated{}; // null: never; noDate: expires at once
     std::string info{};                // from the client, or a reference: see imlonginfo.h
     std::string owner{};
     std::uint32_t managementClass = 0;
@@ -91,7 +91,7 @@ struct ArchiveObject {              // archives, and object sets, which use some
     std::string high{}, low{}; // of sets: name and filespace
     std::uint32_t copyGroup = 0;
     std::uint64_t id = 0;
-    Date inserted{}; // none: deleted by its client
+    Date inserted{}; // noDate: deleted by its client
     std::string info{};
     std::string owner{}, description{};
     std::uint32_t managementClass = 0;
@@ -101,9 +101,9 @@ struct ArchiveObject {              // archives, and object sets, which use some
     std::optional<std::uint8_t> hold{};      // 1: on hold, 0: released
     std::optional<std::uint32_t> setTime{};  // seconds since 1970
     std::optional<std::string> clientKey{};
-    TableValue retention{};                   // when the retention began; of sets: the container's id
-    std::optional<std::uint32_t> setStream{}; // the set's place in the stream on its volumes
-    std::optional<std::string> setStreamPlace{};
+    TableValue retention{};                      // when the retention began; of sets: the container's id
+    std::optional<std::uint32_t> setStream{};    // not used
+    std::optional<std::string> setStreamPlace{}; // where the set begins on its volumes: see imStreamOf
 };
 extern const Table<ArchiveObject> archiveObjects;
 
@@ -129,7 +129,7 @@ struct ExpiringObject {             // an object that may expire, in the order u
     std::uint32_t node = 0, fs = 0; // the key, up to the id
     ImCopy copy = ImCopy::any;
     std::uint32_t copyGroup = 0, managementClass = 0;
-    Date since{}; // deactivation of a backup, begin of an archive's retention; none: expires at once
+    Date since{}; // deactivation of a backup, begin of an archive's retention; noDate: expires at once
     std::uint64_t id = 0;
     std::optional<std::uint8_t> hasActive{}; // 1: replaced by a newer version, and the file still exists
 };
@@ -148,14 +148,14 @@ struct Filespace {
     std::optional<Date> imageDate{};
     std::optional<std::uint16_t> renamePrompt{}; // null counts as 1
     std::optional<Date> deletionDate{};          // when objects were last deleted
-    std::optional<Date> savedImageDate{};        // during an image backup
+    std::optional<Date> savedImageDate{};        // when a running image backup began
     std::optional<std::uint8_t> encrypted{};     // 1: has objects with managed client keys
     std::optional<std::uint32_t> longestPath{}, objectCount{};
     std::optional<std::uint8_t> longNames{}; // 1: has names in the name tree
     bool isUnicode() const { return nameCode == 0x7000; }
 };
-extern const Table<Filespace>
-    filespaces; // only imInsertFs adds rows, and only imRemoveFs deletes them: both also change filespaceNames
+// Rows are only added by imInsertFs and deleted by imRemoveFs, since these also change filespaceNames.
+extern const Table<Filespace> filespaces;
 
 struct FilespaceName {      // finds a filespace by name, and ensures unique names
     std::uint32_t node = 0; // the key, with the name
@@ -276,7 +276,7 @@ extern const Table<ObjectSetFilespace> objectSetFilespaces;
 // ---- Descriptions of archives --------------------------------------------------------------------------------------
 
 struct ArchiveDescription {
-    std::uint32_t node = 0; // the key, with the texts; a negative node without texts is the mark of a sorted node
+    std::uint32_t node = 0; // the key, with the texts; a negative one without texts says that all archives are listed
     std::string text{}, owner{};
     std::optional<std::uint32_t> id{};
     std::optional<std::uint32_t> objects{};                 // with this description
@@ -384,11 +384,11 @@ struct ImAttributes {
     std::string key = "IMGAKEY";
     std::uint64_t highId = 1;                       // the highest object id that may be in use
     std::optional<std::uint32_t> fsConversion = 2;  // 1: running, 2: done
-    std::optional<std::uint16_t> setsConverted = 1; // the retention of object sets in days has been converted
+    std::optional<std::uint16_t> setsConverted = 1; // 1: sets without a limit have today's value in setDays
 };
 extern const Table<ImAttributes> imAttributes;
 
-struct RetentionVerified { // exists if all archives with a begun retention have its date
+struct RetentionVerified { // exists if no archive lacks the date on which its retention began
     std::string key = "IMGA_RETINIT_GOOD_KEY";
 };
 extern const Table<RetentionVerified> retentionVerified;

@@ -93,7 +93,7 @@ static ImRc shortenName(ImTocTables& tables, std::uint32_t node, std::uint32_t f
     return ImInsertLongNameTemp({tables.nameParts.get(), tables.namePartsById.get(), node, fs}, high, low);
 }
 
-// Whether the version is the latest of its name: it then becomes the active one.
+// Makes the row the active version if it is the latest of its name, and the former active one inactive.
 template <typename Row> static ImRc chooseState(tbHandle& handle, const Table<Row>& table, Row& row, Date& activeSince)
 {
     Row active;

@@ -1,5 +1,5 @@
-// Tables of contents list the files in an image. They are backups of their own, attributes of the image. To restore
-// single files, a table is loaded into temporary tables with the backups of its filespace. Names can be long.
+// Tables of contents list the files in an image or object set. Each is a backup of its own, grouped with the image or
+// set. To restore single files, it is loaded into temporary tables, together with the backups of the filespace.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ struct ImBackupInsert;
 struct ImGroupRole;
 struct ImRequester;
 
-// Inserts a stored table of contents, and replaces one of the same name. Its group leader: the image or object set.
+// Inserts a table of contents, and deactivates one of the same name. `contents` has the image or set as group leader.
 [[nodiscard]] ImRc imInsertBackupToc(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert contents,
                                      std::uint64_t entries);
 
@@ -63,7 +63,7 @@ struct ImTocObject {                // a file in an image
     std::uint64_t place1 = 0, place2 = 0; // for the reader of the image
     std::uint64_t image = 0;
 };
-// Assigns the next id to the file. `tokens`: the names used by the image's reader; both or none.
+// Adds a file with the next id. `tokens`: the names by which the image's reader knows the file; both or none.
 [[nodiscard]] ImRc InsertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredNames& tokens,
                                        std::uint64_t& lastId);
 [[nodiscard]] ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& tokens); // imNotFound

@@ -75,7 +75,7 @@ static ImRc decide(tmTxnDesc*, const GroupMemberRow& first, OldGroup<GroupMember
     return imOk;
 }
 
-// Members without a filespace belong to their leader if it also has rows with a filespace, which are sorted behind.
+// Decides about the members of a group. Rows without a filespace only count if the leader also has rows with one.
 static ImRc decide(tmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupGroupRow>& group)
 {
     group.type = static_cast<ImGroup>(group.leader.groupMap.value_or(255));

@@ -3,8 +3,8 @@
 
 #include "inventory/im.h"
 
-// Converts groups of backups and the retention of object sets. Must succeed before the inventory is used: otherwise
-// objects could be deleted that other objects need.
+// Converts everything but the groups below. Must succeed before the inventory is used: otherwise objects could be
+// deleted that other objects need.
 [[nodiscard]] ImRc imUpgrade();
 
 // Deletes unconvertible groups with their objects, once data can be deleted. After a failure the next start retries.

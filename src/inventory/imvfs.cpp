@@ -35,7 +35,7 @@ static ImRc remove(tmTxnDesc* txn, const VirtualFilespace& vfs)
     return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_DELETE, virtualFilespaces);
 }
 
-static ImRc findPath(tmTxnDesc* txn, const VirtualFilespace& wanted) // imMappingExists: another mapping has the path
+static ImRc findPath(tmTxnDesc* txn, const VirtualFilespace& wanted) // imMappingExists: found
 {
     int rc;
     for (const VirtualFilespace& each : virtualFilespaces.scan(txn, rc, wanted.node))

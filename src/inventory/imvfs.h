@@ -1,4 +1,4 @@
-// Virtual filespaces: names to back up paths on network file servers. No filespace of the node can have the same name.
+// Virtual filespaces: names for paths on network file servers. The backups of a path are in a filespace of this name.
 #pragma once
 
 #include <set>
@@ -17,12 +17,12 @@ struct ImVfsChange { // fields without a value are not changed
     std::optional<std::string> fsName{}, path{};
     ImPath pathType = ImPath::text; // for a new path
 };
-// imMappingExists: also if nothing would change; imNoMapping.
+// Changes a virtual filespace. imMappingExists: one has this path already, perhaps this one itself; imNoMapping.
 [[nodiscard]] ImRc imUpdateVirtualFSMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                             const ImVfsChange& change);
-// imHasFs: the path has backups; imNoMapping.
+// imHasFs: the filespace for its backups exists; imNoMapping.
 [[nodiscard]] ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name);
-// imNoMapping, imNameTaken, imNameTooLong.
+// Renames the virtual filespace alone; imUpdateFsName renames it with its backups. imNoMapping, imNameTaken, ...
 [[nodiscard]] ImRc RenameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name,
                                  const std::string& newName);
 // Frees a name: the filespace or virtual filespace that has it gets a new one with a number at its end, which is none

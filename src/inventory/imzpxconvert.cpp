@@ -42,7 +42,7 @@ static ImRc convertArchive(tmTxnDesc* txn, std::uint64_t id)
         txn, {}, {id, {row.node, row.fs, row.type, std::move(names.high), std::move(names.low), row.copyGroup}});
 }
 
-// An object without a row by name is left to an audit.
+// Converts an object's names, if it has a row by name. Otherwise it is left to an audit.
 static ImRc convertObject(tmTxnDesc* txn, const StoredObject& object)
 {
     if (const ImRc rc = imLockFs(txn, object.node, object.fs, LockMode::exclusive)) return rc == imNoFs ? imOk : rc;

@@ -22,7 +22,7 @@ void admSetStartDate(Date date);
 unsigned admGetSessionsEnabled(); // SessionKinds
 void admSetSessionsEnabled(unsigned kinds);
 
-// Long-running threads call this once per cycle. Their component's halt routine wakes threads that wait for longer.
+// Long-running threads ask this in every cycle. Who waits for longer is woken by the halt routine of the component.
 bool admIsHalting();
 void admWaitForHalt();                           // for main(), while the server works
 bool admWaitForHalt(std::uint32_t milliseconds); // true: the server halts; false: the time is over

@@ -18,7 +18,7 @@ void pkAtLogicAbort(void (*report)(outStreamDesc* out)) { reports().push_back(re
 
 static void reportWork()
 {
-    static thread_local bool isReporting = false; // a report can fail, too, with another call of this routine
+    static thread_local bool isReporting = false; // a report can fail a check itself, which leads here again
     if (std::exchange(isReporting, true)) return;
     for (const auto report : reports()) {
         try {

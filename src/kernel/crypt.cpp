@@ -99,7 +99,7 @@ int DecryptData(const SecretKey& key, std::span<const std::byte> input, std::spa
     return aesDecrypt(key, zeros, input, output, outputSize) ? 0 : 1;
 }
 
-// Encrypts the test vector of FIPS 197, appendix C, and compares the result.
+// Whether known data gives the published result, and can be decrypted again.
 static bool givesKnownAnswer(KeySize size)
 {
     static constexpr unsigned char answers[][16] = {

@@ -35,7 +35,7 @@ void MoveServerTime(std::int64_t localSeconds, std::int64_t gmtSeconds);
 Date ApplyServerTimeOffset(Date local); // for a local date that was taken before MoveServerTime()
 
 // AddSeconds, AddDays and AddMonths return "none" and "forever" unchanged. Results stay in the years 1901 to 2154.
-Date AddSeconds(Date date, std::int64_t seconds); // negative: earlier
+Date AddSeconds(Date date, std::int64_t seconds);
 Date AddDays(Date date, int days);
 Date AddMonths(Date date, int months); // the day is cut to the length of the new month
 

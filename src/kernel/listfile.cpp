@@ -18,13 +18,13 @@ int psCheckList(const std::string& path, psListStart* isSuch)
 {
     std::string start;
     if (const int error = fileReadStart(path, start)) return error;
-    const std::size_t first = std::min(start.find_first_not_of("\r\n"), start.size()); // skips empty lines at the start
+    const std::size_t first = std::min(start.find_first_not_of("\r\n"), start.size());
     return start.empty() || isSuch(std::string_view(start).substr(first)) ? 0 : EEXIST;
 }
 
 int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode)
 {
-    const psVolumeName name(path); // a volume file that is being made is empty, too
+    const psVolumeName name(path); // refuses a new volume, whose file can still be empty
     if (!name) return EEXIST;
     const int error = psCheckList(path, isSuch);
     return error ? error : fileReplace(path, text, mode);

@@ -7,14 +7,13 @@
 
 using psListStart = bool(std::string_view start); // whether such a list can begin with this text
 
-bool psIsText(std::string_view start); // for files that can begin with any text; a volume begins with other bytes
+bool psIsText(std::string_view start); // for lists that can begin with any text; false for a volume
 
-// 0, or the system's error number; EEXIST: the file has other content. `mode` is passed on to fileReplace.
+// 0, or the system's error number; EEXIST: the file has other content, or is reserved for a volume.
 [[nodiscard]] int psCheckList(const std::string& path, psListStart* isSuch);
 [[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode = 0);
 
-// Reserves the name of a new volume's file, for a pool, the database or the log, until the volume is defined: no other
-// command can make a file of that name.
+// Reserves the name of a new volume's file, so that no other command creates the same file.
 class psVolumeName
 {
 public:

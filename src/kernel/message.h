@@ -1,4 +1,4 @@
-// Numbered messages, typed by their inserts, so that a wrong one does not compile:
+// Numbered messages. Each has the types of its inserts, so that wrong inserts do not compile:
 //
 //     inline constexpr Message<Text, Text> ADM_INV_ARG{2020};    generated from the files in messages/
 //     outTextf(cmd.out, ADM_INV_ARG, cmd.name, token);

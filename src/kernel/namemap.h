@@ -38,5 +38,5 @@ public:
     }
 
 private:
-    std::unordered_map<std::string_view, const_iterator> places; // the names are stored in the map
+    std::unordered_map<std::string_view, const_iterator> places; // its keys are views of the names in the map
 };

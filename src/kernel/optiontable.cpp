@@ -1,5 +1,4 @@
-// The table of all options, and what its rows have in common: finding, checking, storing and showing a value.
-// Defaults that no peer and no stored file depends on are chosen for current machines.
+// The table of all options, and how their values are found, checked, stored and shown.
 #include "kernel/optiontable.h"
 
 #include <algorithm>
@@ -165,9 +164,9 @@ static const OptionRow table[] = {
     // Commands.
     text("ALIASHALT", options.haltAlias, 64),
     choice("QUERYAUTH", options.queryAuthority, authorities, queryByAnybody),
-    flag("REQSYSAUTHOUTFILE", options.systemAuthorityForFiles, true), // a command that writes a file can replace others
+    flag("REQSYSAUTHOUTFILE", options.systemAuthorityForFiles, true),
     flag("SHOWWEBPANEL", options.showWebPanel, false, 7),
-    flag("WEBINTERFACE", options.webInterface, false), // off: few sites need this access
+    flag("WEBINTERFACE", options.webInterface, false),
     text("SERVICEADMIN", options.serviceAdministrator, 64, "ZIV_OPSDESK"),
 
     // Sessions.
@@ -182,10 +181,10 @@ static const OptionRow table[] = {
     flag("ALLOWOLDVERIFIER", options.allowOldVerifier, false),
     flag("DNSLOOKUP", options.dnsLookup, true),
     flag("UNICODEENABLED", options.unicodeEnabled, true),
-    flag("VERBCHECK", options.verbCheck, true, 9), // damaged verbs are found before they are carried out
+    flag("VERBCHECK", options.verbCheck, true, 9),
     mark("RISK.COMPRESSION.CORRUPTION", options.riskCompressionCorruption),
     mark("_RBS_", options.sharedObjects, false, 5),
-    flag("ACTIVITYSUMMARY", options.activitySummary, true), // peers read results in the activity summary
+    flag("ACTIVITYSUMMARY", options.activitySummary, true),
     flag("AGENTINSUMMARY", options.agentNameInSummary, false),
 
     // Storage agent.
@@ -198,7 +197,7 @@ static const OptionRow table[] = {
     number("LOGPOOLSIZE", 0, options.logPoolSizeKB, 128, most32, 16384),
     changing(number("LOGWARNFULLPERCENT", 0, options.logWarnFullPercent, 0, 98, 90)),
     number("TXNDELAY", 0, options.txnDelay, 0, 100'099'999'999, 1),
-    flag("DBMIRRORWRITE", options.databaseWritesParallel, true, 0, parallel), // safe with the page shadow
+    flag("DBMIRRORWRITE", options.databaseWritesParallel, true, 0, parallel), // the page shadow repairs torn pages
     flag("MIRRORWRITE LOG", options.logWritesParallel, true, 0, parallel),
     flag("MIRRORREAD DB", options.databaseReadsVerified, false, 0, verify),
     flag("MIRRORREAD LOG", options.logReadsVerified, false, 0, verify),
@@ -247,7 +246,7 @@ static const OptionRow table[] = {
     mark("TESTSNAPLOCK", options.testSnapLock, false, 12),
     changing(flag("SHREDDING", options.automaticShredding, true, 0, shredding)),
     flag("INFLIGHTSHRED", options.automaticShredding, true),
-    flag("SHREDUNFINISHED", options.shredUnfinishedStores, true), // unfinished files can hold secrets, too
+    flag("SHREDUNFINISHED", options.shredUnfinishedStores, true),
 
     // Devices.
     number("BUSYOPENTIMEOUT", 0, options.busyOpenTimeoutSeconds, 0, 9999, 60),
@@ -317,12 +316,12 @@ static const OptionRow table[] = {
     exactly(text("LABELEXPIRY", platformOptions.tapeLabelExpiry, 6, " 99365")),
     text("FILEEXIT", platformOptions.fileExit, 1024),
     text("FILETEXTEXIT", platformOptions.fileTextExit, 1024),
-    flag("EVENTSERVER", platformOptions.eventServerAllowed, true), // forwards events as soon as the server starts
+    flag("EVENTSERVER", platformOptions.eventServerAllowed, true),
     text("USEREXIT", platformOptions.userExit, 1024),
     flag("NTEVENTLOG", platformOptions.systemLogEvents, false),
 };
 
-// Options accepted from the options files of other servers. What they ask for always happens, or means nothing here.
+// Options that are accepted without effect: what they ask for always happens, or means nothing here.
 static const OptionRow withoutEffect[] = {{"_STATUSMSGCNT_", 3},
                                           {"ACQUIREVOLCONT"},
                                           {"ALLOWFILESHARING"},

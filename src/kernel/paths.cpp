@@ -51,7 +51,6 @@ std::string psInInstance(std::string_view path)
 
 std::string psGetAccountingFileName() { return psInInstance(psRegGetValue("Accounting", "qvtaccnt.log")); }
 
-// The folder of an installed program's data files, or that of a program in its build folder.
 std::string psGetDistPath()
 {
     const std::string program = asFolder(folderOfProgram());

@@ -17,18 +17,16 @@ std::string psGetInstancePath();                 // the instance's folder; the c
 std::string psInInstance(std::string_view path); // completes a relative path with the instance's folder
 std::string psGetAccountingFileName();
 
-// The program's own files are found relative to the program, so they can be used before the registry is read.
+// The program's own files. The first three routines also work before the registry is read.
 std::string psGetDistPath(); // texts, help and web files
 std::string psMessageFileName();
 std::string psHelpFileName(std::string_view language); // the language is abbreviated: "AMENG"
 std::string psGetInstallPath();                        // the programs of the server
 std::string psGetConsolePath();                        // the administrative client
 
-std::string psShowPaths(); // text in whole lines
+std::string psShowPaths();
 
-// Blanks before the path are ignored.
 bool pkIsAbsolutePath(std::string_view path);
-bool pkIsQualifiedPath(
-    std::string_view path); // absolute, or relative to the current folder in an explicit form: "./x", "../x"
+bool pkIsQualifiedPath(std::string_view path);     // absolute, or begins with "./" or "../"
 std::string pkFullPathName(std::string_view path); // without "." and ".."; empty for an empty path
 bool pkIsDirectory(const std::string& path);

@@ -1,5 +1,4 @@
-// Name patterns. The number of steps is at most the text's length times the pattern's, however many asterisks there
-// are: after a mismatch only the last asterisk takes one more character.
+// Name patterns. After a mismatch only the last asterisk takes one more character, so that many asterisks cost little.
 #include "kernel/pattern.h"
 
 #include <algorithm>

@@ -16,7 +16,7 @@ bool MatchPattern(std::string_view text, std::string_view pattern);
 bool PatternHasWildcards(std::string_view pattern);
 int PatternPrefixLen(std::string_view pattern); // bytes before the first wildcard; -1 when it starts with one
 
-// Sets the bounds between which all matching names are sorted, for the scan of a table with a column of names.
+// Sets the lowest and the highest name that can match, for the scan of a table by a column of names.
 enum PatternPrefixRc { PATTERN_ANY = 0, PATTERN_PREFIX = 1, PATTERN_EXACT = 2 }; // any: there are no bounds
 PatternPrefixRc PatternPrefix(std::string_view pattern, std::size_t columnWidth, std::string& low, std::string& high);
 

@@ -46,13 +46,13 @@ public:
     Pipeline(const Pipeline&) = delete;
     Pipeline& operator=(const Pipeline&) = delete;
 
-    Piece& next() // a new piece, or the one that was given first, when it is done
+    Piece& next() // a new piece; later, waits for the one that was given first
     {
         const Locked lock(mutex);
         if (given - seen == slots.size()) seen++;
         return await(given);
     }
-    Piece* left() // the next finished piece that next() has not returned; null: none
+    Piece* left() // waits for the next piece that next() has not returned; null: there is none
     {
         const Locked lock(mutex);
         return seen == given ? nullptr : &await(seen++);

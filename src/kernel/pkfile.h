@@ -44,6 +44,5 @@ private:
     int firstError = 0;
 };
 
-// Opens a file for browsers. A name that leads out of the folder is treated as missing. Images are in "webimage", pages
-// and scripts in "webhelp" or its folder for the language.
+// Opens a file that browsers ask for. A name that leads out of the folder of these files is treated as missing.
 [[nodiscard]] int pkFopenWebFile(pkFile& file, std::string_view language, std::string_view name);

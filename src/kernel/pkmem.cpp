@@ -1,6 +1,6 @@
-// Checked memory and the pool of pages. Threads that allocate at the same time don't wait for each other: the list of
-// live blocks and the pool are split into parts with a mutex each, and a thread's number selects the part that it takes
-// from. A block or page goes back to the part that it came from, whoever frees it.
+// Checked memory and the pool of pages. The list of live blocks and the pool are split into parts with a mutex each, so
+// that threads seldom wait for each other. A thread's number selects the part that it takes from; a block or page goes
+// back to that part, whoever frees it.
 #include "kernel/pkmem.h"
 
 #include <algorithm>
@@ -37,7 +37,7 @@ struct BlockList;
 struct alignas(16) BlockHeader {
     static constexpr std::uint64_t guard = 0x1A2B3C4D'1A2B3C4D;
 
-    void* start; // the start of the allocated memory
+    void* start;
     BlockList* list;
     BlockHeader* previous;
     BlockHeader* next;

@@ -1,5 +1,5 @@
 // Checked memory, for buffers that devices, volumes and interfaces of other programs use: zeroed blocks between guards.
-// The displays show the line and the thread that allocated them. All other data is in containers.
+// The displays show the line and the thread that allocated them.
 #pragma once
 
 #include <cstddef>
@@ -45,6 +45,6 @@ struct PageFree {
 using PagePointer = std::unique_ptr<std::byte[], PageFree>;
 [[nodiscard]] PagePointer pkNewPage(); // throws std::bad_alloc when the memory is exhausted
 
-// Texts for the displays, in whole lines.
+// For the displays.
 std::string pkShowMemory();                           // the live blocks, summed up by the lines that allocated them
 std::string pkShowMemoryByThread(ThreadIndex thread); // the live blocks that one thread allocated

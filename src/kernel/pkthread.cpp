@@ -114,7 +114,7 @@ static int runWork(std::function<int()> routine)
 {
     try {
         return routine();
-    } catch (const LogicError&) { // was reported by pkLogicAbort
+    } catch (const LogicError&) { // has been reported
     } catch (const std::bad_alloc&) {
         pkMsgf(DIAG_MEMALLOC, HERE, self->name, 0);
     } catch (const std::exception& error) {

@@ -15,7 +15,7 @@ inline std::string_view withoutUnicodeTag(std::string_view name)
 
 inline bool isInsideCharacter(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) == 0x80; }
 
-// Length of a text's first character in bytes; 1 for a byte that is no valid UTF-8.
+// Length of a text's first character in bytes.
 inline std::size_t characterSize(std::string_view text)
 {
     std::size_t size = 1;

@@ -28,4 +28,4 @@ struct SmStgAgentCtl {
 
 // Runs a client's session on the storage agent, from its sign-on to its end.
 void SmStgAgentSession(SESSDESC& sess, SignOn& signOn);
-bool SmDoLFPing(); // tells the server that this thread's client is still served; false: the server has not answered
+bool SmDoLFPing(); // keeps the server session of this thread's client alive; false: the server is lost

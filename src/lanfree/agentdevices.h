@@ -3,5 +3,5 @@
 
 #include "device/pvrclass.h"
 
-// The device class with this id, which the server has named for a volume. Null: the server has not described it.
+// Finds a device class of the server by its id, and may ask the server. Null: the server has not described it.
 DevClassPointer smFindAgentClass(std::uint32_t id);

@@ -1,5 +1,4 @@
-// The start of a storage agent, before any of its work uses the server. These steps are not repeated when the server
-// was away and comes back, since the server undoes an agent's transactions when the agent's last session ends.
+// The start of a storage agent, before any of its work uses the server.
 #include "lanfree/agentstart.h"
 
 #include "admin/deviceconfig/devconfig.h"

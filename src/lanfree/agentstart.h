@@ -2,4 +2,4 @@
 #pragma once
 
 int smStartIdentity();   // reads the agent's name, and the name of its server
-int smConnectToServer(); // follows the server's clock, and ends the agent's old transactions; 0, or 1 after a message
+int smConnectToServer(); // waits until the server has a path for this agent; 0, or 1 after a message

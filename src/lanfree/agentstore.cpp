@@ -68,8 +68,8 @@ static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
     return told;
 }
 
-// Gets the next volume from the server and opens it. When another session has got the volume meanwhile, the server
-// refuses it, and the agent asks for another one.
+// Gets a volume from the server and opens it. If that fails, or another session has got the volume meanwhile, asks for
+// the next one.
 SsRc AgentStore::openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)
 {
     using namespace vb::LFStoreMgr;

@@ -48,8 +48,8 @@ private:
     bool resume(); // ends rest(); false: the pool was closed meanwhile
 };
 
-// Pings the server on each idle session, and closes the sessions that no longer work. A thread calls this periodically,
-// which shows the server that the agent lives. It is also called when a dead session is found.
+// Pings the server on each idle session, and closes the sessions that no longer work. The pings also show the server
+// that the agent lives.
 void SmTbCheckSessionPool();
 
 int smStartTbSessPool();   // start step; the sessions are opened when they are needed

@@ -1,5 +1,4 @@
 // Ids that a storage agent gets from its server. Object ids are fetched many at a time and kept for later objects.
-// While one thread asks the server, other threads that need an object id wait for the latch.
 #include "lanfree/smremote.h"
 
 #include "kernel/latch.h"

@@ -171,7 +171,7 @@ void Relay::endWork()
     ctl.retrieve.reset();
 }
 
-// If the server has undone the transaction at the agent's request, puts the agent's reason into the client's verb.
+// Tells the client the agent's reason, if the server has undone the transaction at the agent's request.
 void Relay::reportAbortReason(const Verb& verb)
 {
     constexpr std::byte undone{2};
@@ -238,7 +238,7 @@ bool Relay::DoServerResp(const AnswerEnd& end)
 
 // ---- Data that does not travel to the server -----------------------------------------------------------------------
 
-// Carries out an order that the server sends to the agent while it works for the client.
+// Carries out what the server orders the agent to do with the client's data.
 bool Relay::moveData(const Verb& order)
 {
     constexpr std::uint16_t closes = 4;
@@ -342,7 +342,7 @@ bool Relay::DoAgentSession()
 void Relay::run()
 {
     if (DoAgentSession() || smHasEnded(client)) return;
-    if (!isServerLost && !ctl.server->isLost && !smHasEnded(ctl.proxy())) return; // the client has signed off
+    if (!isServerLost && !ctl.server->isLost && !smHasEnded(ctl.proxy())) return; // the client has left
     outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(client.sessNum), client.id, options.agentServerName.get());
     SmAbortSession(client, TermReason::severed);
 }
@@ -351,8 +351,8 @@ void Relay::run()
 
 static thread_local SmStgAgentCtl* served = nullptr; // the client of this thread
 
-// The longest time without a verb to the server. While the agent moves data, it sends none, and the server would take
-// the agent for lost after RESOURCETIMEOUT.
+// The longest time without a verb to the server. While the agent moves data, it sends no others, and the server would
+// take it for lost.
 static std::uint64_t pingAfterNs()
 {
     constexpr std::uint64_t minuteNs = 60'000'000'000;

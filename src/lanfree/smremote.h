@@ -13,7 +13,7 @@ tmRemote& smServersTxns();
 TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened);
 int smAssignObjectId(std::uint64_t& id);
 int smAssignVolumeId(std::uint64_t& id);
-PolicyPointer smLoadDomain(std::uint32_t node); // the policy that is in force on the server at this moment
+PolicyPointer smLoadDomain(std::uint32_t node); // the policy that is in force on the server; null: none
 // Asks the server about nodes and administrators who sign on at this agent, and tells it of their sessions.
 AdmRemote& smServersAccounts();
 void smTellCancelled(const std::string& node, const std::string& user);

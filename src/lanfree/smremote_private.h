@@ -34,8 +34,8 @@ struct RemoteTxn final : tmParticipant {
 
     TbRc failure GUARDED_BY(latch) = tbOk; // if set, all later operations return it, and the transaction must be undone
     std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
-    tbOpenTables reusable GUARDED_BY(latch);                         // open tables that the transaction can use again
-    std::size_t opened GUARDED_BY(latch) = 0;                        // number of tables that the server has opened
+    tbOpenTables reusable GUARDED_BY(latch);
+    std::size_t opened GUARDED_BY(latch) = 0; // number of tables that the server has opened
     std::uint64_t changes GUARDED_BY(latch) = 0;
 
 private:

@@ -249,7 +249,7 @@ void RemoteTable::beginAgain(TableOp way)
     scan.atOnce = canQueue ? 4 : 1;
 }
 
-// Asks for the rest of the scan's range: the rows behind the last one, in the direction of the scan.
+// Sets the verb's bounds to the rest of the scan's range, behind the row that was given last.
 TbRc RemoteTable::askForRest(VerbBuilder& verb) const
 {
     Bound low = scan.low, high = scan.high;

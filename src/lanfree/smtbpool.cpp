@@ -24,7 +24,6 @@ static constexpr std::uint64_t second = 1'000'000'000;
 
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
 
-// Whether an idle session still works. If not, another session takes its place, and no transaction is lost.
 static bool isUsable(const SmServSess& server)
 {
     return !smHasEnded(*server.sess) && !server.sess->connection->isClosed();
@@ -135,7 +134,7 @@ static void pingServer()
     (void)DbExchange().tryToAsk(ping, VB_Ping);
 }
 
-// Ends the exchanges for which the session waits. The server notices when another session ends the transaction.
+// Ends the exchanges for which the session waits.
 static void endLongWaits(SESSDESC& user)
 {
     std::vector<Session> ended;
@@ -180,7 +179,7 @@ DbExchange::~DbExchange()
     SmTbReleaseSession(std::move(server), isClean && awaited == 0);
 }
 
-// Describes the wait for an answer, which only RESOURCETIMEOUT limits: the server may wait an hour for a lock.
+// The wait for an answer. Only RESOURCETIMEOUT limits it, since the server may wait an hour for a lock.
 static ResourceWaiter waitOf(const SESSDESC& sess)
 {
     const auto cancel = [number = sess.sessNum] {
@@ -339,7 +338,7 @@ int smStartTbSessPool()
 
 static ThreadIndex hurry = -1; // only used by the main thread
 
-// In a halt, ends exchanges that wait too long: a lock may be free after an hour, and a hanging server never answers.
+// In a halt, ends exchanges that wait too long: the server may wait an hour for a lock, or never answer.
 static int abortSlowExchanges()
 {
     std::uint64_t next = clockMonotonicNs() + 5 * second;

@@ -23,8 +23,8 @@ inline constexpr std::size_t logMaxRecord = 65535;                       // larg
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
-// Makes the whole log volume an empty log, with its first restart record. 0, or -1 after a message or during a halt.
-// The log begins behind all records that the volume held, and behind `behind`, an LSN that database pages may have.
+// Makes the whole log volume an empty log. It begins behind the LSN `behind`, which pages of the database may have.
+// 0, or -1 after a message or during a halt.
 [[nodiscard]] int logFormat(logLsn behind = 0);
 // Finds the end of the written log and gets ready to append behind it; finishes or undoes an interrupted change of
 // size. `poolPages` are kept in memory. 0, or -1 after a message.
@@ -47,7 +47,7 @@ void logForce(logLsn lsn);
 constexpr std::uint64_t logSegmentOf(logLsn lsn) { return lsn >> 20; } // space is freed by whole segments
 logLsn logGetHeadLsn();                                                // the LSN of the next record
 logLsn logGetTruncLsn();                                               // older records can no longer be read
-logLsn logKeptFrom(); // from this LSN on, records take space on the volume; rises when segments are freed
+logLsn logKeptFrom(); // records from this LSN on still take space on the volume
 std::uint32_t logGetFormatDate();
 
 void logSetCkptThread(); // the log's figures count records of the calling thread as a checkpoint's
@@ -57,7 +57,7 @@ void logSetCkptThread(); // the log's figures count records of the calling threa
 // Reserves room for so many records with so many bytes in all; false: the log has too little. The database reserves
 // what all possible rollbacks would log. Each call replaces the last reservation.
 [[nodiscard]] bool logReserve(std::uint64_t records, std::uint64_t bytes);
-bool logCanSpare(std::uint64_t bytes); // whether unreserved records of this size still leave the reserved room free
+bool logCanSpare(std::uint64_t bytes); // whether the log has this much room besides the reservation
 void logTruncate(logLsn lsn);          // older records are no longer needed
 
 struct LogSpace {
@@ -71,7 +71,7 @@ void logResetMaxUtil();
 
 // The database's routines that the log calls as it fills.
 struct LogUsers {
-    // Cancels the work whose transactions prevent the log's truncation past `keptFrom`; true: cancelling has begun.
+    // Cancels work that keeps the log from being truncated behind `keptFrom`. True: cancelling has begun.
     bool (*cancelPinning)(logLsn keptFrom) = nullptr;
     void (*showTransactions)() = nullptr; // to the server's output
     void (*setTxnDelay)(int milliseconds) = nullptr;
@@ -79,7 +79,7 @@ struct LogUsers {
 void logSetUsers(const LogUsers& users);
 void logCheckTxnDelay(); // for writing transactions: delays them while the log is nearly full
 
-// Changes of size by whole partitions of 4 MB. Results as the commands expect them.
+// Changes of the log's size, by whole partitions of 4 MB. `process` goes on with the work; 0: it is complete.
 enum LogSizeRc {
     logSizeOk = 0,
     logSizeNoRoom = 10, // the log's volumes have no more space
@@ -103,7 +103,7 @@ struct LogRecord {
 // Reads the record at this LSN. 0, or -1 after a diagnostic: no whole record begins there.
 [[nodiscard]] int logReadRecord(logLsn lsn, LogRecord& record);
 
-// Thrown after a message when records that must be read are missing in the log, but never while a page is half changed.
+// Thrown after a message when the log lacks a record that must be read, or has one that makes no sense.
 struct LogLost : std::exception {
     const char* what() const noexcept override { return "the recovery log cannot be read"; }
 };

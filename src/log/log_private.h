@@ -69,7 +69,7 @@ public:
     bool markersFit() const;
     // Cuts a half-written page at its lowest marker, up to which old and new content agree. False: nothing is valid.
     bool salvage(logLsn base);
-    bool recordsFit() const; // every record that begins in the page has a valid header
+    bool recordsFit() const; // the records that begin in the page agree with its header
 
     std::byte* const bytes;
 };
@@ -123,15 +123,15 @@ private:
     std::atomic<bool> held{false};
 };
 
-// The place of the next record. Every append changes this and no other shared data, so it has its own latch and cache
-// line. A record that leaves the head page also needs the mutex: while the mutex is held, the head stays in its page.
+// The place of the next record. Every append changes it, so it has its own latch and cache line. A record that does not
+// fit into the head page also needs the mutex: while the mutex is held, the head stays in its page.
 struct alignas(64) LogHead {
     LogHeadLatch latch;
     std::atomic<logLsn> lsn{0};
     std::uint16_t firstRec = logNoRecord, lastRec = logNoRecord; // of the head page, whose header is written later
 };
 
-struct alignas(64) LogCopier { // a record's copy into the ring; the writer waits for the copies in its batch
+struct alignas(64) LogCopier { // a record that is being copied into the ring; the writer waits for it
     static constexpr logLsn idle = ~logLsn{0};
     std::atomic<logLsn> lsn{idle};
 };
@@ -167,11 +167,11 @@ struct LogGlobals : LogFigures {
     std::uint64_t batches = 0;        // number of batches, with the one that is being written
     logLsn batchStableLsn = 0;        // stableLsn after the batch that is being written
     bool isLeftToWriter = false;      // the last batch has ended, and the writer thread will write the next one
-    std::array<LogBatchEnd, 2> ends;  // for the batches with even and those with odd numbers
+    std::array<LogBatchEnd, 2> ends;
     bool ending = false;
 
-    // Segments. They change only while the mutex and this latch are held, the latch exclusively. Reads and writes of
-    // pages by their slot share the latch.
+    // Segments. Reads and writes of their pages share this latch while the mutex is released. It is held exclusively
+    // when a segment moves or is freed.
     Latch segmentLatch;
     std::vector<LogSlot> slots;
     std::uint32_t emptySlots = 0;
@@ -210,8 +210,8 @@ struct LogGlobals : LogFigures {
 extern std::unique_ptr<LogGlobals> LOGV;
 extern LogUsers logUsers;
 
-int LogWriterThread(); // runs until LOGV->ending
-void logSettleRing();  // under the mutex: brings the ring up to date; until the mutex is released its pages can be read
+int LogWriterThread();  // runs until LOGV->ending
+void logSettleRing();   // under the mutex: completes the pages in the ring, so that they can be read until its release
 void logResetFigures(); // under the mutex
 
 // ---- Segments (logseg.cpp). Under the mutex. -----------------------------------------------------------------------

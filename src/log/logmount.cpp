@@ -105,8 +105,8 @@ int Tail::salvage(std::uint64_t number)
     bool isDamaged = images.empty();
     for (LvmImage& image : images) {
         LogPage half(image.bytes);
-        // The page is not torn, but has no valid content: it was written whole and damaged since. Equal markers do not
-        // prove a whole page: they stay the same when a page is rewritten without new records, or to repair it.
+        // A page that was written whole, but is not valid, has been damaged since. Equal markers alone do not prove a
+        // whole write: they stay the same when a page is written again without new records, or to repair it.
         isDamaged |= logPageNumber(half.pageLsn()) == number && half.markersFit() && !image.isTorn;
         if (!half.salvage(base) || (best && LogPage(best.get()).pageLsn() >= half.pageLsn())) continue;
         if (!best) best = pkNewPage();
@@ -120,8 +120,8 @@ int Tail::salvage(std::uint64_t number)
     if (!best) return 0;
     pages[number - first] = std::move(best);
     if (!follows(number)) return 0;
-    // The page is written with its present stamp, not a new one: if this write is interrupted, too, its sectors can
-    // still be told from those of the older content, which can have the same markers.
+    // So the write does not change the page's stamp. If it is interrupted, too, the sectors with older content still
+    // differ by their stamp, while their markers can be the same.
     lvmToggleStamp(page(number).bytes);
     if (lvmWritePage(lvLog, place, page(number).bytes) == lvmOk) return 0;
     outDiagf(HERE, "Page %u of the recovery log could not be written.~", place);

@@ -53,7 +53,7 @@ void LogPage::beginHeader(logLsn base, std::uint8_t status, std::uint16_t mount)
     putLe16(bytes + 14, mount);
 }
 
-// Calls `stretch` for each section with a part of the `size` bytes from an offset on, up to the page's end.
+// Walks `size` bytes from an offset on, at most to the page's end. Calls `stretch` for each piece between markers.
 template <typename Stretch> static std::size_t walk(std::size_t offset, std::size_t size, Stretch stretch)
 {
     for (std::size_t done = 0; done < size && offset < roomEnd;) {

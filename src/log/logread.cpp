@@ -1,4 +1,4 @@
-// Reads records, checked by LSN: single ones for rollbacks, if possible from memory, and many for recovery and backups.
+// Reads records: single ones for rollbacks, if possible from memory, and many for recovery and backups.
 #include <algorithm>
 #include <optional>
 
@@ -123,8 +123,7 @@ static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
 
 // ---- From the newest record to the oldest --------------------------------------------------------------------------
 
-static constexpr std::uint64_t groupsAhead =
-    28; // all groups between the first one ahead and the reader fit into the cache
+static constexpr std::uint64_t groupsAhead = 28; // the cache has room for them and for the reader's group
 
 // Notes the reader's position. A record can continue in the next newer group. A jump by more than one group ends the
 // read-ahead, since the reader is not going from record to record.

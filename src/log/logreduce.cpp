@@ -27,7 +27,7 @@ struct ReduceStatus : procStatus {
 
 // ---- Slots during a reduce. Under the mutex. -----------------------------------------------------------------------
 
-// Reserves the slots that are given up, and as many slots as there are segments that must move; returns their number.
+// Reserves the slots to be given up, and another slot for each segment in them. Returns the number of these segments.
 static std::uint32_t holdBackSlots(std::uint32_t newCapacity)
 {
     std::vector<LogSlot>& slots = LOGV->slots;

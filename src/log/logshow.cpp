@@ -221,7 +221,7 @@ static void showSamples(outStreamDesc* out, const char* what, const Statistics& 
     outPrintf(out, "~");
 }
 
-// Shows the share of requests that were served from memory.
+// Shows how many of the requests needed no read or no wait.
 static void showHits(outStreamDesc* out, const char* requestName, std::uint64_t requests, const char* missName,
                      std::uint64_t misses)
 {

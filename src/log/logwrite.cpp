@@ -50,8 +50,8 @@ private:
     const std::uint64_t startNs;
 };
 
-// Makes the calling thread the writer of a batch. At the end all threads wake that waited for this batch. While others
-// wait for the next one, the writer thread goes on writing, so that the disk is not idle until one of them has woken.
+// Makes the calling thread the writer of a batch. At the end all threads wake that waited for this batch. If others
+// wait for the next one, the writer thread writes it, so that the disk is not idle until one of them has woken.
 class Writing
 {
 public:
@@ -120,7 +120,7 @@ static LogCopier& beginCopy(logLsn lsn) REQUIRES(LOGV->head.latch)
 
 static void endCopy(LogCopier& copier) { copier.lsn.store(LogCopier::idle, std::memory_order_release); }
 
-// Waits until all records that begin before this LSN are copied. The LSN must be the present or a former head.
+// Waits until all records that begin before this LSN are copied. The LSN must not be beyond the head.
 static void awaitCopies(logLsn end)
 {
     for (const LogCopier& copier : LOGV->copiers)

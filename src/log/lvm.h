@@ -84,7 +84,7 @@ enum class LvmMode {
 // Completes the transfers that have begun. Threads that read or write afterwards wait for the end of the process.
 void lvmHalt();
 // Redirects all later writes from the volumes to a temporary file, so that a recovery can be tried without changing the
-// volumes. A page found lost stays lost until it is written. When the file has no room, all pages count as lost.
+// volumes. When the file has no room, no page can be read any more.
 void lvmKeepWrites();
 // Decides about the pages that were redirected since lvmKeepWrites. True: they stay in use. False: they are not wanted
 // or are incomplete, and all pages are read from the volumes.
@@ -114,8 +114,8 @@ void lvmReadAhead(LvId volume, std::span<lvmPage> pages);
 [[nodiscard]] LvmRc lvmWritePage(LvId volume, std::uint32_t page, std::byte* buffer);
 [[nodiscard]] LvmRc lvmReadPage(LvId volume, std::uint32_t page, std::byte* buffer);
 
-// The page from each readable copy in use, damaged or not. The bits that the stamps have displaced are put back as far
-// as possible. For the end of the log, where a page may be half written, and for displays.
+// The page from each readable copy in use, damaged or not. For the end of the log, where a page may be half written,
+// and for displays.
 struct LvmImage {
     alignas(8) std::byte bytes[lvmPageSize];
     bool isGood;
@@ -123,7 +123,7 @@ struct LvmImage {
 };
 std::vector<LvmImage> lvmReadImages(LvId volume, std::uint32_t page);
 
-// For writing copies of a page that stays in memory: changes the stamp there, so that the next write gets a new one.
+// Changes a page's stamp in memory. Call it when a copy of the page is written, or before a write that keeps the stamp.
 inline void lvmToggleStamp(std::byte* page) { page[4092] ^= std::byte{1}; }
 
 // How pages are read: `verify` compares all copies, `normal` reads from the copies in turn, `noSwap` keeps to one copy.
@@ -159,8 +159,8 @@ void lvmAbortReduce(LvId volume);
 
 // ---- Configuration while running -----------------------------------------------------------------------------------
 
-// A volume is identified by the name that it was added with. lvmNotAvailable, after a message: another server uses the
-// volume, or it holds another server's data.
+// A volume is identified by the name that it was added with. lvmNotAvailable can also mean, after a message, that
+// another server uses the volume or has data on it.
 [[nodiscard]] LvmRc lvmAddVol(LvId volume, const std::string& name);
 struct LvmNewCopy {
     ProcessNumber process = 0; // the process that fills the copy; 0: there was nothing to copy

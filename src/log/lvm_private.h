@@ -46,7 +46,7 @@ struct lvmDisk { // one volume
     Statistics readTime, writeTime; // in milliseconds
     std::uint32_t pagesRead = 0, pagesWritten = 0;
     std::shared_ptr<LvmWriter> writer; // for parallel writes to several copies; exists while the volume is open
-    PagePointer tornRecords; // content for page 1, which must be written before the rest of the volume area changes
+    PagePointer tornRecords; // for a half-written page 1: its content, to be written before other tables change
 };
 
 struct lvmCopySet {
@@ -141,7 +141,7 @@ enum class LvmPageFault {
     otherAddress,
     blank // never written
 };
-LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address); // restores the displaced bits, whatever the result
+LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address); // restores the page's bytes, whatever the result
 std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 
 // ---- Transfers (lvmio.cpp). Call them under the mutex, which they release meanwhile --------------------------------
@@ -149,8 +149,8 @@ std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
 void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers; does nothing when the volume is closed
 void lvmWaitWhileHalting();                     // call it without any latch
 
-// While this object exists, the halt waits for its transfer. A transfer that begins during the halt waits for the end
-// of the process, unless its thread may hold a latch that an unfinished transfer needs.
+// While this object exists, the halt waits for its transfer. Transfers that begin during the halt still run while
+// others do, which may need a latch of their thread. Later ones wait for the end of the process.
 class LvmUnderway
 {
 public:
@@ -164,8 +164,7 @@ struct lvmPhysical { // a page's number in the logical volume and on the volumes
     std::uint32_t logical, physical;
     std::byte* buffer;
 };
-// The caller holds the copy set's latch, at least shared. The latch of the partition or the copy set, held exclusively,
-// must also keep other threads from writing these pages.
+// The caller holds the copy set's latch, at least shared. No other thread may write these pages meanwhile.
 //
 // Writes to every copy in use, even to stale ones. A copy that fails is taken offline if another good one has the
 // pages. With `asTheyAre` the pages are sealed already.
@@ -197,8 +196,8 @@ bool lvmCheckTables();                                // checks references betwe
 void lvmVaryOffDisk(lvmDisk& disk);                   // with a message; the caller writes the checkpoint
 
 // ---- Layout of the tables on the volumes (lvmarea.cpp) -------------------------------------------------------------
-// Pages 1 and 16 both hold the restart records. After the tables, page 16 is written, then page 1. So one of them is
-// always valid, and the tables are as old as that page or newer. Every page begins with its checkpoint's number.
+// Pages 1 and 16 both hold the restart records. After the tables, page 16 is written, then page 1, so one of them is
+// always valid. Every page begins with its checkpoint's number. Tables with a higher one than the records are invalid.
 inline constexpr std::uint32_t lvmRecordAddress = 1, lvmRecordCopyAddress = 16;
 
 // The volume manager's own restart record, which differs between the volumes.
@@ -261,7 +260,8 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade); // changes nothing
 [[nodiscard]] LvmRc LvmWriteDefFile();
 
 // ---- The page shadow (lvmshadow.cpp) -------------------------------------------------------------------------------
-// Held for a batch of database pages from before it is written to the shadow until it is on the volumes.
+// Writes a batch of database pages to the shadow. While this object exists, no other batch replaces it there, so keep
+// it until the pages are on the volumes.
 class LvmShadowed
 {
 public:

@@ -1,7 +1,7 @@
 // Checkpoints: write the tables and the restart records to every volume in use. The volumes are written one after the
 // other, so that all but one always have valid tables. On each volume the restart records are written last, which makes
 // the tables valid. After a start perhaps only one volume has valid tables; it is written last. Unchanged pages are
-// not written: a log whose database is lost must survive an interruption at any moment.
+// not written, since an interruption could damage them on the only volume that is left.
 #include <cerrno>
 #include <cstring>
 
@@ -155,7 +155,7 @@ static Elements changedOnes(blkDisk& device, const LvmAreaPages& tables)
     return changed;
 }
 
-// Writes the pages and syncs the volume. On an error `failed` gets the page.
+// Writes the pages and syncs the volume. `failed` gets the first page, for the error message.
 static int writeStep(blkDisk& device, const Elements& elements, std::uint32_t& failed,
                      [[maybe_unused]] const char* point)
 {

@@ -117,7 +117,7 @@ bool lvmBeginSync(lvmDisk& disk)
 // Ends a synchronization. Under the copy set's latch, held exclusively, and the checkpoint latch.
 static void settleCopy(lvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
 {
-    const bool continuesAfterRestart = !isInStep && admIsHalting(); // the next start continues the copy
+    const bool continuesAfterRestart = !isInStep && admIsHalting();
     if (disk.state == LvmCopyState::stale && !continuesAfterRestart) {
         disk.state = isInStep ? LvmCopyState::synced : LvmCopyState::offline;
         if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMSYNC233");

@@ -55,7 +55,7 @@ static bool namesAnyVolume(const DiskDefinitions& definitions)
     return std::any_of(definitions.volumes.begin(), definitions.volumes.end(), fileExists);
 }
 
-// Reads the file, or its copy when the file is missing or names no volume.
+// Reads the file. If no volume that it names exists, tries its copy.
 static DiskDefinitions readFileOrCopy(bool& isCopy)
 {
     DiskDefinitions definitions = readDefinitions(fileName());

@@ -1,5 +1,5 @@
-// Deletes volumes. Data that only this volume has is moved to free partitions of other volumes first, one partition at
-// a time. Each move is complete before the next one begins, so a deletion can be interrupted at any moment.
+// Deletes volumes. If a volume has the only copy of its data, the data is first moved to free partitions of other
+// volumes, one partition at a time. This can be interrupted at any moment.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "messages/log.h"
@@ -21,8 +21,8 @@ static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_ca
 
 static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) REQUIRES(LVMV->mutex)
 {
-    const LvmUnderway underway; // or the halt would close the volume at the same time
-    lvmCloseDisk(disk);         // releases the mutex, and no thread may find a volume without a copy set
+    const LvmUnderway underway; // keeps the halt from closing the volume, too
+    lvmCloseDisk(disk);         // before the tables change, since it releases the mutex
     lvmRemoveFromCopySet(disk);
     lvmRemoveDisk(disk);
     if (lvmCheckpoint(changed)) pkException(identifier);
@@ -60,7 +60,7 @@ static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIR
     if (lvmCheckpoint(LvmCkpt::partitions, volume)) pkException("LVMDEL264");
 }
 
-// Moves a partition's data to another copy set. The table of partitions keeps its size, as the logical volume is busy.
+// Moves a partition's data to another copy set. The references stay valid: no volume is added or deleted meanwhile.
 static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, LvmCopyStatus& status)
     REQUIRES(LVMV->mutex)
 {
@@ -136,7 +136,7 @@ static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
     const lvmCopySet& set = setOf(*disk);
     if (volume.busy) return volume.busy;
     if (set.syncRuns) return lvmSyncRuns;
-    if (const LvmRc rc = LvmWriteDefFile()) return rc; // the file must name a remaining volume for the next start
+    if (const LvmRc rc = LvmWriteDefFile()) return rc; // so that the next start finds a remaining volume in it
 
     if (lvmOtherSyncdCopy(*disk)) {
         removeCopy(*disk);

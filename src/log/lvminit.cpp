@@ -1,5 +1,5 @@
 // The start of the volume manager: reads the tables of all volumes, takes the newest valid ones, and opens the volumes
-// that they name. Nothing is written until it is certain that the volumes belong together and all data has a good copy.
+// that they name. The tables are written only when the volumes belong together and all data has a good copy.
 #include <tuple>
 
 #include "log/lvm_private.h"
@@ -12,7 +12,7 @@
 
 using Areas = std::vector<LvmArea>;
 
-// The highest value of a field on volumes of the same server.
+// The highest value of a field on all volumes of the server that `ofServer` belongs to.
 static std::uint64_t highest(const Areas& areas, const LvmArea& ofServer, std::uint64_t LvmOwnRecord::*number)
 {
     std::uint64_t found = 0;
@@ -21,7 +21,7 @@ static std::uint64_t highest(const Areas& areas, const LvmArea& ofServer, std::u
     return found;
 }
 
-// Whether the volume has at least the last complete checkpoint. A later one, not on all volumes, was never confirmed.
+// Whether the volume has the last checkpoint that reached all volumes, or a later one.
 static bool hasLastCompleteCheckpoint(const Areas& areas, const LvmArea& area)
 {
     return !area.rc && area.own.checkpoint >= highest(areas, area, &LvmOwnRecord::complete);
@@ -64,7 +64,7 @@ static Areas readAreas(std::vector<std::string> names, bool upgrade)
 
 static bool isFormatted(LvId volume) { return LVMV->volumes[volume]->mode == LvmMode::format; }
 
-// Whether the newest tables use the volume. An offline one does not count, since it may have another use now.
+// Whether the newest tables use the volume. If it is offline there, it may have another use now.
 static bool isUsed(const LvmArea& newest, const std::string& volume)
 {
     for (const LvmDiskRecord& disk : newest.disks)
@@ -165,7 +165,7 @@ static void takeTables(const Areas& areas, const LvmArea& area)
     LVMV->tablesFrom = disk ? disk->diskIndex : -1;
 }
 
-// Chooses tables that are also consistent; inconsistent ones are ignored.
+// Takes over the newest tables that are consistent.
 static LvmRc takeNewestTables(Areas& areas, const LvmArea*& newest)
 {
     for (;;) {
@@ -195,7 +195,7 @@ static void reportExchangedVolume(const lvmDisk& disk, const LvmArea& area)
         outMsgf(LVM_VOLUME_EXCHANGED, disk.name);
 }
 
-// If page 1 is half written, keeps the restart records from page 16, with which page 1 is written first.
+// If page 1 is half written, keeps the restart records of page 16. The next checkpoint first writes them to page 1.
 static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
 {
     if (area.rc || !area.isTorn) return;
@@ -257,7 +257,7 @@ static void keepOneCopy(const lvmCopySet& set)
     if (kept) kept->state = LvmCopyState::synced;
 }
 
-// When all copies are lost, creates the file of one copy again. A file that is too short is treated as lost.
+// Creates the file of a lost copy again, or lengthens it. False: the copy still cannot be used.
 static bool recreateFile(lvmDisk& disk, const Areas& areas)
 {
     if (!LVMV->updateAllowed) return false;

@@ -92,7 +92,6 @@ static void passCache(LvId volume, bool passes)
 LvmCached::LvmCached(LvId volume) : volume(volume) { passCache(volume, false); }
 LvmCached::~LvmCached() { passCache(volume, true); }
 
-// Bulk writes go through the page cache, which writes larger pieces to the disk.
 LvmBulkWrite::LvmBulkWrite(LvId volume) : volume(volume) { areBulk[volume] = true; }
 LvmBulkWrite::~LvmBulkWrite() { areBulk[volume] = false; }
 
@@ -133,7 +132,7 @@ static int runTransfer(lvmDisk& disk, BlkOperation operation, const Elements& pa
     try {
         if (!disk.isOpen) return EBADF;
         return operation == BlkOperation::write ? write(disk, pages) : blkDiskIo(disk.device, operation, pages);
-    } catch (const std::bad_alloc&) { // other threads may still use the same buffers
+    } catch (const std::bad_alloc&) { // not thrown on: other threads may still use the same buffers
         return ENOMEM;
     }
 }
@@ -176,7 +175,7 @@ public:
         pkJoinThread(thread);
     }
 
-    bool start(Copy& copy, const Elements& pages) // false: it is busy with another write
+    bool start(Copy& copy, const Elements& pages) // false: the caller must write this copy itself
     {
         const Locked lock(mutex);
         if (thread < 0 || written) return false;
@@ -255,7 +254,7 @@ static lvmDisk* diskAt(const lvmCopySet& set, std::size_t slot)
 static bool isSynced(const lvmDisk* disk) { return disk && disk->state == LvmCopyState::synced; }
 static bool isInUse(const lvmDisk* disk) { return disk && disk->state != LvmCopyState::offline; }
 
-// Latches a volume for a transfer. False: its copy takes no part, since it may have gone offline during the wait.
+// Latches a volume for a transfer. False: its copy takes no part. It may have gone offline during the wait.
 static bool latchCopy(std::optional<Copy>& copy, lvmDisk* disk, bool (*takesPart)(const lvmDisk*)) REQUIRES(LVMV->mutex)
 {
     if (!takesPart(disk)) return false;
@@ -326,8 +325,8 @@ static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool 
     }
 }
 
-// Takes copies offline that missed the write, before the write is confirmed, and records that for the next start. If no
-// good copy has the pages, all copies stay as they are, since none is better than the others.
+// Takes the copies offline that could not be written. The next start knows that, since it is recorded before the write
+// is confirmed. If no good copy has the pages, all copies stay as they are: none is better than the others.
 static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
 {
     std::bitset<lvmMaxCopies> wrote, missed;
@@ -397,7 +396,7 @@ static void latchToRead(Copies& copies, const lvmCopySet& set) REQUIRES(LVMV->mu
     }
 }
 
-// Whether the page was reported as lost. Repeated requests, even by the activity log itself, cause only one report.
+// Whether the loss of the page has been reported. It is reported only once.
 static bool isKnownLost(const lvmLogicalVolume& volume, const lvmPhysical& page)
 {
     return volume.lostPages.contains(page.logical);
@@ -409,7 +408,7 @@ static void forgetLost(lvmLogicalVolume& volume, std::span<const lvmPage> pages)
     for (const lvmPage& page : pages) volume.lostPages.erase(page.page);
 }
 
-// Reports the first of several errors in a row, with the first page of the request.
+// Counts a read. Of several errors in a row only the first one is reported.
 static void noteRead(const Copy& copy, std::span<const lvmPhysical> pages) REQUIRES(LVMV->mutex)
 {
     noteTransfer(copy, BlkOperation::read, pages.size());
@@ -442,7 +441,7 @@ static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
 
 static bool wasWritten(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::damaged; }
 
-// Whether the page is good. For a move, a page never written is good, too, unless another copy may have its content.
+// Whether the page is good. With `asTheyAre`, so is a page never written, unless another copy may have its content.
 static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
 {
     if (!asTheyAre) return lvmCheckPage(page.buffer, page.logical) == LvmPageFault::none;
@@ -593,7 +592,7 @@ static LvmRc ResyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre
     if (!best.isGood() && !(asTheyAre && best.bytes)) {
         const bool isNew = volume.lostPages.insert(page.logical).second;
         const bool hasVolume = std::any_of(images.begin(), images.end(), [](const Image& image) { return image.disk; });
-        if (isNew && hasVolume) outMsgf(messagesOf(set.volume).readFailed, page.logical); // or the start has told it
+        if (isNew && hasVolume) outMsgf(messagesOf(set.volume).readFailed, page.logical); // no volume: told at start
         return lvmReadFailed;
     }
     std::memcpy(page.buffer, best.bytes.get(), lvmPageSize);
@@ -723,7 +722,7 @@ static bool readKept(std::uint64_t place, const lvmPage& page) REQUIRES(LVMV->mu
     return !LVMV->keptPages.readAt(place, {page.buffer, lvmPageSize}, got) && got == lvmPageSize;
 }
 
-// Reads redirected pages. `others` gets the pages that must be read from the volumes.
+// Reads the pages that lvmKeepWrites has redirected. `others` gets those that must be read from the volumes.
 static void takeKept(const lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPage>& others,
                      std::vector<lvmPhysical>& lost) REQUIRES(LVMV->mutex)
 {

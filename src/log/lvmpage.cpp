@@ -7,7 +7,7 @@
 #include "kernel/crc.h"
 #include "log/lvm_private.h"
 
-static constexpr std::size_t stampedAt = 8; // in each sector; the LSN before it is never changed
+static constexpr std::size_t stampedAt = 8; // in each sector; the page's LSN, in its first 8 bytes, stays as it is
 static constexpr std::size_t firstWordAt = lvmTrailerAt + 4, secondWordAt = lvmTrailerAt + 6;
 static constexpr std::uint16_t lowBits = 0x0101;
 

@@ -1,4 +1,4 @@
-// Queries for volumes: their sizes, their copies and their pages. Each answer is consistent in itself.
+// Queries for volumes: their sizes, their copies and their pages.
 #include "log/lvm_private.h"
 
 std::uint32_t lvmGetAllocatedPages(LvId id)
@@ -54,7 +54,7 @@ struct Row { // a run of partitions on one copy set
     std::uint32_t first, last;
 };
 
-// Lists the volumes; a volume's number is its position, from 1.
+// Lists the runs in the order of the pages. A volume's number is the position of its run, from 1.
 static LvmRc listRows(LvId id, std::vector<Row>& rows)
 {
     const lvmLogicalVolume* const volume = lvmGetLV(id);

@@ -1,5 +1,5 @@
-// Changes the allocated size of a logical volume, which always uses the first partitions. The caller works between the
-// two steps of a change, during which no other change is possible.
+// Changes the allocated size of a logical volume, which always uses its first partitions. A change has two calls, so
+// that the caller can work between them. No other change can begin meanwhile.
 #include "kernel/check.h"
 #include "log/lvm_private.h"
 #include "output/trace.h"
@@ -20,7 +20,7 @@ static void allocate(lvmLogicalVolume& volume, std::uint32_t capacity) REQUIRES(
     if (lvmCheckpoint(LvmCkpt::partitions, volume.id)) pkException("LVMEXT789");
 }
 
-// Allocates the disk space of all volumes, since files from older servers can have holes.
+// Allocates all disk space of the volumes, since files from older servers can have holes.
 static bool reserveSpace(LvId id) REQUIRES(LVMV->mutex)
 {
     for (const auto& disk : LVMV->disks) {

@@ -210,7 +210,7 @@ static int readFile(const std::string& name, std::span<std::byte> contents)
     return error ? error : file.readAt(0, contents, got); // missing bytes stay zero, which makes the batch invalid
 }
 
-// Whether all copies have the page. A torn copy must be repaired, too, since it may become the only one.
+// Whether all copies have the page, or one has a newer version. A torn copy is repaired: it may become the only one.
 static bool isOnVolumes(std::uint32_t address, std::uint64_t version)
 {
     const std::vector<LvmImage> images = lvmReadImages(lvDb, address);
@@ -241,7 +241,7 @@ static LvmRc completeBatch(std::byte* contents)
     return rc;
 }
 
-// Repairs the database with the file if it has the last batch, even if shadowing is off now: it may have been on.
+// Repairs the database with the last batch, if the file has it. This is also done when shadowing is off now.
 static LvmRc useFile(std::uint32_t key1, std::uint32_t key2, bool isExpected)
 {
     const std::string name = shadowFileName();

@@ -12,7 +12,7 @@ void lvmAllocGlobals(LvmMode log, LvmMode log2, LvmMode db)
     LVMV->volumes[lvLog] = std::make_unique<lvmLogicalVolume>(lvLog, log);
     LVMV->volumes[lvLog2] = std::make_unique<lvmLogicalVolume>(lvLog2, log2);
     LVMV->volumes[lvDb] = std::make_unique<lvmLogicalVolume>(lvDb, db);
-    LVMV->volumes[lvDb]->writeMode = LvmWriteMode::sequential; // one copy is always valid
+    LVMV->volumes[lvDb]->writeMode = LvmWriteMode::sequential; // an interrupted write damages only one copy
 }
 
 // ---- Logical volumes -----------------------------------------------------------------------------------------------
@@ -39,7 +39,6 @@ lvmDisk* lvmFindDisk(const std::string& name)
     return nullptr;
 }
 
-// Puts an entry into the first free slot and returns the slot's number.
 template <typename Entry> static int takeSlot(std::vector<std::unique_ptr<Entry>>& slots, std::unique_ptr<Entry> entry)
 {
     auto slot = std::find(slots.begin(), slots.end(), nullptr);

@@ -151,7 +151,7 @@ static std::size_t nameOf(const BackupObject& row)
     return (hash(row.high) * 31 + hash(row.low)) * 31 + row.fs;
 }
 
-// Chooses files. With `since` only the changes since the base set: the versions that are no longer active, and the new
+// Chooses files. With `since` only the changes since that date: the versions that are no longer active, and the new
 // ones. Versions stored in the same second as `since` are taken in any case, as they may be missing in the base.
 ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
                             std::vector<Chosen>& chosen) const
@@ -251,7 +251,7 @@ ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date&
     return imOk;
 }
 
-// Chooses all objects of a node. With an image go the files that have changed since it was made.
+// Chooses all objects of a node. For an image, these are also the files that have changed since it was made.
 ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
 {
     tmTxn txn(HERE);
@@ -325,7 +325,7 @@ static VerbBuilder newEntry(const BackupSetNode& node, const Filespace& fs)
     return entry;
 }
 
-// Adds all groups of an object: they tell the client what to restore together. A leader cannot be restored alone.
+// Adds the groups of an object, which tell the client what to restore together.
 static ImRc addGroups(VerbBuilder& entry, const BackupObject& backup)
 {
     namespace V = vb::ObjectInsNorm;
@@ -416,7 +416,7 @@ bool BackupSet::countMissing()
     return true;
 }
 
-// Reports an object that cannot be read, and counts it as missing. False: the whole set cannot go on.
+// Reports an object that cannot be copied, and counts it as missing. False: the node's part of the set has failed.
 bool BackupSet::noteMissing(BfRc why, std::uint64_t id)
 {
     struct Reason {
@@ -466,7 +466,7 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
     return true;
 }
 
-// Writes a chosen object: a delta behind its base, and only the name of a file that the node no longer had.
+// Writes a chosen object: a delta behind its base, and a file that the node no longer had without its data.
 bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
 {
     BackupObject backup, base;
@@ -477,7 +477,7 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
         gone.insert(chosen.name);
         return true;
     }
-    backup.state = ImState::active; // as when the backup was chosen
+    backup.state = ImState::active; // it was active when it was chosen
     const bool isDelta =
         !rc && backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) rc = read(*backup.groupId, base, baseSize);
@@ -628,8 +628,8 @@ bool BackupSet::tellOutput(SsRc rc) const
     return false;
 }
 
-// Ends the part of a node that has failed, and goes on with the next node, if the volumes still take data. The part is
-// removed only after settle(), since the output still writes into its fields.
+// Leaves out a node whose part has failed. False: the whole set has failed. The part is removed only after settle(),
+// since the output still writes into its fields.
 bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
 {
     if (isCancelled() || output.failure()) return false;

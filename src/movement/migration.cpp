@@ -1,5 +1,5 @@
-// Migration from disk pools. Each process takes the node with most data in the pool, and the nodes that the next pool
-// collocates with it. It moves their data until none is left, or the pool is down to its low limit.
+// Migration from disk pools. Each process takes the node with the largest filespace in the pool, and the nodes that the
+// next pool collocates with it. It moves their data until none is left, or the pool is down to its low limit.
 #include "movement/migration.h"
 
 #include "bitfile/bftables.h"
@@ -138,7 +138,7 @@ BfRc MigrationProcess::takeNode(tmTxnDesc* txn)
     return findNode(txn);
 }
 
-// Ends the work on a node. The process takes the node again for new data, unless none of its data could be moved.
+// Ends the work on a node. If nothing was moved, this process does not take the node again.
 void MigrationProcess::leaveNode()
 {
     if (items == filesBefore) done.insert(*node);

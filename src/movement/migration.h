@@ -1,5 +1,5 @@
-// Migration: data moves from a pool into its next pool. It begins automatically when the pool is fuller than its
-// HIGHMIG, or has no room for a session, and ends at its LOWMIG.
+// Migration: data moves from a pool into its next pool. It begins automatically when the pool has reached its HIGHMIG,
+// or has no room for a session, and ends at its LOWMIG.
 #pragma once
 
 #include <optional>
@@ -13,8 +13,8 @@ struct MigrationRequest : PoolWork {
     std::optional<std::uint32_t> lowMig{}; // in place of the pool's LOWMIG
     bool reclaims = false;                 // reclaims volumes first; only for sequential pools
 };
-// Begins to migrate a pool. bfMigrating, bfNoNextPool, bfNotRequired; bfNotFound: the pool has no data that can move.
-// With `waits` any other result tells why not all was done, after a message.
+// Begins to migrate a pool. bfMigrating, bfReclaiming: the pool is busy. bfNotRequired, bfNotFound: it has nothing to
+// migrate. With `waits` any other result tells why not all was done, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolMigration(const MigrationRequest& request);
 
 // To be called when limits or the room of a pool have changed: the migration agent then looks at all pools.

@@ -7,7 +7,6 @@ struct StoragePool;
 
 void BfMigrationEnded(const PoolRun& run, BfRc result); // called after the end of the last process
 
-// The messages at the begin and at the end of a process.
 void BfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig);
 void BfTellMigrationEnd(const PoolRun& run, BfRc rc);
 

@@ -61,8 +61,7 @@ void bfPoolsChanged()
     look();
 }
 
-// Decides when the pool is looked at again. An automatic migration that has failed is tried again after a minute, and a
-// cancelled one when new data comes into the pool.
+// Lets the agent look at the pool again. An automatic migration that has failed is not tried again for a minute.
 void BfMigrationEnded(const PoolRun& run, BfRc result)
 {
     static constexpr int restSeconds = 60;

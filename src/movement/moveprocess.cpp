@@ -24,7 +24,7 @@
 
 static constexpr std::uint32_t pauseMs = 50; // between two attempts, while others hold a lock
 static constexpr std::uint64_t secondNs = 1'000'000'000;
-static constexpr std::uint64_t longestNs = 30 * secondNs; // the recovery log keeps all since a transaction's begin
+static constexpr std::uint64_t longestNs = 30 * secondNs; // of one transaction: until its end the log frees no room
 
 bool MoveBatch::isFull() const
 {

@@ -59,7 +59,7 @@ Message<Inserts...> BfMessageOf(BfRc rc, const MoveEnd<Inserts...> (&ends)[count
         if (end.rc == rc) return end.message;
     return otherwise;
 }
-bool BfConcernsOnlySomeFiles(BfRc rc);  // a result that concerns only some bitfiles: the others can be moved
+bool BfConcernsOnlySomeFiles(BfRc rc);  // true: the other bitfiles can still be moved
 Message<Text> BfMessageOfMove(BfRc rc); // names the volume that was to be emptied
 
 std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the volume with the bitfile's first segment
@@ -68,8 +68,8 @@ std::string BfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile); // the vol
 void BfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,
                      const MoveFigures& figures, BfRc result);
 
-// Finds the filespaces on a volume that a client restores now, or may restart to restore. Their data must stay on the
-// volume. Each filespace is checked once, and named in a message.
+// Finds the filespaces on a volume whose restore by a client runs or can be continued. Their data must stay on the
+// volume. Each of them is named in a message.
 class RestoredFilespaces
 {
 public:
@@ -99,7 +99,7 @@ protected:
     virtual void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) = 0;
 
     bool isPassedOver(std::uint64_t bitfile) const { return passedOver.count(bitfile) > 0; }
-    const std::set<std::uint64_t>& unmovableBitfiles() const { return passedOver; } // bitfiles that could not be moved
+    const std::set<std::uint64_t>& unmovableBitfiles() const { return passedOver; }
     // Chooses from what is left on a volume, and deletes cached copies there.
     [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch);
     // A process may plan what it finds on a volume; choosePlanned() then takes it in the best order for the target.
@@ -114,7 +114,7 @@ protected:
     // Moves all that the plan has, volume by volume. choose() must use choosePlanned().
     [[nodiscard]] BfRc movePlanned(RestorePlan& plan);
     [[nodiscard]] BfRc choosePlanned(MoveBatch& batch);
-    // As movePlanned, for offsite volumes. Calls tellDamaged() for bitfiles that can be read nowhere else.
+    // Makes the plan and moves all that it has. Calls tellDamaged() for bitfiles that can be read nowhere else.
     [[nodiscard]] BfRc moveOffsite(RestorePlan& plan);
     // Deletes cached copies. Those that are still needed stay, and are passed over from then on.
     [[nodiscard]] BfRc deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles);

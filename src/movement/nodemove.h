@@ -12,6 +12,6 @@ struct NodeMoveRequest : PoolWork {
     std::uint32_t processes = 1;                              // at most
     bool rebuilds = true;
 };
-// Begins to move the data. bfMovingNodes, bfRestoring; bfNotFound: the pool has no data of the nodes. With `waits` any
-// other result tells why not all was moved, after a message.
+// Begins to move the data. bfMovingNodes, bfRestoring: the pool is busy. bfNotFound: no readable volume has data of the
+// nodes. With `waits` any other result tells why not all was moved, after a message.
 [[nodiscard]] BfRc bfBeginMoveNodeData(const NodeMoveRequest& request);

@@ -1,6 +1,6 @@
-// Backup of a pool. Each process takes the next volume and copies its bitfiles, so that the volume is read from its
-// begin to its end; it begins behind the part that has been copied before. In disk pools each process takes the next
-// node instead, with all nodes whose data the copy pool keeps together.
+// Backup of a pool. Each process takes the next volume and reads it to its end, from behind the part that an earlier
+// backup has copied. In disk pools each process takes the next node instead, with all nodes whose data the copy pool
+// keeps together.
 #include "movement/poolbackup.h"
 
 #include "bitfile/bfquery.h"
@@ -357,7 +357,7 @@ static std::set<std::uint32_t> nodesIn(tmTxnDesc* txn, std::int32_t pool, std::u
     return nodes;
 }
 
-// Makes one job of all nodes whose data the copy pool keeps together.
+// Makes a job for each group of nodes whose data the copy pool keeps together.
 static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, std::uint64_t first,
                       std::vector<VolumeJob>& jobs)
 {

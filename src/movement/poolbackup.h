@@ -11,6 +11,6 @@ struct PoolBackupRequest : PoolWork {
     std::uint32_t processes = 1;                 // at most
     BackupPreview preview = BackupPreview::none; // only reports what would be copied, and from which volumes
 };
-// Begins to back up a pool. bfCopying; bfNotFound: the pool is empty. With `waits` any other result tells why not all
-// was done, after a message.
+// Begins to back up a pool. bfCopying: such a backup is running. bfNotFound: there is nothing to copy. With `waits` any
+// other result tells why not all was done, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolBackup(const PoolBackupRequest& request);

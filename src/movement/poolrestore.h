@@ -13,5 +13,5 @@ struct PoolRestoreRequest : PoolWork {
     std::uint32_t processes = 1;
     bool isPreview = false; // only reports what would be restored, and which volumes are needed
 };
-// Begins to restore a pool. bfRestoring. With `waits` any other result tells why not all was restored, after a message.
+// Begins to restore a pool. bfRestoring: it is being restored. With `waits`: why not all was restored, after a message.
 [[nodiscard]] BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request);

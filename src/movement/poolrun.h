@@ -52,7 +52,7 @@ public:
     PoolRun(const PoolRun&) = delete;
     PoolRun& operator=(const PoolRun&) = delete;
 
-    // Begins a run with so many processes. An automatic run joins a running one of the same kind, and only adds the
+    // Begins a run with this number of processes. An automatic run joins one of the same kind, and only adds the
     // missing processes. With `waits` the result tells why not all was done, after a message.
     [[nodiscard]] static BfRc begin(const std::shared_ptr<PoolRun>& run, std::uint32_t processes);
 

@@ -62,7 +62,7 @@ BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
         if (isDamaged && content.damaged.insert(volume).second)
             BfTellVolume(txn, out, BF_VOLUME_DAMAGED_BITFILE, volume);
     MoveFigures& figures = content.totals.figures;
-    (void)canRead(txn, found.away, content); // called only for the messages of canRead()
+    (void)canRead(txn, found.away, content); // only for its messages about these volumes
     const std::uint64_t cluster = content.clusters->of(txn, found.node, found.group);
     if (!found.sources.empty() && canRead(txn, found.sources, content)) {
         content.jobs[found.order.volume].push_back({found.order, {id, found.size, cluster}});
@@ -108,7 +108,7 @@ BfRc RestorePlan::fill(const procStatus& process, Content& content) const
 
 // ---- Use by the processes ------------------------------------------------------------------------------------------
 
-// Makes the plan, or waits until another process has made it. If that process is cancelled, the next one begins anew.
+// Makes the plan, or waits until another process has made it. If that process fails, the next one begins anew.
 BfRc RestorePlan::make(const procStatus& process)
 {
     static constexpr std::uint32_t lookMs = 200; // interval between looks whether the process is cancelled

@@ -17,7 +17,7 @@ void BfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std
 // Issues the message for each other volume that must be read with this one, since files continue there.
 void BfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume);
 
-bool BfIsVolumeEmpty(std::uint32_t volume); // also when the volume no longer exists
+bool BfIsVolumeEmpty(std::uint32_t volume); // true also when the volume no longer exists
 
 struct RestoreTotals {
     MoveFigures figures{};               // of all bitfiles that can be restored, and of the bad ones

@@ -139,7 +139,7 @@ static SsRc writeTable(BfSetOutput& output, const std::string& deviceClass, cons
     return rc ? rc : output.settle();
 }
 
-// Writes a table for each part, then the set's own. This lists all volumes, so it is written anew if it needs another.
+// Writes a table for each part, then the last one. It lists all volumes, so it is written again if it needs a new one.
 SsRc writeSetContents(BfSetOutput& output, const std::string& deviceClass, const ImObjectSet& set,
                       std::deque<BackupSetPart>& parts)
 {

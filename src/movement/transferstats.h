@@ -12,7 +12,7 @@ enum class Transfer { migration, backup, reclamation };
 
 struct TransferWork { // of one process, or of several together
     std::uint64_t bitfiles = 0, files = 0, bytes = 0;
-    std::uint64_t rebuilt = 0, rebuiltFiles = 0, bytesBefore = 0, bytesAfter = 0; // aggregates without deleted files
+    std::uint64_t rebuilt = 0, rebuiltFiles = 0, bytesBefore = 0, bytesAfter = 0; // of aggregates written anew
     std::uint32_t transactions = 0, aborted = 0;
     std::uint32_t processes = 0;
     std::uint64_t workedNs = 0, waitedNs = 0;

@@ -9,9 +9,9 @@
 
 struct VolumeJob {
     PoolVolume volume{};
-    bool reclaims = false;                  // moves the data into the pool for reclamations, not into the next pool
+    bool reclaims = false;                  // the volume is to be reclaimed, not migrated
     bool isOut = false;                     // cannot be read
-    std::shared_ptr<const SsLease> lease{}; // set when the run has leased all volumes at its begin
+    std::shared_ptr<const SsLease> lease{}; // null: the volume was not leased yet
     std::vector<std::uint32_t> nodes{};     // not empty: in place of a volume, the data of these nodes in a disk pool
 };
 

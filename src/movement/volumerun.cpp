@@ -416,8 +416,8 @@ static void dropUseless(std::vector<Candidate>& found)
     found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
 }
 
-// Counts only the room outside of aggregates while these must not be rebuilt: they move with the room of their deleted
-// files. Pools with retention and active-data pools are excepted. True: this keeps some volumes from being reclaimed.
+// Ignores the room of deleted files in aggregates while these must not be rebuilt, since a reclamation would not free
+// it. True: some volumes stay below the threshold for this reason.
 static bool ignoreRoomInAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
                                    std::vector<Candidate>& found)
 {
@@ -440,7 +440,7 @@ static std::vector<VolumeJob> jobsOf(std::vector<Candidate> found, bool reclaims
     return jobs;
 }
 
-// Takes the volumes that reach the threshold out of the list. The last one has most room to free, and is taken first.
+// Takes the volumes that reach the threshold out of the list. The processes begin with the last volume of the result.
 static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std::uint32_t threshold)
 {
     const auto isOther = [=](const Candidate& one) { return one.status.sequential->reclaimablePct < threshold; };

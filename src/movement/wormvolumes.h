@@ -1,4 +1,4 @@
-// For pools that keep their volumes under retention, before a reclamation: deletes empty volumes whose retention has
+// Prepares the reclamation of pools that keep their volumes under retention: deletes empty volumes whose retention has
 // ended, and extends the retention of volumes that hold too much data to be reclaimed.
 #pragma once
 

@@ -4,8 +4,8 @@
 //     std::string device;
 //     if (NaRc rc = naGetPathDeviceName({"LIB", "DRIVE1"}, device)) return rc;    // naNoPath, naPathOffline
 //
-// The server answers from memory, which follows the tables, and never waits for an open transaction. A storage agent
-// asks its server each time, so that these questions can fail there (naInternal).
+// A server finds paths and data movers in memory, and never waits for an open transaction. A storage agent asks its
+// server each time, which can fail (naInternal).
 #pragma once
 
 #include <cstdint>
@@ -54,11 +54,11 @@ struct PathFrom {
 };
 
 struct NaPath {
-    std::string source{}; // the name in the path's row; see from()
+    std::string source{}; // the name, or a fixed text for this server; see from()
     PathSource sourceType = PathSource::server;
-    std::string destination{}; // the name in the path's row; see to()
+    std::string destination{}; // "LIBRARY:DRIVE", or the library alone; see to()
     PathDestination destinationType = PathDestination::drive;
-    std::uint32_t id = 0; // never used again for another path
+    std::uint32_t id = 0;
     std::string library{};
     std::string device{};          // a library can have several, divided by commas; "FILE": `directories` instead
     std::string externalManager{}; // a program that controls the library, in place of a device
@@ -70,10 +70,9 @@ struct NaPath {
     Date changed{};
     std::uint16_t isUnchecked = 0; // the path was written by the server itself, not by a command
 
-    std::string name{}; // identifies the path; made from the other fields
-    std::vector<std::string>
-        directories{}; // where another server finds the directories of a FILE class, in the same order
-    // How the path's source reaches the directories of each FILE class: by the class's id, then by their names here.
+    std::string name{};                     // identifies the path; made from the other fields
+    std::vector<std::string> directories{}; // what another server calls the directories of a FILE class, in order
+    // For each device class of type FILE, by its id: its directories here, with the names that the source has for them.
     std::map<std::uint32_t, std::map<std::string, std::string>> places{};
 
     bool isOfThisServer() const;
@@ -92,19 +91,19 @@ using PathPointer = std::shared_ptr<const NaPath>;
 // Whether the source reaches any drive of the library by a path that is online.
 [[nodiscard]] NaRc naTestAnyDrivePath(const std::string& library, const PathFrom& from, bool& exists);
 
-// Locks all paths and data movers against changes until the transaction ends. To delete a drive or library, call this
-// before looking for its paths: definitions of paths lock, too, before they look for the destination. naLockConflict
+// Locks all paths and data movers against changes until the transaction ends. Call this before looking for the paths of
+// something that the transaction deletes. naLockConflict
 [[nodiscard]] NaRc naLockCatalogue(tmTxnDesc* txn);
 
 // The routines below use the caller's transaction, or else their own. Other threads see the changes after the commit.
 [[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline); // naNoPath
 [[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naPathInUse; naOk also when there are none
-// Changes the path's device, which answers at a new address now. The path becomes online. naNoPath
+// Gives the path another device, and marks it online. naNoPath
 [[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
                                       const std::string& device);
 
-// As naUpdateDevicePath, for a library client, which states its device for a drive. An empty device: the client does
-// not reach the drive any more. Only a path that exists is changed.
+// Notes by which device a library client reaches a drive or library now, if it has a path. An empty device takes the
+// path to a drive offline: the client does not reach it any more.
 [[nodiscard]] NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination, const PathTo& to,
                                           const std::string& device);
 
@@ -149,7 +148,7 @@ struct DataMover { // a file server that moves its own data, which belongs to th
     std::string clearPassword{}; // of older databases
     MoverFormat format = MoverFormat::native;
     std::uint16_t isOnline = 1;
-    std::uint32_t id = 0; // never used again for another data mover
+    std::uint32_t id = 0;
     std::string changedBy{};
     Date changed{};
     std::string password{}; // enciphered

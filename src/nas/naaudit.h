@@ -1,4 +1,4 @@
-// Audits paths and data movers in the database. The directories of servers and nodes must be loaded.
+// Audits paths and data movers in the database. The directory of servers must be loaded.
 #pragma once
 
 #include "db/audit.h"

@@ -14,7 +14,7 @@
 
 extern const Table<NaPath> naPaths;
 extern const Table<DataMover> dataMovers;
-extern Directory<NaPath> pathDirectory; // of a server; by the names of the paths
+extern Directory<NaPath> pathDirectory; // by the names of the paths
 extern Directory<DataMover> moverDirectory;
 
 inline constexpr std::uint32_t naCatalogueLock = 88000; // fixed: the type of its lock
@@ -25,11 +25,11 @@ void naServeLibraries();                       // from now on libraries reach th
 [[nodiscard]] int naLoadPaths(tmTxnDesc* txn); // TbRc
 [[nodiscard]] int naLoadMovers(tmTxnDesc* txn);
 
-// Lock the catalogue and read the row, even if memory does not show it yet. naNoPath, naNoMover
+// Lock the catalogue, and read the row of a path or data mover. naNoPath, naNoMover
 [[nodiscard]] NaRc naLockPath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& path);
 [[nodiscard]] NaRc naLockMover(tmTxnDesc* txn, const std::string& name, DataMover& mover);
 
-// Enter a new row, with all that the caller has set; the other fields are filled in. naPathExists, naNoSource;
+// Enter a new path or data mover with the attributes that the caller has set. naPathExists, naNoSource;
 // naMoverExists, naNoNode, naNoNasNode
 [[nodiscard]] NaRc naDefinePath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to,
                                 const PathFrom& from, NaPath& path);

@@ -151,8 +151,7 @@ static bool hasPath(const PathFrom& source, const DevClass& devClass, PvrAgentPa
     return !path.directories.empty();
 }
 
-// Whether a storage agent or a file server reaches volumes of the device class by its own paths. A storage agent needs
-// a shared FILE class, or a shared library.
+// Whether a storage agent or a file server reaches volumes of the device class by its own paths.
 static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgentPath& path)
 {
     if (devClass.type == DeviceType::file) return devClass.isShared && hasPath({agent}, devClass, path);

@@ -18,7 +18,6 @@ static std::uint32_t serverIdOf(const NaPath& path)
     return server ? server->id : 0;
 }
 
-// The rows of the path, for a class.
 static int readRows(tmTxnDesc* txn, const NaPath& path, const DevClass& one, std::vector<ClassDirectory>& rows)
 {
     const PathTo to = path.to();

@@ -59,7 +59,6 @@ static bool isReplacement(const Drive& drive, const std::string& device, const D
            PvrCheckNewDevicePath(*drive.serial, scsiTape, device, elsewhere);
 }
 
-// Stores the serial number of the replacement. No command changes the drive meanwhile, since the caller uses it.
 static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
 {
     tmTxn txn(HERE);

@@ -1,4 +1,4 @@
-// Data movers, and what they share with paths: the lock of the catalogue, and answers for failed changes of its tables.
+// Data movers, and the lock and the results that they share with paths.
 #include "command/admsettings.h"
 #include "db/tbanswer.h"
 #include "db/tm.h"

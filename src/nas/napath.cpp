@@ -1,4 +1,4 @@
-// Paths: finding them, and changing them by their rows. Memory follows the table, whoever changes it.
+// Finds and changes paths. Memory follows the table, whoever changes it.
 #include <set>
 
 #include "command/admadmin.h"
@@ -42,7 +42,7 @@ static void setDestination(NaPath& path, const PathTo& to)
     path.destination = to.drive.empty() ? to.library : to.library + ":" + to.drive;
 }
 
-// Makes the path's name, in the order of the table's key. No part of it has a line end.
+// Makes the path's name from the columns of the table's key, with line ends between them.
 static void setName(NaPath& path)
 {
     const auto digit = [](auto type) { return static_cast<char>('0' + static_cast<int>(type)); };

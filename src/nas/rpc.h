@@ -33,7 +33,7 @@ struct RpcProgram {
     RpcResult (*serve)(RpcCall& call);
 };
 
-// Receives a record: pieces, each with its length in front. False: the connection has ended, or `longest` is exceeded.
+// Receives a whole record. False: the connection has ended, or the record is invalid or longer than `longest`.
 [[nodiscard]] bool rpcReceiveRecord(Socket& from, std::size_t longest, std::vector<std::byte>& record);
 [[nodiscard]] bool rpcSendRecord(Socket& to, std::span<const std::byte> record);
 

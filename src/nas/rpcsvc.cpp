@@ -1,5 +1,4 @@
-// Calls and replies, and the threads that serve them. Nothing a caller sends is trusted: a call that ends too early
-// gets an answer that says so, or none.
+// Receives calls and sends the replies, on threads of its own.
 #include <algorithm>
 #include <atomic>
 #include <list>
@@ -107,7 +106,7 @@ static std::vector<std::byte> answer(const RpcProgram& program, RpcKept& kept, c
 
 // ---- Records -------------------------------------------------------------------------------------------------------
 
-static constexpr std::uint32_t isLastPiece = 0x80000000; // the mark of a record's last piece, in front of the length
+static constexpr std::uint32_t isLastPiece = 0x80000000; // a bit in the length of a record's last piece
 
 static bool receiveAll(Socket& from, std::span<std::byte> to)
 {
@@ -240,7 +239,7 @@ void RpcService::serveDatagrams()
     }
 }
 
-// Accepts connections. Without a file handle for the next one, it waits until other connections have ended.
+// Accepts connections. After a failure, such as too many open files, it waits for a second and tries again.
 void RpcService::acceptConnections()
 {
     static constexpr std::uint32_t restMilliseconds = 1000;
@@ -297,7 +296,6 @@ static void awaitCall(const Socket& from, RpcKept& kept)
     if (clockMonotonicNs() - kept.usedAtNs >= patienceMs * std::uint64_t{1'000'000}) kept.what.reset();
 }
 
-// Serves a connection. Each one takes as much memory as a few of its longest replies.
 void RpcService::serveConnection(Connection& connection)
 {
     constexpr std::uint32_t mostData = 65536;
@@ -309,7 +307,7 @@ void RpcService::serveConnection(Connection& connection)
     for (std::vector<std::byte> call; rpcReceiveRecord(connection.socket, longestCall, call);) {
         connection.idleSinceNs = UINT64_MAX;
         const std::vector<std::byte> reply = answer(program, kept, client, port, mostData, call);
-        connection.idleSinceNs = clockMonotonicNs(); // waits for the client, which must read the reply first
+        connection.idleSinceNs = clockMonotonicNs(); // before sending, which waits for a slow client
         if (reply.empty() || !rpcSendRecord(connection.socket, reply)) return;
         awaitCall(connection.socket, kept);
     }

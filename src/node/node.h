@@ -99,7 +99,7 @@ struct NodeSession {
 
     SESSDESC& sess; // sess.nodeId: the node whose objects are used; sess.owner: the node's user, empty: all users
     SignOn& signOn;
-    std::unique_ptr<BfSession> storage; // while the session stores or reads
+    std::unique_ptr<BfSession> storage; // see nodeStorage()
     PolicyPointer policy;               // of the node's domain
 
     // The client's transaction. Handlers of all rules but `always` and `idle` find `txn`, `changes` and `policy` set.
@@ -111,8 +111,8 @@ struct NodeSession {
     Date date{};                         // when the transaction began: the insert date of its objects
     std::string fsName{};                // the filespace that was last found by its name; empty: none
     std::uint32_t fs = 0;                // the id of that filespace
-    std::uint32_t counted = 0;           // number of verbs in the transaction that change something
-    std::size_t groupedBytes = 0;        // bytes of verbs that are not counted
+    std::uint32_t counted = 0;           // verbs that count for the transaction's limit
+    std::size_t groupedBytes = 0;        // bytes of the verbs that do not count for it
     bool hasDelta = false;               // the transaction stores differences to files
     std::string pool{};                  // the pool into which the transaction has stored last
     ObjectGroup group{};
@@ -218,6 +218,6 @@ struct NodeRetrieve {
 };
 // Sends an object's data, without the verbs around it. The caller has checked that the client may have the object.
 [[nodiscard]] int SmRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);
-// Issues a message about an object that the client got, with the option REPORTRETRIEVE. `shown`: the transaction that
+// Reports in the log that the client got an object, if the option REPORTRETRIEVE is on. `shown`: the transaction that
 // sees the object, if that is not the node's.
 void SmReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown = nullptr);

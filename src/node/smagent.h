@@ -13,7 +13,7 @@ enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; /
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
 bool smAwaitsAgentOp(const Verb& insert); // whether the agent waits for the decision: not for an object without data
 
-// An agent that could open no volume gets none for five minutes. Ends that time early, after the agent's last session.
+// Lets the agent write again at once. One that could open no volume is given none for five minutes.
 void smEndAgentRest(const std::string& agent);
 
 std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess); // valid as long as the session

@@ -62,7 +62,7 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
     }
 }
 
-// If the agent could not read a volume, there is no result: this server then reads it, and finds out about damage.
+// If the agent could not read a volume, there is usually no result: this server then reads it, and notes any damage.
 std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;

@@ -75,7 +75,7 @@ static bool read(const Verb& verb, ClientEvent& event)
 
 // ---- Texts ---------------------------------------------------------------------------------------------------------
 
-// The message's text: the client's own when this server does not know the event, or knows it with other inserts.
+// The message's text, composed from the inserts if this server knows the event, or else the client's own text.
 static std::string composed(const ClientEvent& event)
 {
     const std::string identifier = outMsgIdentifier(event.number, event.severity) + ' ';

@@ -26,7 +26,7 @@ static int SmDoFSAdd(NodeSession& node, const Verb& verb)
     fs.nameCode = verb[codePage];
     fs.occupancy = verb[occupancy];
     fs.capacity = verb[capacity];
-    fs.localPolicy = node.sess.clientType != ClientType::serverNode; // a server deletes here what it no longer needs
+    fs.localPolicy = node.sess.clientType != ClientType::serverNode; // servers delete their files themselves
     fs.renamePrompt = !hasUnicodeTag(fs.name);
     const ImRc rc = imAddFs(*node.txn, fs);
     if (rc != imNoName && rc != imNameTooLong) return rc ? nodeReasonOf(node, rc) : nodeOk;
@@ -42,7 +42,7 @@ struct Change { // a change of a filespace, and the flag that requests it
 };
 } // namespace
 
-// Change a filespace: `now` without a value, `set` with the verb's. The longer verb begins like the shorter one.
+// Change a filespace: `now` needs no value, `set` takes one from the verb. The longer verb begins like the shorter one.
 template <auto update> static ImRc now(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
 {
     return update(txn, node, fs);

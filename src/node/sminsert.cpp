@@ -184,7 +184,6 @@ int nodeAdmitChange(NodeSession& node, const ImObjectDesc& object)
     return nodeRestoreRuns;
 }
 
-// Binds the object to its policy, gives it an id, and stores its data.
 static int storeObject(NodeSession& node, NewObject& insert)
 {
     if (const int rc = bind(node, insert)) return rc;

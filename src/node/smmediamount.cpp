@@ -4,7 +4,7 @@
 #include "session/session.h"
 #include "storage/ss.h"
 
-static thread_local NodeMediaQuestion* question = nullptr; // of the session that this thread runs
+static thread_local NodeMediaQuestion* question = nullptr;
 
 PvrRc smMayWaitForMedia(const Media& what)
 {
@@ -58,7 +58,7 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
         .set(vb::MediaMount::objId, id);
     if (nodeSend(node, verb) < 0) return pvrCancelled;
     if (node.getsMountNotesOnly) return SmFlushVerb(node.sess) ? pvrCancelled : pvrOk;
-    const bool before = node.sess.inTxn.exchange(false); // the user may need longer than a client's time limit
+    const bool before = node.sess.inTxn.exchange(false); // counts as idle time while the client's user decides
     const Verb reply = SmRecvVerb(node.sess);
     node.sess.inTxn = before;
     if (!reply) return pvrCancelled;

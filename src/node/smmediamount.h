@@ -10,10 +10,10 @@
 
 [[nodiscard]] PvrRc smMayWaitForMedia(const Media& what); // see pvrMayWait
 
-// Whether the client answered for this volume alone. False: it waits for all further volumes, and is only told of them.
+// Whether the client wants to be asked again at the next wait. False: it accepts all waits, and is only told of them.
 bool smAnswersNextMount(const Verb& reply);
 
-class NodeMediaQuestion // lets the client be asked; to be destroyed before the object's first data is sent
+class NodeMediaQuestion // asks the client before the thread waits; to be destroyed before the object's data is sent
 {
 public:
     NodeMediaQuestion(NodeSession& node, const StoredObject& object, std::uint64_t id);

@@ -141,7 +141,7 @@ static int SmDoBeginTxn(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-// Notes that the node has deltas. Clients that do not know them would take one for the whole file, and are refused.
+// Records that the node has stored differences to files. Clients that do not know such objects can then not sign on.
 static int noteDelta(const NodeSession& node)
 {
     if (!node.hasDelta || node.signOn.node.hasSubfiles) return nodeOk;
@@ -308,7 +308,7 @@ static bool isInPlace(NodeState state, NodeRule rule)
     return false;
 }
 
-// Whether the session may use the verb. A session for a file server's node stores no data, and works for no other node.
+// Whether the session may use the verb. Some verbs are refused to the sessions of a file server's node.
 static bool isForClient(const NodeSession& node, const NodeVerb& row)
 {
     if (node.signOn.node.type != NodeType::nas) return true;

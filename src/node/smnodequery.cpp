@@ -1,4 +1,4 @@
-// Queries about nodes: their policy, their definitions, and the restores that can be restarted.
+// Queries about nodes: their policy, their definitions, and their unfinished restores.
 #include "node/smnodequery.h"
 
 #include "command/admadmin.h"
@@ -17,7 +17,6 @@
 
 // ---- The policy of a node ------------------------------------------------------------------------------------------
 
-// Encodes the policy for the client. No pool is marked as one that the client reaches without this server.
 static bool encode(const Policy& policy, std::vector<std::string>& pieces)
 {
     int rc = tbOk;
@@ -98,7 +97,7 @@ static int sendNode(NodeSession& asking, const Node& node)
     return nodeSend(asking, verb);
 }
 
-// Whether the session may see the node: its administrator has rights over it, or it lets the session read something.
+// Whether the session may see the node: its administrator has authority over it, or the node lets it read objects.
 static bool mayKnow(const NodeSession& asking, const Node& node)
 {
     AskedNode asked;
@@ -126,7 +125,7 @@ static int SmDoServerQry(NodeSession& node, const Verb& verb)
 {
     const SESSDESC& sess = node.sess;
     if (sess.clientType != ClientType::serverNode) return nodeRefuse(node, verb);
-    if (verb[vb::ServerQry::node] != sess.id) return nodeNotFound; // a server sees only its own node
+    if (verb[vb::ServerQry::node] != sess.id) return nodeNotFound;
     VerbBuilder answer(VB_ServerQryResp);
     answer.set(vb::ServerQryResp::node, sess.id).set(vb::ServerQryResp::nodeId, sess.nodeId);
     return nodeSend(node, answer);
@@ -144,7 +143,7 @@ struct RestoreFields { // the fields that both forms of the answer have, in diff
     VerbDate restartTime, pitDate;
     VerbNumber<std::uint8_t> describeMigrated, confirmAll, selector, mountWait;
     VerbNumber<std::uint16_t> pathCount;
-    VerbText path; // the last two bytes of the field pathOffset; no length follows them
+    VerbText path; // its offset is in the last two bytes of pathOffset, without a length behind it
     VerbNumber<std::uint8_t> topDirMode;
     VerbNumber<std::uint32_t> txnByteLimit, confirmSize;
     VerbBlock options;
@@ -209,7 +208,7 @@ static int SmDoRestoreQry(NodeSession& node, const Verb& verb)
 {
     const SESSDESC& sess = node.sess;
     const std::string_view pattern = verb[vb::RestoreQry::owner];
-    std::vector<RestoreSession> found; // few at any time
+    std::vector<RestoreSession> found;
     int rc;
     for (const RestoreSession& restore : restoreSessions.scan(*node.txn, rc)) {
         const bool isOwn = sess.owner.empty() || restore.sessionOwner == sess.owner;

@@ -1,4 +1,4 @@
-// Queries of client nodes about themselves.
+// Answers to queries of client nodes about their policy.
 #pragma once
 
 #include "session/session.h"
@@ -10,5 +10,5 @@ enum NodeQueryRc : int {
     queryLost = -1, // the session has ended
 };
 
-// A domain's policy: the classes to which the client binds files, and when it backs them up. Takes both question forms.
+// Sends the policy for the node that the question names. Takes both forms of the question. The result is a NodeQueryRc.
 [[nodiscard]] int SmSendPSQryResp(SESSDESC& sess, const Verb& question);

@@ -1,5 +1,5 @@
-// Restores without a query. The client gets the objects in the order that suits the server. It can come back with the
-// time at which such a restore began, to go on after an interruption, to help with another session, or to end it.
+// Restores without a query. The client gets the objects in the order that suits the server. With the time at which the
+// restore began, it can continue the restore after an interruption, let another session take part, or end it.
 #include "node/smnqr.h"
 
 #include "inventory/imfs.h"
@@ -124,8 +124,8 @@ int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes)
     return nodeSend(node, info.set(V::restartTime, restore).set(V::lanVolumes, newVolumes));
 }
 
-// Runs a restore. A client that is told of the restore's progress ends the restore itself. For other clients it is
-// deleted at once, as they cannot restart it.
+// Runs a restore. Clients that are told of its progress can continue it later, and end it themselves. For other clients
+// the server forgets the restore.
 static int run(NodeSession& node, const RestoreSession& restore)
 {
     const bool isProgressKnown = node.sess.funcMap.has(knowsProgress);

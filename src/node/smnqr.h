@@ -1,18 +1,18 @@
-// The objects of a restore on their way to the client, in transactions that the server begins and ends. The client is
-// told of each object before its data, and may then decline it.
+// Sends the objects of a restore to the client, in transactions that the server begins and ends. If the client
+// has demanded that, it is asked before it gets an object's data, and can decline the object.
 #pragma once
 
 #include "inventory/imrestore.h"
 #include "node/node.h"
 
-struct RestoreLimits { // how the client wants its restore
+struct RestoreLimits {
     std::uint32_t txnBytes = 0;
-    std::uint32_t confirmSize = 0; // objects of at least this size are large
+    std::uint32_t confirmSize = 0; // the client is asked about objects of at least this size
     bool confirmsAll = false, describesMigrated = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
 };
-// Sends the objects of a restore, which several sessions can share. 0: all objects are sent, and the client has
-// confirmed them. `objects`: how many this session has sent, also those without data.
+// Sends the objects of a restore, which several sessions can share. 0: the restore is complete, and the client has
+// confirmed it. `objects`: how many objects this session has offered to the client.
 [[nodiscard]] int nodeSendRestore(NodeSession& node, ImRestoreShare& share, const RestoreLimits& limits,
                                   std::uint32_t& objects);
 
@@ -20,7 +20,6 @@ struct RestoreLimits { // how the client wants its restore
 // restore needs besides those reported before. Older clients are not told.
 [[nodiscard]] int nodeSendProgress(NodeSession& node, Date restore, std::uint16_t newVolumes);
 
-// The number by which verbs tell the type of a restore's objects.
 std::uint8_t nodeRestoreTypeToWire(std::uint8_t objectClass);
 
 // Ends a transaction of a restore. nodeOk: the client has everything in place; nodeByClient: it has not.

@@ -1,5 +1,5 @@
 // Sends the objects of a restore one after the other. An object that cannot be read is reported to the client in its
-// place, and the restore goes on. Its progress is stored with each transaction that the client confirms.
+// place. The restore's progress is stored with each transaction that the client confirms.
 #include "device/pvr.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
@@ -69,7 +69,7 @@ private:
     std::uint32_t inGroup = 0;
     std::uint64_t groupBytes = 0;
 
-    const ImRestoreObject* object = nullptr; // the object that is being sent, with its row
+    const ImRestoreObject* object = nullptr;
     StoredObject stored;
     std::string key;
     std::optional<SpaceManagedObject> migrated; // set: the client recalls the file from space management
@@ -211,7 +211,7 @@ int RestoreTransfer::commit()
 
 int RestoreTransfer::endGroup()
 {
-    if (!group) { // all objects that were to be sent have been deleted meanwhile
+    if (!group) { // nothing has been sent since the last commit
         share.hasCommitted();
         return nodeOk;
     }
@@ -232,8 +232,8 @@ ImRc RestoreTransfer::isAvailable()
     return rc ? rc : imTestRetrieve(*node.txn, {node.sess.nodeId, node.sess.owner}, object->backup, granted);
 }
 
-// Sends a description of the object, and may ask the client whether it wants the data. When the client is not asked,
-// the header in front of the data describes the object; only storage agents do not send that header.
+// Describes the object to the client, and asks whether it wants the data, if it has demanded such questions. Without a
+// question most objects are not described here: the header in front of their data serves as the description.
 int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;

@@ -22,7 +22,7 @@ static int deleteArchive(NodeSession& node, std::uint64_t id)
 
 static int SmDoArchDel(NodeSession& node, const Verb& verb) { return deleteArchive(node, verb[vb::ArchDel::objId]); }
 
-// Deletes a backup, or by its leader a group. The latter needs no permission, since clients give up incomplete groups.
+// Deletes a backup; if it leads a group, the whole group. Groups need no permission: clients delete incomplete ones.
 static int deleteBackup(NodeSession& node, std::uint64_t id)
 {
     StoredObject object;

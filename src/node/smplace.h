@@ -14,7 +14,7 @@ public:
     std::uint64_t packedOrder() const;                                 // for older clients
     std::uint8_t mediaClass() const { return isSequential ? 0x20 : 0x10; }
 
-    BfOrder order; // zeros where the client does not want it
+    BfOrder order;
     const bool hasOrder;
 
 private:

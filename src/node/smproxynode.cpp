@@ -139,7 +139,7 @@ static int SmDoPNBegin(NodeSession& node, const Verb& verb)
 
 // ---- End -----------------------------------------------------------------------------------------------------------
 
-// The summary waits for the client's other sessions that work for the same node.
+// Writes the summary of the work for the other node. This can wait for other sessions of the client.
 void nodeEndProxy(NodeSession& node)
 {
     if (!node.proxy) return;

@@ -1,4 +1,4 @@
-// Queries on proxy nodes, and on the addresses where their clients listen for work.
+// Answers queries about proxy nodes, and keeps the addresses where their clients listen for work.
 #include "admin/nodes/admacceptor.h" // where clients can be called
 #include "command/admdirectory.h"
 #include "command/admproxy.h"

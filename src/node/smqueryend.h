@@ -1,4 +1,4 @@
-// The end of queries on the inventory, and the collection of their answers.
+// Sends the answers to a client's queries on the inventory.
 #pragma once
 
 #include "node/node.h"
@@ -24,7 +24,7 @@ class NodeAnswers // a query's answers, kept until it has released its lock
 public:
     void add(std::span<const std::byte> verb) { newest.insert(newest.end(), verb.begin(), verb.end()); }
     bool isEmpty() const { return newest.empty() && pieces.empty(); }
-    bool keep(); // false: there is no room for more
+    bool keep(); // moves many answers to a file; false: there is no room for more
     [[nodiscard]] int send(SESSDESC& sess);
 
 private:

@@ -126,7 +126,7 @@ static int check(NodeSession& node, const NodeObjectRequest& request, std::uint6
     }
 }
 
-// Enciphers the object's encryption key for the client. nodeBadRequest: the client takes no keys.
+// Enciphers the object's encryption key for the client. nodeBadRequest: the object has a key that cannot be sent.
 static int findKey(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id, std::vector<std::byte>& key)
 {
     std::string clear;

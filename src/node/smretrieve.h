@@ -7,7 +7,7 @@ struct NodeObjectRequest {
     std::uint8_t repository = 0; // as clients name it
     bool isPartial = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
-    // The transaction that sees the backups of a loaded table of contents, which the inventory may no longer have.
+    // For a loaded table of contents: this transaction still sees the backups that the inventory has deleted.
     tmTxnDesc* shown = nullptr;
 };
 // Sends an object from its pool, with the verbs around its data, if the client may have it. nodeOk also when the client

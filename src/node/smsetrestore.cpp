@@ -82,7 +82,6 @@ static int read(NodeSession& node, Verb verb, SetRestore& restore)
     }
 }
 
-// Finds the set by its loaded table of contents.
 static int findByContents(NodeSession& node, SetRestore& restore)
 {
     TocSets sets;
@@ -95,7 +94,7 @@ static int findByContents(NodeSession& node, SetRestore& restore)
     restore.name = set.high;
     restore.type = set.type;
     restore.data = set.setData.value_or(1);
-    restore.names = sets.begin()->second; // the names that the client has seen
+    restore.names = sets.begin()->second;
     return nodeOk;
 }
 
@@ -125,7 +124,7 @@ static bool isOfType(const Verb& object, std::uint8_t wanted)
     return wanted == both || wanted == any || wanted == (isDirectory ? directory : file);
 }
 
-// A client that works in Unicode tags its patterns, also for a filespace whose names have no tag.
+// Removes the Unicode tag from a pattern if the name has none. Some clients tag their patterns even then.
 static std::string_view forNameLike(std::string_view name, std::string_view pattern)
 {
     return hasUnicodeTag(name) ? pattern : withoutUnicodeTag(pattern);

@@ -3,9 +3,9 @@
 
 #include "session/session.h"
 
-// Called at the begin of a session: joins it with the other sessions of the same run of the client program, which are
-// summed up together. Any reason but `none`: the session cannot belong to that run, and must be ended.
+// Joins the session with the others of the same run of the client program; their work is summed up together. Any reason
+// but `none`: the session cannot belong to that run.
 [[nodiscard]] TermReason smJoinRun(SESSDESC& sess);
-// Writes the records about a client's session. Called at its end, on its own thread. Sessions of one run are summed up
-// by one of them, which waits for the others.
+// Writes the records about a session when its work for a node ends. Called on the session's own thread: one session of
+// a run writes the summary of them all, and waits for the others.
 void SmWriteSessionSummary(SESSDESC& sess);

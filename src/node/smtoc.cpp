@@ -1,5 +1,5 @@
 // Clients load the tables of contents of backup sets or of a file server's images, query them like backups, and
-// retrieve chosen objects from the sets. Objects that are still in a pool are sent from there.
+// retrieve chosen objects from the sets. Objects that lie in no set are sent from their pools.
 #include "node/smtoc.h"
 
 #include "bitfile/bfgenset.h"

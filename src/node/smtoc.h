@@ -6,8 +6,8 @@
 #include "movement/toc/toc.h"
 #include "node/node.h"
 
-// From now on, queries in the session's transaction find only the objects of the loaded table of contents. `places`
-// gets the places of those that lie in a backup set, for the answers.
+// Lets queries in the session's transaction find only the objects of the loaded table of contents. `places` gets the
+// places of those that lie in a backup set.
 [[nodiscard]] int nodeShowContents(NodeSession& node, std::uint32_t handle,
                                    std::unique_ptr<tbHandle>* places = nullptr);
 [[nodiscard]] int nodeReasonOfToc(const NodeSession& node, TocRc rc); // after a message

@@ -17,7 +17,7 @@ std::array<std::byte, 2> TolvPutShortId(std::uint32_t id);   // up to tolvHighes
 inline constexpr std::uint32_t tolvHighestFs = 0xFFFF, tolvAllFs = 250;
 inline constexpr std::uint32_t tolvCopyGroup = 1; // the copy group of all objects, which these verbs do not name
 
-std::string TolvWildcardsIn(std::string_view pattern); // encoded, as everywhere else
+std::string TolvWildcardsIn(std::string_view pattern); // encodes them as EncodePattern does
 std::string TolvWildcardsOut(std::string_view pattern);
 std::string tolvTextIn(std::string_view text); // also for patterns
 std::string tolvTextOut(std::string_view text);

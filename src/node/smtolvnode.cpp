@@ -1,5 +1,5 @@
-// Clients of the former protocol level store and delete objects. Each of their verbs is translated into a newer one,
-// which does the work. These clients number filespaces themselves, and tell the server the names for the numbers.
+// Clients of the former protocol level store and delete objects. Most of their verbs are translated into newer ones,
+// which do the work. These clients number filespaces themselves, and tell the server the names for the numbers.
 #include "command/admnode.h"
 #include "inventory/imfs.h"
 #include "inventory/imimport.h"

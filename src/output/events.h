@@ -29,11 +29,11 @@ enum EventReceiver : int { // fixed: stored in tables and known to other servers
 
 using ReceiverSet = unsigned; // bit n: receiver n
 
-// Whether a receiver gets a message. Only the server's own messages, 0 to 9999, have rules; other numbers reach no
-// receiver. A client's session has applied the rules for its events, so for them only the receiver's state counts.
+// Whether a receiver gets a message of this server, whose numbers are 0 to 9999. With `clientEvent`: whether the
+// receiver is active, whatever the number is.
 bool admIsEventEnabled(int receiver, bool clientEvent, int number);
 ReceiverSet admGetEventReceivers(int number);
-ReceiverSet admGetActiveReceivers(); // for events that have their own set of receivers
+ReceiverSet admGetActiveReceivers();
 
 enum class EventOrigin : std::uint8_t { client = 0, own = 4, server = 5 }; // fixed, sent to event receivers
 
@@ -56,14 +56,14 @@ void admPutEvent(ReceiverSet receivers, const Event& event);
 // Sets the file of FILE or FILETEXT, or the library of USEREXIT. Empty: the receiver cannot be started.
 void psSetEventReceiver(int receiver, const std::string& target);
 
-// Starts a receiver, 3 to 10. Returns 0, or 1: no such receiver, or -1: it runs already, or could not be started, after
-// a message to the log and the stream. `quiet`: a receiver without options is not reported. The caller sets it active.
+// Starts a receiver, 3 to 10, which the caller then sets active. 1: no such receiver; -1: it runs already, or cannot be
+// started, after a message to the stream and the log. With `quiet` a receiver that no option defines gets no message.
 [[nodiscard]] int psStartEventReceiver(int receiver, bool quiet, outStreamDesc* out = nullptr);
 void psEndEventReceiver(int receiver); // the receiver writes its remaining events and ends; the caller sets it inactive
 bool admElIsRunning(int receiver);     // also true while an ended receiver still writes its remaining events
 int admEndReceiver(int receiver);      // for a failing receiver: ends it and logs that. 0, or -1: no such receiver
 
-// What the commands for events change. Each change is complete for every message that is issued after it.
+// For the commands that change the rules. A change counts for every message that is issued after it.
 using EventVector = std::bitset<10000>;                        // a bit for each of the server's messages
 std::optional<int> admElLookupReceiver(std::string_view name); // in capitals; ADMIN is never found
 std::string_view admElReceiverName(int receiver);              // empty: there is no such receiver
@@ -80,7 +80,7 @@ std::vector<std::byte> admElClientVector(std::string_view node);
 // Sets the default rules, after the message texts are loaded. Until then messages reach only the receivers 0, 1 and 2.
 void admElInit();
 void admElStartReceivers();           // starts all receivers with options; failures are reported
-void admElBeginAtStart(int receiver); // starts one more receiver
+void admElBeginAtStart(int receiver); // starts a receiver, sets it active, and logs that
 // Lets the receivers write their remaining events, and ends them. After two seconds a stuck receiver is left behind.
 void admElHalt(ReceiverSet receivers = (1u << receiverCount) - 1);
 

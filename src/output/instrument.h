@@ -39,7 +39,7 @@ enum InstrCategory : std::uint8_t {
 };
 
 extern std::atomic<bool> instrActive;
-std::uint64_t instrBegin(); // the start time
+std::uint64_t instrBegin();
 void instrEnd(InstrCategory category, std::uint64_t beginNs, std::uint64_t bytes);
 
 class Instrumented
@@ -64,7 +64,7 @@ private:
     const std::uint64_t beginNs;
 };
 
-void instrSetThreadDetail(std::string_view text); // for the report: each work of the thread has its own figures
+void instrSetThreadDetail(std::string_view text); // the session or process that the thread works for
 
 inline constexpr unsigned instrFewestThreads = 512, instrMostThreads = 100'000, instrUsualThreads = 4096;
 

@@ -6,7 +6,7 @@
 
 #include "kernel/pkthread.h"
 
-inline bool outIsFirstReport(const std::string& about) // once in each session or process
+inline bool outIsFirstReport(const std::string& about)
 {
     thread_local ThreadContext whose;
     thread_local std::set<std::string> told;

@@ -29,7 +29,7 @@ ServerMessage outMakeMessage(std::uint16_t number, std::initializer_list<Insert>
 // Adds the message to every open stream that catches it; receivers has bit n for receiver n. Never waits.
 void outCatchMessage(const ServerMessage& message, unsigned receivers);
 
-// Output without a stream: lines for all receivers of server messages. A thread's next call continues an unended line.
+// Output without a stream: goes to the consoles and the activity log. The thread's next call continues an open line.
 void outDefaultOutput(std::string_view text);
 void outWriteQuestion(outStreamDesc& stream, std::string_view text);
 

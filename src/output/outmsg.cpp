@@ -31,7 +31,7 @@ static HandOver<ServerMessage>& queue = *new HandOver<ServerMessage>;
 static ThreadIndex messenger; // the thread that passes messages on; only the main thread starts and ends it
 static thread_local bool isMessenger;
 
-// Writes a message to standard error, or requested output to standard output, before the service runs.
+// Writes a message to standard error, or requested output to standard output, while the queue cannot be used.
 static void writeWithoutQueue(const ServerMessage& message)
 {
     if (message.number)
@@ -206,7 +206,7 @@ static void issue(std::uint16_t number, std::initializer_list<Insert> inserts, b
         ServerMessage message = outMakeMessage(number, inserts);
         message.forOperators = forOperators;
         message.isShown = isShown;
-        message.isEvent = !isMessenger; // an event receiver's own messages would come back to it
+        message.isEvent = !isMessenger; // the messenger's own messages could cause each other
         say(std::move(message));
         if (reports[number]) [[unlikely]]
             report(number);

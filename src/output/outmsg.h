@@ -10,8 +10,8 @@
 
 class outStreamDesc;
 
-void outPutMsg(std::uint16_t number, std::initializer_list<Insert> inserts);      // console, log, event receivers
-void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts); // also to consoles in mount mode
+void outPutMsg(std::uint16_t number, std::initializer_list<Insert> inserts);
+void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts);
 void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
 void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
 void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
@@ -43,7 +43,7 @@ void outTextLogf(outStreamDesc* stream, Message<I...> message, const std::type_i
     outPutTextLog(stream, message.number, {inserts...});
 }
 
-// A question that the user must confirm. The command ends without doing its work.
+// Asks the user to confirm a command, which then ends without doing its work. After a yes the client sends it again.
 template <typename... I>
 void outConfirmf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
@@ -55,7 +55,7 @@ template <typename... I> std::string outGetMsgText(Message<I...> message, const 
     return outComposeMsg(message.number, {inserts...});
 }
 
-// An internal diagnostic for developers, with its place in the source instead of a number.
+// A diagnostic for developers, with its place in the source.
 void outDiagf(SourceLine place, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // A line on the console only, for code that cannot use the message service.

@@ -34,7 +34,6 @@ static const MessageRow* findRow(std::uint16_t number)
     return &repository.rows[number];
 }
 
-// Removes the field before the next tab.
 static std::string_view takeField(std::string_view& line)
 {
     const std::size_t length = std::min(line.find('\t'), line.size());

@@ -19,7 +19,7 @@ std::string outComposeMsg(std::uint16_t number, std::span<const Insert> inserts)
 
 // "KVQ0123E", the prefix of the text; empty for unknown numbers, parts of texts and headings.
 std::string outMsgIdentifier(std::uint16_t number);
-std::string outMsgIdentifier(std::uint16_t number, char severity); // for an event that came with its own text
+std::string outMsgIdentifier(std::uint16_t number, char severity); // for a text that is not in the repository
 
 // I, W, E or S; R: a question to confirm; T: a part of a text; L: a heading; blank: an unknown number.
 char outMsgSeverity(std::uint16_t number);

@@ -8,7 +8,7 @@ class outStreamDesc;
 struct Statistics {
     std::uint64_t count = 0;
     double mean = 0;
-    double varianceSum = 0; // of the squared distances from the mean
+    double varianceSum = 0; // the sum of the squared distances from the mean
     double minimum = 0, maximum = 0;
 };
 

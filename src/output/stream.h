@@ -16,10 +16,10 @@
 enum CatchOptions : unsigned { // the server's own messages that a stream gets besides its own output
     catchNothing = 0,
     readAtConsole = 0x01,   // no messages: the reader is the server's console, which shows them already
-    catchConsole = 0x80,    // the server's default output
+    catchConsole = 0x80,    // messages that the rules give to the stream's reader
     catchPeerEvents = 0x10, // events of clients and of other servers
     catchMounts = 0x20,     // requests to operators
-    catchEverything = 0x08, // regardless of the console's rules
+    catchEverything = 0x08, // for a console: also messages that its rules leave out
 };
 
 // Values from 2 on are the number of the event receiver that reads the stream.
@@ -45,9 +45,9 @@ OutStream outOpenStream(std::string_view language, unsigned catchOptions, Stream
 void outCloseStream(const OutStream& stream);
 void outCancelStream(outStreamDesc& stream); // wakes reader and writers; later output is dropped
 bool outStreamIsCancelled(const outStreamDesc& stream);
-outStreamDesc* outReaderAtConsole(outStreamDesc& stream); // the stream that the console reads; null: another reader
+outStreamDesc* outReaderAtConsole(outStreamDesc& stream); // the console's stream, if the output goes there
 
-// Fills the whole buffer and waits for that. 0, or 5 when the stream is cancelled.
+// Waits until the whole buffer is filled. 0, or 5 when the stream is cancelled.
 [[nodiscard]] int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer);
 
 // Writes whole lines, separated by '\n'; the last one needs no line end. No stream: the server's own output.

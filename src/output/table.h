@@ -45,12 +45,11 @@ struct Column {
     }
     Message<> heading{0};
     std::string_view text;
-    std::uint16_t width; // in characters; wider values wrap
+    std::uint16_t width; // in characters
     Alignment alignment;
     std::uint16_t tag; // names the column to programs that read the table; a tag in use never changes
 };
 
-// One value of a row.
 class Cell
 {
 public:

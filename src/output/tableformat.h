@@ -13,7 +13,7 @@ class outStreamDesc;
 // The lines of a text, wrapped at blanks. A continued line is marked: "-   and so on".
 std::vector<std::string> FormatWrapText(std::string_view text, int width);
 
-// Gets whole lines with their line ends: a heading or a row per call.
+// Gets whole lines with their line ends.
 using ShowLines = std::function<void(std::string_view lines)>;
 
 // Shows the table that follows on a stream whose record kind has just been read: in columns if they fit, else as a list

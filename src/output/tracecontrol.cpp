@@ -1,4 +1,3 @@
-// The TRACE commands.
 #include "output/tracecontrol.h"
 
 #include <algorithm>
@@ -12,7 +11,6 @@
 #include "output/trace.h"
 #include "output/trace_private.h"
 
-// Opens the file and writes its first line.
 static std::shared_ptr<TraceFile> openFile(outStreamDesc* out, const std::string& name, unsigned maxMegabytes)
 {
     auto file = std::make_shared<TraceFile>();

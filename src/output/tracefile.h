@@ -11,7 +11,7 @@ inline constexpr std::string_view traceTitle = "This trace begins on"; // part o
 class TraceFile
 {
 public:
-    [[nodiscard]] int open(const std::string& path, std::uint64_t maxBytes); // 0: no limit; EEXIST: not a trace's file
+    [[nodiscard]] int open(const std::string& path, std::uint64_t maxBytes); // EEXIST: the file is no trace
     [[nodiscard]] int append(std::string lines);
     [[nodiscard]] int sync() { return file.sync(); } // may run at the same time as append()
     const std::string& path() const { return file.path(); }

@@ -1,4 +1,3 @@
-// Accounts and groups, from the system's own files or from a directory service.
 #include "platform/account.h"
 
 #include <grp.h>

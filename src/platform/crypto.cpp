@@ -41,7 +41,7 @@ bool randomBytes(std::span<std::byte> buffer)
 
 bool sha256(std::span<const std::byte> data, Sha256& digest)
 {
-    static const EVP_MD* const method = EVP_MD_fetch(nullptr, "SHA256", nullptr); // looked up once
+    static const EVP_MD* const method = EVP_MD_fetch(nullptr, "SHA256", nullptr);
     return EVP_Digest(data.data(), data.size(), octets(digest.data()), nullptr, method, nullptr) == 1;
 }
 

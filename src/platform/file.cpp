@@ -1,5 +1,3 @@
-// Files over the system's calls. Partial transfers are continued until all bytes are moved, and changes that the header
-// calls lasting are forced to the disk.
 #include "platform/file.h"
 
 #include <dirent.h>
@@ -91,7 +89,7 @@ static int openWhole(const std::string& path, int flags, mode_t permissions)
     return handle;
 }
 
-// Whether the file belongs to its folder's owner; where everybody may write, that is the machine's administrator.
+// Whether the file and its folder have the same owner.
 static bool isOfFolder(const struct stat& file, const std::string& path)
 {
     struct stat folder;
@@ -134,7 +132,7 @@ void File::setDirect(bool isDirect)
     (void)fcntl(handle, F_SETFL, isDirect ? flags | O_DIRECT : flags & ~O_DIRECT);
 }
 
-// Switches direct transfers off. Some file systems accept them at the opening, and then refuse every read and write.
+// Some file systems accept O_DIRECT and then refuse every transfer. This switches it off; false: it was off already.
 static bool stopDirect(int handle)
 {
     const int flags = fcntl(handle, F_GETFL);
@@ -283,7 +281,6 @@ void File::punch(std::uint64_t from, std::uint64_t to)
 
 void File::beginSync(std::uint64_t waitsUpTo)
 {
-    // The errors of both calls are found by sync().
     if (waitsUpTo) (void)sync_file_range(handle, 0, static_cast<off_t>(waitsUpTo), SYNC_FILE_RANGE_WAIT_BEFORE);
     (void)sync_file_range(handle, 0, 0, SYNC_FILE_RANGE_WRITE);
 }
@@ -343,8 +340,8 @@ int fileReadStart(const std::string& path, std::string& start)
     return error;
 }
 
-// Gives the new file the owner and permissions of the replaced one. EPERM when the new name has been exchanged for a
-// link or for another user's file, which is possible in a folder that others may write to.
+// Gives the new file the owner of the replaced one and, unless it is private, its permissions. Fails if somebody has
+// put a link or another user's file in its place, which can happen in a folder that others may write to.
 static int keepPermissions(const std::string& from, const std::string& to, bool isPrivate)
 {
     struct stat status, made;
@@ -406,7 +403,7 @@ int fileReplace(const std::string& path, std::string_view content, unsigned mode
     if (isSpecial(target)) return writeInto(target, content, mode);
     std::string other = target + "." + std::to_string(threadNumber()); // unique to this thread
     other += unfinished;
-    int error = writeInstead(other, path, content, mode); // the owner is checked at the link, not at its target
+    int error = writeInstead(other, path, content, mode); // for a link, its own folder decides about the owner
     if (!error) error = fileRename(other, target);
     if (error) (void)fileRemove(other);
     return error;
@@ -491,7 +488,7 @@ std::string folderCurrent()
 
 std::string folderOfProgram()
 {
-    char path[PATH_MAX]; // the path at the start, even after an upgrade has replaced the file
+    char path[PATH_MAX];
     const ssize_t size = readlink("/proc/self/exe", path, sizeof path);
     return folderOf(std::string(path, size > 0 ? static_cast<std::size_t>(size) : 0));
 }

@@ -23,7 +23,7 @@ enum FileMode : unsigned {
     // process that is killed before leaves no file, unless the file system has no unnamed files.
     fileUnnamed = 256,
     // For content that only this user may read. Opening fails with EPERM for a pipe, and for a file that belongs
-    // neither to this user nor to its folder's owner. fileReplace then keeps no foreign owner and no permissions.
+    // neither to this user nor to its folder's owner. fileReplace then keeps no foreign owner and no old permissions.
     filePrivate = 512,
 };
 
@@ -99,4 +99,4 @@ std::string fileResolve(const std::string& path); // the real path, without link
 bool folderExists(const std::string& path);
 std::string folderCurrent(); // empty: the folder was deleted
 std::string folderOfProgram();
-std::string fileErrorText(int error); // the system's text for an error number
+std::string fileErrorText(int error);

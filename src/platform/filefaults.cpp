@@ -1,4 +1,4 @@
-// File calls that fail as tests want it. They replace the system's calls only while a test asks for a fault.
+// File calls that fail as tests want it.
 #include "platform/filefaults.h"
 
 #ifdef KORB_POINTS
@@ -30,7 +30,7 @@ struct FaultState {
     std::vector<FileFault> faults GUARDED_BY(mutex);
     std::uint64_t space GUARDED_BY(mutex) = unlimited;
 
-    // Not changed while files are in use.
+    // These need no lock: tests set the journal while no other thread uses files.
     std::unique_ptr<UnsyncedJournal> journal;
     std::string journalPath;
     std::atomic<bool> powerIsCut{false};
@@ -93,7 +93,7 @@ static off_t sizeOf(int handle)
     return fstat(handle, &status) == 0 ? status.st_size : 0;
 }
 
-// The number of bytes that still fit on the simulated disk. Only bytes behind the end of the file take space.
+// Takes space for what lies behind the end of the file. Returns how many bytes can be written; 0: fewer than `least`.
 static std::size_t takeSpace(int handle, off_t offset, std::size_t bytes, std::size_t least)
 {
     FaultState& all = state();

@@ -1,7 +1,7 @@
 // Faults that a test can cause in the files of this process: failing operations, a full disk, a power failure. Only
-// builds with KORB_POINTS have this; without a fault an operation costs the test of a flag.
+// builds with KORB_POINTS have them.
 //
-// A separate process takes its faults from the environment variable KORB_FAULTS, where ";" separates them.
+// A program that a test starts takes its faults from the environment variable KORB_FAULTS, where ";" separates them:
 //
 //     KORB_FAULTS="unsynced /tmp/x/journal; end log.force.beforeSync 3"
 //
@@ -9,7 +9,7 @@
 //     fail POINT ERROR [PASS]     the point answers that error number
 //     open|read|write|sync NAME ERROR [PASS]    the operation fails on files with NAME in their path
 //     space BYTES                 so many bytes are free on the disk
-//     unsynced JOURNAL            undoes what the process before this one had not synced, and keeps a journal, too
+//     unsynced JOURNAL [SEED]     undoes what the process before this one had not synced, then keeps a new journal
 //     clock SECONDS               the wall clock is set ahead
 #pragma once
 
@@ -23,7 +23,7 @@ enum class FileOperation { open, read, write, sync };
 struct FileFault {
     FileOperation operation;
     std::string name;            // in the path of the file
-    int error = EIO;             // 0: only a short transfer, which callers must not notice
+    int error = EIO;             // 0: no failure, only a short transfer
     unsigned pass = 1;           // which of these operations fails, counted from now on
     bool lasts = false;          // all later operations fail, too
     std::size_t bytesBefore = 0; // so many bytes are transferred before the failure

@@ -40,6 +40,6 @@ private:
     std::string text;
     std::size_t cursor = 0; // byte offset in the text
     std::vector<std::string> history;
-    std::size_t recalled = 0; // the shown line of the history; its size: the new line
+    std::size_t recalled = 0; // the shown line of the history; history.size(): the new line
     std::string newLine;      // the unfinished line, while an older one is shown
 };

@@ -1,5 +1,5 @@
-// The machine's language settings. The process itself stays in the "C" locale, so that numbers in files and protocols
-// do not depend on them; only texts for people do.
+// The machine's language settings, for texts that people read. The process itself stays in the "C" locale, so that
+// numbers in files and protocols do not depend on the settings.
 #include "platform/locale.h"
 
 #include <cerrno>
@@ -28,7 +28,7 @@ int convertCodePage(std::string_view text, const std::string& from, const std::s
 {
     const iconv_t converter = iconv_open(to.c_str(), from.c_str());
     if (converter == reinterpret_cast<iconv_t>(-1)) return errno;
-    result.assign(text.size() * 4, '\0'); // a character has at most four bytes in any code page
+    result.assign(text.size() * 4, '\0'); // room for four bytes a character
     char* source = const_cast<char*>(text.data());
     char* target = result.data();
     std::size_t sourceLeft = text.size(), targetLeft = result.size();

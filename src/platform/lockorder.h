@@ -1,9 +1,8 @@
 // The order of mutexes for the whole system: a thread that holds a mutex takes only mutexes of a higher rank. The debug
 // build ends a thread that breaks this.
 //
-// A thread that holds a mutex never waits for a transaction's lock. Some of these locks have an order, too: the
-// inventory, its nodes, their filespaces by number, then names of virtual filespaces and the attributes of the
-// inventory. Restores are locked last.
+// A thread that holds a mutex never waits for a transaction's lock. The inventory's locks have their own order, which
+// inventory/imlock.h tells; the locks of restores are taken after them.
 #pragma once
 
 enum class LockRank : unsigned char {
@@ -32,6 +31,6 @@ enum class LockRank : unsigned char {
     stream,  // one output stream
     threads, // the thread table
     trace,
-    memory,  // the list of checked blocks
+    memory,  // lists of memory blocks and pages
     console, // the last rank: any thread may write a line
 };

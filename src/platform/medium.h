@@ -3,6 +3,6 @@
 
 #include <string>
 
-// The label of the file system that is mounted at the folder. A folder without a mounted medium can be used as a drive,
-// too; its label is the first line of its file "korb.label". ENOMEDIUM: no medium; ENODATA: no label.
+// Finds the label of the file system that is mounted at the folder. Without one, the first line of the folder's file
+// "korb.label" is the label, so a plain folder can be used as a drive, too. ENOMEDIUM: no medium; ENODATA: no label.
 [[nodiscard]] int mediumLabel(const std::string& folder, std::string& label);

@@ -56,7 +56,7 @@ std::uint64_t memAvailable()
     const std::size_t at = fileReadAll("/proc/meminfo", text) ? std::string::npos : text.find("MemAvailable:");
     if (at != std::string::npos && std::sscanf(&text[at], "MemAvailable: %llu", &ofMachineKB) == 1)
         available = ofMachineKB * 1024;
-    const std::uint64_t limit = limitOfGroups(); // in such a group this process has nearly all memory
+    const std::uint64_t limit = limitOfGroups(); // assumes that other processes of the group use little
     return std::min(available, limit - std::min<std::uint64_t>(limit, memOfProcess()));
 }
 

@@ -8,8 +8,8 @@
 // Asks the system to back a large block with large pages, which makes random access faster. The system may ignore that.
 void memPreferLargePages(void* start, std::size_t bytes);
 
-// Large memory that is needed for a short time. It goes back to the system as soon as it is freed, where a thread's
-// heap would keep it. Exhausted memory is std::bad_alloc.
+// Takes a large block of memory for a short time. It goes back to the system as soon as it is freed; a thread's heap
+// would keep it. Throws std::bad_alloc when there is no memory.
 struct MemFree {
     std::size_t bytes = 0;
     void operator()(char* start) const;

@@ -11,7 +11,7 @@
 #include "platform/relax.h"
 #include "platform/thread.h"
 
-// The list of all mutexes, in parts with a lock each, so that threads that create mutexes don't wait for each other.
+// A part of the list of all mutexes. Each has its own lock, so that threads that create mutexes seldom wait.
 struct alignas(64) MutexList {
     pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
     pkMutex* first = nullptr;

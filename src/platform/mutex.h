@@ -39,9 +39,9 @@ private:
     [[maybe_unused]] const LockRank rank;
 
     pthread_mutex_t handle = PTHREAD_MUTEX_INITIALIZER;
-    std::atomic<int> holder{0}; // thread number of the system; 0: free
+    std::atomic<int> holder{0}; // by threadNumber(); 0: free
     std::atomic<int> waiting{0};
-    [[maybe_unused]] pkMutex* takenBefore = nullptr; // the holder's previous ranked mutex; for the holder only
+    [[maybe_unused]] pkMutex* takenBefore = nullptr; // the ranked mutex that the holder took before this one
 
     // The list of all mutexes, for the displays.
     pkMutex* previous = nullptr;
@@ -68,7 +68,6 @@ private:
     pthread_cond_t handle;
 };
 
-// Holds a mutex for a scope.
 class SCOPED_CAPABILITY Locked
 {
 public:
@@ -81,7 +80,6 @@ private:
     pkMutex& mutex;
 };
 
-// Holds a mutex for a scope, unless the calling thread holds it already.
 class SCOPED_CAPABILITY LockedUnlessHeld
 {
 public:
@@ -115,12 +113,12 @@ private:
     pkMutex& mutex;
 };
 
-// Sets the routine that ends a thread which breaks the lock order. It must not return. Without one the process ends.
+// Sets the routine that ends a thread which has misused a mutex. It must not return. Without one the process ends.
 void mutexOnFault(void (*endThread)(const char* text));
 
 struct MutexInfo {
     const char* name;
-    int holder; // thread number of the system; 0: free
+    int holder; // by threadNumber(); 0: free
     int waiting;
 };
 std::vector<MutexInfo> mutexList();

@@ -1,4 +1,3 @@
-// The named points. Passing one costs the test of a flag, or a search in the table of requests if a test made any.
 #include "platform/point.h"
 
 #ifdef KORB_POINTS

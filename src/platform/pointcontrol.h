@@ -1,4 +1,4 @@
-// How a test controls the named points of the code. Passes of a point are counted from the test's first request for it.
+// How a test controls the named points of the code.
 #pragma once
 
 #include <cstdint>
@@ -6,9 +6,9 @@
 
 void pointHold(const std::string& name); // threads wait at the point for its release; after a minute the process ends
 void pointRelease(const std::string& name);
-// Waits until the point has been passed so many times; false: not within this time.
+// Waits until the point has been passed so many times since the test's first request for it; false: the time is over.
 [[nodiscard]] bool pointAwait(const std::string& name, unsigned passes = 1, std::uint32_t milliseconds = 10'000);
 
-void pointFail(const std::string& name, int error, unsigned pass = 1); // the given pass returns the error
+void pointFail(const std::string& name, int error, unsigned pass = 1); // pass 1 is the next one
 void pointEnd(const std::string& name, unsigned pass = 1); // the process ends at that pass as if the power had failed
 void pointsForget();                                       // also releases all waiting threads

@@ -17,7 +17,7 @@ public:
 
     // Results are 0 or the system's error number.
     [[nodiscard]] int start(const std::string& path);
-    // Discards unread output of the program, so that the next line answers this text. EPIPE: the program has ended.
+    // EPIPE: the program has ended.
     [[nodiscard]] int write(std::string_view text);
     // Reads one line without its line end, cut to `longest`. ETIMEDOUT: nothing has come in time; EPIPE: the program
     // has ended. Text without a line end counts as a line when nothing more comes in that time.

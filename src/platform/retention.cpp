@@ -1,4 +1,3 @@
-// Retention of files, over the system's calls.
 #include "platform/retention.h"
 
 #include <fcntl.h>

@@ -38,7 +38,7 @@ public:
     [[nodiscard]] bool tryAcquireShared() TRY_ACQUIRE_SHARED(true)
     {
         if (state.load(std::memory_order_relaxed) >= waiter) return false;
-        if (state.fetch_add(1) < waiter) return true; // one step, however many threads do it at once
+        if (state.fetch_add(1) < waiter) return true;
         releaseShared();
         return false;
     }

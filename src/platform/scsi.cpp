@@ -1,4 +1,3 @@
-// SCSI commands through the system's one call for all its drivers.
 #include "platform/scsi.h"
 
 #include <fcntl.h>
@@ -93,7 +92,7 @@ int SystemLink::execute(const ScsiCommand& command, ScsiReply& reply)
     return 0;
 }
 
-// Whether the driver takes SCSI commands. After a reset of a now empty tape drive, all are refused until a rewind.
+// Asks whether the driver takes SCSI commands. After a reset, an empty tape drive refuses them all until a rewind.
 static int askDriver(int handle)
 {
     int version = 0;

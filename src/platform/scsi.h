@@ -12,8 +12,8 @@ enum ScsiStatus : std::uint8_t { scsiGood = 0, scsiCheckCondition = 2, scsiBusy 
 
 struct ScsiCommand {
     std::span<const std::byte> cdb;
-    std::span<std::byte> in{};        // data from the device, or
-    std::span<const std::byte> out{}; // data to the device; at most one of both
+    std::span<std::byte> in{};        // data from the device
+    std::span<const std::byte> out{}; // data to the device; only one of the two is used
     unsigned seconds = 300;
 };
 struct ScsiReply {
@@ -26,7 +26,7 @@ class ScsiLink // to one device; for one thread at a time
 {
 public:
     virtual ~ScsiLink() = default;
-    // 0, with the command's result in `reply`, or the system's error number: no answer (ETIMEDOUT, EIO, ...).
+    // Sends a command. 0: `reply` has the device's answer; else the system's error number, such as ETIMEDOUT or EIO.
     [[nodiscard]] virtual int execute(const ScsiCommand& command, ScsiReply& reply) = 0;
     // Resets the device, which drops the reservations and settings of other initiators. 0 or the system's error number.
     [[nodiscard]] virtual int reset() = 0;

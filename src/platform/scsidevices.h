@@ -26,6 +26,6 @@ struct ScsiDevice {
 };
 // A text field of the device's answer, without the blanks around it.
 std::string scsiText(std::string_view field);
-// The device file of the generic driver, which takes any command, for a device of a special driver; empty: none.
+// Finds the generic driver's file for the device with these numbers. That driver takes any command. Empty: no file.
 std::string scsiGenericName(unsigned major, unsigned minor, const std::string& systemFolder = "/sys");
-std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder = "/sys/class"); // sorted by address
+std::vector<ScsiDevice> scsiListDevices(const std::string& systemFolder = "/sys/class");

@@ -46,11 +46,11 @@ static int set(int socket, int level, int option, int value)
 
 static int bindTo(int socket, const sockaddr* address, socklen_t size)
 {
-    set(socket, SOL_SOCKET, SO_REUSEADDR, 1); // connections of the previous process can still use the port
+    set(socket, SOL_SOCKET, SO_REUSEADDR, 1); // else old connections keep a new process off the port
     return bind(socket, address, size) == 0 && ::listen(socket, SOMAXCONN) == 0 ? 0 : errno;
 }
 
-// Opens one socket for both IPv4 and IPv6.
+// Listens for both IPv4 and IPv6.
 static int listenVersion6(int socket, std::uint16_t port)
 {
     sockaddr_in6 any{};

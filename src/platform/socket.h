@@ -51,7 +51,7 @@ public:
     [[nodiscard]] int setNoDelay();
     // Lets the system check a silent connection from time to time. Calls fail when the other machine is gone.
     [[nodiscard]] int setKeepAlive(int silentSeconds);
-    // Sets the sizes of buffers that begin smaller. The system no longer enlarges a buffer whose size was set.
+    // Enlarges the buffers that are smaller than this. The system then no longer adapts their sizes.
     [[nodiscard]] int setBufferSizes(int bytes);
 
 private:
@@ -63,7 +63,7 @@ private:
     int handle = -1;
 };
 
-// Tries the addresses of a host one after the other, each for this time. Returns the last one's error, or socketNoHost.
+// Tries the host's addresses one after the other, each for this time. 0, the last address's error, or socketNoHost.
 inline constexpr int socketNoHost = -1; // the host has no known address
 [[nodiscard]] int socketConnect(const std::string& host, const std::string& port, std::uint32_t milliseconds,
                                 Socket& connection);

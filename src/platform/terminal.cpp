@@ -178,7 +178,7 @@ static TerminalInput readMore(int milliseconds)
     return TerminalInput::line;
 }
 
-// Reads available input and shows the changed line. True: the line is complete, and stays visible as a whole.
+// Edits the line by the keys that have been typed, and shows it. True: the line is complete.
 static bool typeLine(std::string_view prompt, std::string& line, bool isSecret)
 {
     const Locked lock(terminal.mutex);

@@ -11,12 +11,12 @@
 // Starts a thread. 0 or the system's error number. The routine must not throw. Join or detach each thread once.
 [[nodiscard]] int threadStart(std::function<void()> routine, pthread_t& thread);
 void threadJoin(pthread_t thread);
-// Detaches the calling thread. No thread can detach another one, which may have ended already.
+// Detaches the calling thread.
 void threadDetach();
 
 // Of the calling thread.
-int threadNumber();       // the number in top and in the debugger; never 0
-unsigned threadOrdinal(); // the thread's own number, from 0, by which threads spread over several places for data
+int threadNumber();                        // the number in top and in the debugger; never 0
+unsigned threadOrdinal();                  // numbers the threads from 0, to spread them over parts of shared data
 void threadSetName(std::string_view name); // the debugger shows the first 15 characters
 void threadSleep(std::uint32_t milliseconds);
 void threadYield();
@@ -24,5 +24,5 @@ void threadYield();
 [[noreturn]] void processLeave(int code); // exits at once, without destroying objects that running threads may use
 
 unsigned processorCount();
-// Whether this process may run on each processor; 0 or the system's error number.
+// Finds out which processors this process may use. 0 or the system's error number.
 [[nodiscard]] int processorAffinity(std::vector<bool>& usable);

@@ -1,4 +1,3 @@
-// Polls the mutex, since a mutex that is never released wakes no thread.
 #include "platform/timedlock.h"
 
 #include "platform/thread.h"

@@ -128,7 +128,6 @@ void UnsyncedJournal::forget(const std::string& file)
     lastOf.erase(file);
 }
 
-// One change of a file, in the order of the journal.
 struct Undo {
     bool isNew;
     std::uint64_t number, offset, fileSize;

@@ -10,8 +10,8 @@
 
 class tmTxnDesc;
 
-// Start step of a server, after its administration: enters the default policy in a new database, then keeps all active
-// policy in memory. 0, or another value after a message.
+// Starts policy on a server, whose administration runs already: enters the default policy in a new database, then loads
+// all active policy into memory. 0, or another value after a message.
 int pmInit();
 void pmHalt();
 
@@ -26,7 +26,7 @@ void pmHalt();
 
 std::string pmDomainNameForNode(std::uint32_t nodeId); // empty: there is no such node
 
-// Deletes what components above policy keep for a domain or a member node, in the transaction that removes either.
+// Routines that delete what other components keep for a node that leaves its domain, or for a domain that is deleted.
 struct PmBelongings {
     AdmAnswer (*removeOfMember)(tmTxnDesc* txn, std::uint32_t nodeId, const std::string& domain);
     AdmAnswer (*removeOfDomain)(tmTxnDesc* txn, const std::string& domain);

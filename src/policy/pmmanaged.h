@@ -1,5 +1,5 @@
-// Domains that a configuration manager hands out. The managed server takes them over as drafts with all their sets, and
-// its nodes keep the rules that are in force there until one of the sets is activated.
+// Policy domains that a configuration manager sends to managed servers. A managed server takes them over as drafts: its
+// nodes keep their rules until one of the new sets is activated.
 #pragma once
 
 #include "command/admmanaged.h"
@@ -8,12 +8,12 @@
 
 // ---- On the configuration manager ----------------------------------------------------------------------------------
 
-// Sends a domain to the managed server. admNoDomain; admInternal: the domain could not be read, or the session is lost.
+// Sends a domain to the managed server. admNoDomain; admInternal: the session is lost; ...
 [[nodiscard]] AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain);
 
 // ---- On the managed server -----------------------------------------------------------------------------------------
 
-// Deletes a domain unless it has nodes. One that is to be replaced by a newer version stays until then.
+// Deletes a domain, unless it has nodes. A domain that a newer version replaces stays until pmAddManagedDomain.
 [[nodiscard]] AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& domain, CcDeletion reason,
                                               CcFate& fate);
 

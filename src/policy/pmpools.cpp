@@ -56,7 +56,6 @@ std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool)
     return ids;
 }
 
-// Works on every domain, each of which is locked before.
 template <typename Work> static AdmAnswer withAllDomains(tmTxnDesc* txn, Work work)
 {
     for (const PolicyPointer& policy : policyDirectory.all()) {

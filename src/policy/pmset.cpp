@@ -58,7 +58,7 @@ static int read(tmTxnDesc* txn, const Table<Row>& table, std::vector<Row>& rows,
     return rc;
 }
 
-// Copies the rows with this key, after a change of each.
+// Inserts copies of the rows with this key. `change` gives each copy its new key.
 template <typename Row, typename Change, typename... Key>
 static int copy(tmTxnDesc* txn, const Table<Row>& table, Change change, const Key&... key)
 {

@@ -1,6 +1,6 @@
 // The rows of policy. A domain has policy sets, a set has management classes, and a class says with its copy groups how
-// the backups and archives of its objects are kept. The set "ACTIVE" is the copy that is in force: only an activation
-// writes it. An empty text means that none is given.
+// the backups and archives of its objects are kept. The set "ACTIVE" is in force: an activation makes it as a copy of
+// another set. An empty text means that none is given.
 #pragma once
 
 #include <cstdint>

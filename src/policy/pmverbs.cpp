@@ -1,5 +1,5 @@
-// Sends and receives policy. Older peers cannot keep archives for so many days: they get "forever" in place of a longer
-// time, or as a domain's grace period the longest that they take. Both are logged.
+// Sends and receives policy. Older peers can keep archives only for less than 10000 days, or forever. In place of more
+// days, they get "forever" for a copy group, and 9999 days for a domain's grace period. Both are logged.
 #include "policy/pmverbs.h"
 
 #include "messages/server.h"
@@ -291,7 +291,7 @@ bool pmTakePolicy(const SmServSess& from, const Verb& verb, Policy& policy)
         CopyGroup group = pmReadGroup(from, verb);
         group.classId = verb[vb::CopyGroupDefEx::mgmtClassId];
         group.id = verb[vb::CopyGroupDefEx::copyGroupId];
-        if (group.classId == pmDefaultClass) return true; // the default class's groups come twice
+        if (group.classId == pmDefaultClass) return true; // the default class's groups can come a second time
         return takeGroup(std::move(group), policy);
     }
     default:

@@ -12,7 +12,7 @@ class Verb;
 
 [[nodiscard]] int pmSendPolicy(SESSDESC& sess, const Policy& policy); // -1: the session is lost
 
-// Adds a verb to a policy, after the pieces to which it belongs. False: the verb does not fit; do not use the policy.
+// Adds a received verb to the policy. The verbs must come in the order of pmSendPolicy. False: do not use the policy.
 [[nodiscard]] bool pmTakePolicy(const SmServSess& from, const Verb& verb, Policy& policy);
 
 // ---- To managed servers --------------------------------------------------------------------------------------------

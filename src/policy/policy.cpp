@@ -108,7 +108,7 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
 
 static void followDomain(tmTxnDesc* txn, tbColumns key, int column)
 {
-    const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) && // only columns that memory keeps
+    const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) && // memory does not keep these two
                         column != policyDomains.columnOf(&PolicyDomain::pending);
     if (isSeen) admRefreshAtCommit(txn, refresh, key[0].text());
 }

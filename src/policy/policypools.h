@@ -9,7 +9,7 @@
 
 struct PolicyPool {
     std::int32_t id = 0;
-    unsigned format = 0; // the format of the pool's data
+    unsigned format = 0;
     bool isPrimary() const { return id > 0; }
     bool isActiveData() const { return id < -999999; }
     bool isCopy() const { return id < 0 && !isActiveData(); }

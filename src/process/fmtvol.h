@@ -33,7 +33,7 @@ enum class FormatState {
     cancelling
 };
 
-// A new volume, as its process shows it. After psMakeVolume() the routine that defines the volume advances the state.
+// The making of a new volume, as its process shows it.
 class psVolumeFormat : public procStatus
 {
 public:
@@ -57,13 +57,13 @@ private:
 // Makes the file and its folder, and fills the file with zeros, counting the bytes. After an error no new file remains.
 [[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
 // Makes the file, then calls `define` to take it as a volume. False: the file could not be made, which is told to
-// `out`, or `define` has refused it. No file remains then.
+// `out`, or `define` has refused it. No new file remains then.
 [[nodiscard]] bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define);
 void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
 
 // ---- Volumes that the system adds by itself ------------------------------------------------------------------------
 
-class psVolumeGrowth final : public procStatus // the process of one growth: shows the newest file, and cancels all
+class psVolumeGrowth final : public procStatus // a process that makes several files: shows the newest one
 {
 public:
     std::string text() override;

@@ -1,4 +1,3 @@
-// The list of waits and uses, and the total time that each session and process has waited.
 #include "process/media.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// Waits for mount points, mounts and volumes, and uses of volumes, by session and process. An entry exists as long as
-// its MediaNote. All displays, the accounting and the timeout of idle clients read this one list.
+// The list of what sessions and processes wait for (mount points, mounts, volumes), and of the volumes that they use.
+// An entry exists as long as its MediaNote. Displays, the accounting and the timeout of idle clients read the list.
 //
 //     MediaNote note({MediaState::outputAccessWait, poolName, volumeName}); // of the calling thread
 #pragma once

@@ -37,8 +37,8 @@ struct Process {
     outStreamDesc* const foreground;
     const std::shared_ptr<BegunWork> work = Scheduled::by().work; // null: nobody waits for the process
     const Date started = LocalDate();
-    ProcessNumber number = 0;             // given when the process enters the table
-    std::atomic<ThreadIndex> thread = -1; // the thread that does the work
+    ProcessNumber number = 0; // given when the process enters the table
+    std::atomic<ThreadIndex> thread = -1;
 
     Message<> ground() const { return foreground ? RESP_FOREGROUND : RESP_BACKGROUND; }
 };

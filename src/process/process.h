@@ -82,7 +82,7 @@ bool procNextInfo(ProcessNumber from, procInfo& info);
 // The answer of QUERY PROCESS: one process, or all for the number 0. procNotFound after a message.
 ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessNumber number = 0);
 
-// The processes whose work runs on the thread, for displays such as that of a transaction's holder.
+// Shows the processes whose work runs on the thread.
 void procShowProcesses(outStreamDesc* out, ThreadIndex thread);
 
 // Cancels all processes and waits for their end; after some seconds it logs which ones it waits for. False: some still

@@ -1,4 +1,3 @@
-// Schedules of DEFINE CLIENTACTION. The number for a schedule's name is taken first, in a transaction of its own.
 #include "schedule/csactions.h"
 
 #include "command/admdate.h"

@@ -175,7 +175,7 @@ int CsEventWalk::readGroup()
     return rc;
 }
 
-// Adds the schedule's next window that closes after the date, unless it starts after the time that is asked for.
+// Adds the schedule's next window that closes after the date, if it begins within the time that is asked for.
 void CsEventWalk::plan(const Schedule& schedule, Date after)
 {
     ScheduleWindow window = CsComputeNextExecution(schedule, after);

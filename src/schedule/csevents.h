@@ -21,7 +21,7 @@ struct EventStatusRow {
 };
 const EventStatusRow& csStatusRow(EventStatus status); // an unknown status has a row, too
 inline Message<> csStatusWord(EventStatus status) { return csStatusRow(status).word; }
-Message<> csReason(const ScheduleEvent& event); // the reason for the event's result
+Message<> csReason(const ScheduleEvent& event);
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
 

@@ -35,7 +35,7 @@ static pkMutex mutex("schedule manager");
 static pkCondition changes;
 static bool isActive GUARDED_BY(mutex), halts GUARDED_BY(mutex);
 static std::uint64_t changeCount GUARDED_BY(mutex);     // counts changes of plans and settings
-static int threads GUARDED_BY(mutex);                   // the manager's thread and those that it has started
+static int threads GUARDED_BY(mutex);                   // how many threads of the scheduler run
 static std::set<std::string> running GUARDED_BY(mutex); // schedules whose commands run
 // Schedules whose commands have ended, while processes that they began still work.
 static std::multiset<std::string> awaited GUARDED_BY(mutex);
@@ -118,7 +118,7 @@ bool csBeginThread(const char* name, std::function<void()> work)
 
 // ---- A full database -----------------------------------------------------------------------------------------------
 
-// While the log or the database is full, every step fails. Then nothing is tried for a minute, after one message.
+// While the log or the database is full, every step fails. Then the manager pauses for a minute, except for BACKUP DB.
 static constexpr std::uint32_t retrySeconds = 60;
 static bool isFull GUARDED_BY(mutex);
 static std::uint64_t nextTryNs GUARDED_BY(mutex);
@@ -182,9 +182,9 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
     event.deadline = entry.deadline;
     int rc = scheduleEvents.insert(txn, event);
     if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
-    hasRun = event.status != EventStatus::started; // the command has run in this window before the clock was set back
+    hasRun = event.status != EventStatus::started; // it ended before the clock was set back, or was interrupted twice
     if (hasRun) return rollForward(txn, entry);
-    event.status = EventStatus::restarted; // the command was interrupted by a kill, and begins once more
+    event.status = EventStatus::restarted; // the command was interrupted, and begins once more
     event.begun = LocalDate();
     return scheduleEvents.update(txn, event, &ScheduleEvent::status, &ScheduleEvent::begun);
 }
@@ -201,7 +201,7 @@ static bool backsUpDatabase(const PendingEntry& entry)
            });
 }
 
-// Notes that the command begins, once in a window. False: it must not begin, or the schedule has changed meanwhile.
+// Reads the schedule, and notes that its command begins. False: it must not begin now.
 static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
     std::optional<DbVitalWork> vital;

@@ -35,7 +35,7 @@ bool csIsActive(tmTxnDesc* txn, const std::string& schedule); // whether the ser
 [[nodiscard]] int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found);
 // Finds the names of the domain's schedules that the node has. TbRc.
 [[nodiscard]] int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found);
-// Server commands that run with the administrator's rights keep them under the new name.
+// Called when an administrator is renamed, so that the server commands that run with his rights keep them.
 [[nodiscard]] AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName);
 
 // For a node that has left its last domain: deletes its events, and the address at which it wants to be called.

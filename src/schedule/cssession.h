@@ -11,7 +11,7 @@ struct PendingSchedule {
 };
 inline constexpr std::uint32_t csWithoutEnd = 0xFFFFFFFF;
 
-// Gives the next window of the node. Results here are TbRc; tbNotFound: there is no such window, or no such node.
+// Gives the next window of the node; tbNotFound: there is none. The results here are TbRc.
 [[nodiscard]] int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
 // Notes that the client begins a run. tbExists, after a message: the client has already reported the end of this run.
 [[nodiscard]] int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);

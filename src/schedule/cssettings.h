@@ -4,10 +4,10 @@
 #include "command/admanswer.h"
 #include "schedule/cstables.h"
 
-// Start step after policy: reads the settings, and makes them in a new database. 0, or an error after a message.
+// Starts the scheduler's tables, after policy: reads the settings, or makes them in a new database. 0, or an error.
 int csInit();
 
-SchedulerSettings csGetSettings(); // a copy
+SchedulerSettings csGetSettings();
 const char* csModeText(SchedulingMode mode);
 int csMostSessions(); // number of sessions that may work for schedules at the same time
 

@@ -1,4 +1,4 @@
-// Columns of the scheduler's tables. Stored databases fix names and numbers, even the misspelled "Schedule.Assocation".
+// The scheduler's tables. Existing databases know them by these names, even by the misspelled "Schedule.Assocation".
 #include "schedule/cstables.h"
 
 void csAdd(DaySet& set, unsigned bit) { set.at(bit / 8) = static_cast<char>(set.at(bit / 8) | (0x80 >> bit % 8)); }

@@ -44,7 +44,7 @@ enum class ScheduleAction : std::uint32_t {
 // Sets of the enhanced style, as they are stored and sent: bit 0 is the highest one of the first byte.
 using DaySet = std::string;
 inline constexpr unsigned csAny = 0;                       // stands for "any" in all of these sets
-inline constexpr unsigned csLastDay = 31;                  // of the month; 30 is the day before, 32 the first day
+inline constexpr unsigned csLastDay = 31;                  // of the month; 30 is the day before it, 32 is the first day
 inline constexpr unsigned csFirstWeek = 1, csLastWeek = 5; // of the month
 inline constexpr unsigned csOnWeekdays = 1, csOnWeekends = 2, csSun = 3; // Monday is 4, and so on
 inline bool csHas(const DaySet& set, unsigned bit) { return bit / 8 < set.size() && set[bit / 8] & (0x80 >> bit % 8); }
@@ -89,7 +89,7 @@ extern const Table<Association> associations;
 struct PendingEntry { // the window that a node has to use next
     std::uint32_t node = 0;
     Date start{};
-    std::string domain{}, schedule{}; // the key
+    std::string domain{}, schedule{}; // these four are the key
     std::uint16_t priority = 0;
     Date deadline{};
     std::optional<Date> unreported{}; // the previous window, if its work has begun and its end was never reported
@@ -113,7 +113,7 @@ enum class EventStatus : std::uint32_t { // fixed: stored
 struct ScheduleEvent { // what became of a window
     std::uint32_t node = 0;
     std::string domain{}, schedule{};
-    Date start{}; // the key
+    Date start{}; // these four are the key
     std::optional<Date> begun{}, completed{};
     Date deadline{};
     EventStatus status = EventStatus::started;

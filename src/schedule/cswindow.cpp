@@ -1,4 +1,4 @@
-// Computes windows from the schedule alone. A start that lies far back costs no time, except where months are counted.
+// Computes the windows in which schedules run.
 #include "schedule/cswindow.h"
 
 #include "kernel/check.h"
@@ -67,8 +67,8 @@ static Date onClocks(Date date)
     return shown < date ? AddSeconds(date, SecondsBetween(date, shown)) : shown;
 }
 
-// The window that begins at `planned`. If it would reach into the next one, at `following`, it ends a minute before; if
-// both begin within a minute, at `following`. None: local clocks skip its start, and the next window has begun by then.
+// The window that begins at `planned`, cut short if it would reach into the next one, which begins at `following`.
+// None: local clocks skip its start, and the next window has begun by then.
 static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date following)
 {
     const Date start = onClocks(planned);
@@ -79,7 +79,7 @@ static ScheduleWindow windowUntil(const Schedule& schedule, Date planned, Date f
     return window;
 }
 
-// Moves the start over all whole steps whose windows have surely closed.
+// Moves the start ahead, over periods whose windows have surely closed.
 static Date passElapsed(const Schedule& schedule, Date start, std::int64_t stepSeconds, Date now)
 {
     if (!stepSeconds || now <= start || now.isForever()) return start;
@@ -98,11 +98,10 @@ static Date aligned(Date date, std::uint32_t dayOfWeek)
     return date;
 }
 
-// The number of later windows of this day that have closed and can be skipped: a period of seconds gives thousands.
-// Other days are not skipped, since `dayOfWeek` can move them. The day's last window can be longer: it is not counted.
+// How many of the day's later windows have closed already. The caller skips them: a period of seconds gives thousands.
 static std::uint32_t passedOnDay(Date base, Date deadline, Date now, std::int64_t stepSeconds)
 {
-    static constexpr std::int64_t hourSeconds = 3600; // longer periods give few windows
+    static constexpr std::int64_t hourSeconds = 3600;
     if (!stepSeconds || stepSeconds >= hourSeconds) return 0;
     const std::int64_t leftOfDay = daySeconds - (base.hour * 3600 + base.minute * 60 + base.second);
     const std::int64_t passed = SecondsBetween(now, deadline) / stepSeconds, left = leftOfDay / stepSeconds - 1;
@@ -119,7 +118,7 @@ static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
     const std::int64_t stepSeconds = secondsOf(schedule.periodUnits) * period;
     const Date begin = passElapsed(schedule, schedule.start, stepSeconds, now);
     Date last{};
-    for (std::uint32_t i = 0;; i++) { // added to `begin` each time: month by month, the 31st would become the 28th
+    for (std::uint32_t i = 0;; i++) { // counted from `begin`: else the 31st would stay the 28th after February
         const Date base = csAddTime(begin, i * period, schedule.periodUnits), start = aligned(base, schedule.dayOfWeek);
         const ScheduleWindow window = windowUntil(schedule, start, aligned(next(start), schedule.dayOfWeek));
         if (window.deadline > now || base == last) return window; // same base: the calendar has ended
@@ -130,7 +129,7 @@ static ScheduleWindow classicWindow(const Schedule& schedule, Date now)
 
 // ---- The enhanced style: sets of days ------------------------------------------------------------------------------
 
-// Whether the date is the first day of its month that is `wanted`. With the step 1: the last one.
+// Whether the date is the first of the `wanted` days in its month (step -1), or the last of them (step 1).
 static bool isOutermost(Date date, std::uint32_t wanted, int step)
 {
     if (!isOn(date, wanted)) return false;

@@ -1,5 +1,5 @@
-// Commands from administrators' sessions. A command runs on its own thread, and its output leaves while it works: the
-// records go to the peer byte for byte, in as many verbs as needed. Both threads end before the next verb is received.
+// Serves the sessions of administrators. Each command runs on a thread of its own, and the session's thread sends the
+// output to the peer while the command still works.
 #include <array>
 
 #include "command/admdate.h"
@@ -59,11 +59,11 @@ class OutputSender
 {
 public:
     OutputSender(SESSDESC& sess, outStreamDesc& out) : sess(sess), out(out), mayBeginDocument(wantsDocuments(sess)) {}
-    bool sendRecords(); // sends the command's output to its end; false: the stream has ended
+    bool sendRecords(); // sends all output of the command; false: the output or the session broke off
 
 private:
     void read(std::span<std::byte> bytes);
-    template <std::size_t size> std::array<std::byte, size> read(); // the fixed begin of a record
+    template <std::size_t size> std::array<std::byte, size> read();
     template <std::size_t size> std::array<std::byte, size> pass();
     void pass(std::size_t size);
     void passRecord(RecordKind kind);
@@ -72,7 +72,7 @@ private:
     void passTable();
     void put(std::span<const std::byte> bytes);
     void putKind(RecordKind kind) { put(std::array{static_cast<std::byte>(kind)}); }
-    void putText(std::string_view text); // a record of its own
+    void putText(std::string_view text); // as a whole record
     void send();
 
     SESSDESC& sess;
@@ -139,7 +139,7 @@ template <std::size_t size> std::array<std::byte, size> OutputSender::pass()
     return head;
 }
 
-// Passes a text on. Before the first one goes the head of the XML document, unless the text is a document itself.
+// Passes a text on. If the peer wants XML, a document begins with the first text, unless that is a document itself.
 void OutputSender::passText(RecordKind kind)
 {
     static constexpr std::string_view mark = "<?xml";
@@ -157,7 +157,7 @@ void OutputSender::passText(RecordKind kind)
     pass(be16(head.data()) - begin.size());
 }
 
-void OutputSender::passBytes() // never as a part of a document
+void OutputSender::passBytes()
 {
     putKind(RecordKind::text);
     pass(be16(pass<2>().data()));

@@ -1,6 +1,5 @@
-// Answers questions of storage agents that no table answers. Each kind of question has a row; an agent that asks
-// another kind is too new. Nodes and administrators who sign on at an agent count as in use here, too, and are not
-// removed until the agent reports the end of their session, or has no session itself.
+// Answers questions of storage agents about nodes, administrators and settings. Nodes and administrators who sign on at
+// an agent count as in use here, too, until the agent reports the end of their session or is lost itself.
 #include <set>
 
 #include "command/admadmin.h"
@@ -152,8 +151,8 @@ static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
     return admOk;
 }
 
-// Tells the agent the key of the session in which an administrator has signed on here through the agent, which needs it
-// for the administrator's commands. The session's owner text names the agent, so that no other agent gets the key.
+// Gives the agent the key of an administrator's session that runs through it: the agent needs it for the commands. Only
+// this agent gets the key, since the session's `owner` names it.
 static void tellSessionKey(const SESSDESC& agent, Question question, Record& record)
 {
     const std::string_view mark = question[owner];
@@ -207,8 +206,7 @@ static std::uint32_t noteCancelled(SESSDESC&, Question question, Record&)
 
 struct QuestionRow {
     AgentQuestion kind;
-    std::uint32_t (*answer)(SESSDESC& sess, Question question,
-                            Record& record); // AdmAnswer; if not 0, there is no record
+    std::uint32_t (*answer)(SESSDESC& sess, Question question, Record& record); // returns an AdmAnswer
 };
 static constexpr QuestionRow questions[] = {
     {AgentQuestion::settings, answerSettings},

@@ -1,5 +1,5 @@
 // Sessions that a storage agent opens for its clients. The agent signs on, and then names the client to which the
-// session belongs from then on. The other verbs that only agents send are answered here, too.
+// session belongs from then on.
 #include "command/admres.h"
 #include "messages/lanfree.h"
 #include "nas/na.h"
@@ -39,14 +39,14 @@ void SmAgentSession(SESSDESC& sess, SignOn& signOn)
     DoSignOnByAgent(sess, verb, signOn);
 }
 
-// Whether the server is a storage agent: it has paths, which tell the drives and folders that it reaches by itself.
+// Whether the server is a storage agent. Only agents have paths, which name the drives and folders that they reach.
 bool smHasAgentPath(const std::string& server)
 {
     std::vector<PathPointer> paths;
     return naListPathsFrom({server}, paths) == naOk && !paths.empty();
 }
 
-// ---- Attributes of the agent ---------------------------------------------------------------------------------------
+// ---- Pings ---------------------------------------------------------------------------------------------------------
 
 static int DoLFPing(NodeSession& node, const Verb& verb)
 {

@@ -1,5 +1,5 @@
-// Describes to a storage agent the devices and pools that it can use itself. The agent asks for all of them at once,
-// and gets a verb for each library, device class and pool, then one that ends the answer.
+// Describes libraries, device classes and pools to a storage agent. The agent asks for all of them at once, and gets a
+// verb for each, then one that ends the answer.
 #include <set>
 
 #include "command/admsettings.h"
@@ -36,7 +36,7 @@ static bool reaches(const SESSDESC& sess, const DevClass& devClass)
     return pvrTestLanFreePath(agentOf(sess), devClass);
 }
 
-// Describes a library to the agent as shared: by the library's manager, or else by this server.
+// Describes a library to the agent as a shared one. Without another manager, this server counts as its manager.
 static bool sendLibrary(SESSDESC& sess, const std::string& name)
 {
     const LibraryPointer known = MmsFindLibDesc(name);
@@ -70,7 +70,7 @@ static std::string joined(const std::vector<std::string>& directories)
 
 static bool sendDevClass(SESSDESC& sess, const DevClass& one)
 {
-    enum : std::uint32_t { // which fields count
+    enum : std::uint32_t { // flags of the fields that are set
         format = 0x4,
         mountWait = 0x8,
         mountLimit = 0x10,

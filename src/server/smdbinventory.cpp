@@ -1,5 +1,5 @@
-// Changes of the inventory that storage agents pass on. An agent sends each change twice: as its client's verb, which
-// has the object, and as an entry of its own, which has what the agent has made of it. First come all verbs, then their
+// Changes of the inventory that storage agents pass on. For each change, the agent sends its client's verb and an entry
+// with what the agent knows about it, such as the object's id and size. First come all verbs of a batch, then their
 // entries in the same order. Either all changes of a batch are made, or none.
 #include "inventory/imchange.h"
 #include "output/outmsg.h"
@@ -59,7 +59,7 @@ static ImObjectDesc objectInGroup(const PassedOn& change)
 
 static ImChange insertBackup(const PassedOn& change)
 {
-    using namespace vb::BackInsEnhanced; // the shorter form begins alike
+    using namespace vb::BackInsEnhanced; // VB_BackIns has the same first fields
     const Verb &verb = change.verb, &entry = change.entry;
     ImBackupInsert insert{objectInGroup(change), entry[Entry::objId]};
     if (change.has(hasSize)) insert.size = entry[Entry::size];
@@ -194,7 +194,7 @@ static ImChange leaveGroup(const PassedOn& change)
 struct ChangeKind {
     std::uint32_t number; // fixed: sent
     std::uint32_t verbs[2];
-    int fields; // the number of fields that the entry must have
+    int fields; // flags of the fields that the entry must have
     ImChange (*read)(const PassedOn& change);
 };
 static constexpr ChangeKind changeKinds[] = {

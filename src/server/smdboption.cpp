@@ -1,4 +1,4 @@
-// Options of this server, which its storage agents take over.
+// Tells storage agents how options of this server are set.
 #include "kernel/optiontable.h"
 #include "server/smdbserver_private.h"
 

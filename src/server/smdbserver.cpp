@@ -1,5 +1,5 @@
-// The session of a storage agent that works in this server's database. It serves one verb after the other, each in the
-// agent's transaction that it names. When the agent breaks off its last session, its transactions are gone, too.
+// Sessions of storage agents that work in this server's database. Each verb names the agent's transaction that it
+// belongs to. When an agent's last session breaks, its transactions are aborted.
 #include <map>
 
 #include "command/admres.h"
@@ -102,7 +102,7 @@ static bool serve(SESSDESC& sess, const Verb& verb)
 
 namespace
 {
-class AgentPresence // an agent's session; when the last one breaks off, the agent's transactions end
+class AgentPresence // a session of an agent; when the last one breaks, the agent's transactions are aborted
 {
 public:
     explicit AgentPresence(SESSDESC& sess) : sess(sess)

@@ -1,5 +1,5 @@
-// Handlers for the verbs of a storage agent. Each sends an answer to the agent; false: the answer could not
-// be sent, and the session is over. All other failures are in the answer, and the session goes on.
+// Handlers for the verbs of a storage agent. Each sends its answer to the agent. If the work itself fails, the answer
+// says so, and the session goes on. False: the session is over.
 #pragma once
 
 #include "session/session.h"
@@ -13,11 +13,11 @@ bool DoTmLock(SESSDESC& sess, const Verb& verb);
 bool DoTmUnLock(SESSDESC& sess, const Verb& verb);
 bool DoTableOperation(SESSDESC& sess, const Verb& verb);
 bool DoDatabaseBatch(SESSDESC& sess, const Verb& verb);
-std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch); // makes a batch of inventory changes; gives the result
+std::uint32_t DoInventoryOp(SESSDESC& sess, const Verb& batch); // makes the batch's changes; returns the answer's rc
 bool DoGetServerOption(SESSDESC& sess, const Verb& verb);
 bool SmDoAssignIds(SESSDESC& sess, const Verb& verb);
 bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb);
 bool DoSendConfigInfo(SESSDESC& sess, const Verb& verb);
 
 void smOpenToAgents(const std::string& table); // lets storage agents use a table, and change all of it
-void smEndAgentUses(const std::string& agent); // ends an absent agent's uses of nodes and administrators
+void smEndAgentUses(const std::string& agent); // ends all uses of nodes and administrators by the agent

@@ -1,5 +1,5 @@
 // Runs the operations of storage agents on the server's tables. The agent's own verb goes back as the answer, with the
-// result written into it; only a row is sent in a new verb. The number of columns is checked before a table gets them.
+// result written into it; only a row is sent in a new verb.
 #include <algorithm>
 #include <array>
 #include <map>
@@ -54,7 +54,6 @@ static OpenTables& openTables() // changes only while components start
 
 void smOpenToAgents(const std::string& table) { openTables()[table].isWhole = true; }
 
-// Whether agents may run the operation on the table. `name`: of the open table; the agent's verb can leave it out.
 static bool mayChange(TableOp operation, const std::string& name, std::size_t column)
 {
     const OpenTable& open = openTables()[name];
@@ -72,7 +71,7 @@ class TableOperation
 public:
     TableOperation(const Verb& verb, bool wantsRow) : verb(verb), wantsRow(wantsRow) {}
 
-    TbRc run(const StaTxn& txn); // opening a table also writes its handle and the numbers of columns into the verb
+    TbRc run(const StaTxn& txn);
     bool hasRow() const { return fetched.size() > 0; }
     const tbRow& found() const { return fetched; }
     const std::string& tableName() const { return name; }
@@ -93,7 +92,7 @@ private:
     tbHandle* opened = nullptr;
     tbRow fetched;
 
-    // Columns that the agent has sent; their texts lie in the buffer.
+    // Columns that the agent has sent; their texts lie in `texts`.
     std::array<tbColValue, 2 * tbMaxColumns> values;
     std::size_t valueCount = 0;
     std::array<char, 2 * longestSentRow> texts;
@@ -218,8 +217,8 @@ TbRc TableOperation::run(const StaTxn& txn)
 
 // ---- One operation -------------------------------------------------------------------------------------------------
 
-// The password in a server's row, as an agent gets it. Agents and library managers sign on at each other; the passwords
-// of other servers stay here. It is enciphered anew, since the agent has another key for stored passwords.
+// The password in a server's row, as an agent gets it. Agents only get the passwords of library managers, since they
+// sign on at them. It is enciphered anew, since the agent has another key for stored passwords.
 static StoredPassword forAgent(tbColumns server)
 {
     constexpr std::size_t name = 0, password = 4, cipher = 14; // of "Server.Connect"
@@ -327,7 +326,7 @@ bool DoDatabaseBatch(SESSDESC& sess, const Verb& batch)
     enum : std::uint16_t { operations = 0, inventoryChanges = 1 }; // fixed: sent
     const std::uint16_t type = batch[vb::TbBatchOp::batchType];
     VerbBuilder results(VB_TbBatchOp), failure(VB_TbBatchOp);
-    failure.set(vb::TbBatchOp::rc, tbNotAvailable); // tells the agent that no operation was done
+    failure.set(vb::TbBatchOp::rc, tbNotAvailable);
     if (type == inventoryChanges)
         failure.set(vb::TbBatchOp::count, batch[vb::TbBatchOp::count])
             .set(vb::TbBatchOp::rc, DoInventoryOp(sess, batch));

@@ -22,7 +22,7 @@ static std::optional<ReceiverSet> GetEventReceiverSet(const SESSDESC& sess, std:
 static bool isLogged(const Event& event)
 {
     const tmTxn txn(HERE);
-    const Date oldest = AddDays(event.date, -1); // the log can be long
+    const Date oldest = AddDays(event.date, -1);
     int rc = 0;
     if (!txn) return false;
     for (const LogEntry& entry : activityLog.scanBackwards(txn, rc)) {
@@ -69,7 +69,6 @@ static void HandleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFi
     if (!isFirst || !isLogged(event)) admPutEvent(*receivers, event);
 }
 
-// Takes the events of another server. Invalid events are left out, and the session goes on.
 void SmEventLogSession(SESSDESC& sess, SignOn&)
 {
     for (bool isFirst = true;; isFirst = false) {

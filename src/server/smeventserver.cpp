@@ -154,7 +154,7 @@ std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
     return {};
 }
 
-// Whether the event server gets the event. The end of event logging concerns only the server on which it has ended.
+// Whether the event server gets the event. It is not told that logging has ended on others, or for other receivers.
 static bool isOfInterest(const Event& event)
 {
     if (event.number == EVENTLOG_ENDED.number)

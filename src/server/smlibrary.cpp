@@ -159,7 +159,7 @@ static bool DoLibraryPathQuery(LibrarySession& session, const Verb& verb)
     using namespace vb::QueryLibPathVerb;
     const std::string server(verb[srcName].empty() ? std::string_view(session.peer()) : verb[srcName]);
     const LibraryPointer known = MmsFindLibDesc(std::string(verb[library]));
-    // A shared library's manager has the paths to it, and asks here only whether the agent works for this server.
+    // The manager of a shared library asks its clients only whether an agent is theirs, since it has the paths itself.
     bool exists = known && known->type == LibraryType::shared && isStorageAgentOfThisServer(server);
     const NaRc found = exists ? naOk : naTestAnyDrivePath(std::string(verb[library]), {server}, exists);
     VerbBuilder answer(VB_QueryLibPathRespVerb);

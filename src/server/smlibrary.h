@@ -1,5 +1,5 @@
 // Sessions for library sharing. A library client asks for volumes and drives of this server's library; a library
-// manager asks this server or storage agent to give them back. Each request is a row, entered by its handler's file:
+// manager asks this server or storage agent to give them back. Each file enters the requests that it serves:
 //
 //     static bool DoConfirmMP(LibrarySession& session, const Verb& verb) { ... return session.end(libraryOk); }
 //     static const LibraryVerbs verbs{{VB_ConfirmMountPointVerb, DoConfirmMP}};
@@ -15,7 +15,7 @@
 
 enum LibraryReason : std::uint8_t { // fixed: sent; why a request is refused
     libraryOk = 0,
-    libraryFailed = 1, // the server lacks memory, or none of the reasons below applies
+    libraryFailed = 1,
     libraryOther = 2,
     libraryBadVersion = 5,
     libraryNotFound = 8, // also: the object belongs to another peer
@@ -28,14 +28,14 @@ struct LibrarySession {
     std::uint64_t confirmsSinceNs = 0; // time of the first of several confirmations in a row; 0: none
 
     const std::string& peer() const { return sess.id; }
-    // The peer has gone, so that it would never get an answer.
+    // Whether the peer has gone, so that it would never get an answer.
     bool isOver() const { return smHasEnded(sess) || sess.connection->isClosed(); }
-    // The next routines answer whether the session goes on.
+    // Send a part of the answer, or its end with the result. False: the session is over.
     [[nodiscard]] bool send(VerbBuilder& verb) const;
     [[nodiscard]] bool end(LibraryReason reason) const;
 };
 
-// For whom the peer uses volumes of the library: itself, or the server whose storage agent it is. Empty: neither.
+// For whom the peer uses volumes: itself, or the `named` server if the peer is its storage agent. Empty: neither.
 std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named);
 
 bool libraryIsManager(std::string_view server); // whether it manages a library that it shares with this server

@@ -241,7 +241,7 @@ bool SnmpInfo::rest(std::uint64_t nanoseconds)
 static std::uint64_t heartbeatNs()
 {
     constexpr std::uint64_t minuteNs = 60'000'000'000, briefly = 10'000'000;
-    const std::int64_t minutes = std::max<std::int64_t>(platformOptions.snmpHeartbeatMinutes, 1); // 0: no heartbeats
+    const std::int64_t minutes = std::max<std::int64_t>(platformOptions.snmpHeartbeatMinutes, 1);
     return POINT("snmp.rest") ? briefly : static_cast<std::uint64_t>(minutes) * minuteNs;
 }
 
@@ -290,7 +290,7 @@ void SnmpInfo::run()
     changed.broadcast();
 }
 
-// Signs off from the subagent, if it listens.
+// Lets the thread sign off from the subagent, but waits only two seconds for that.
 void SnmpInfo::halt()
 {
     constexpr std::uint64_t patienceNs = 2'000'000'000;

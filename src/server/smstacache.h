@@ -39,7 +39,7 @@ struct StaTable {
     tbHandle* handle;
     std::string name;
 };
-class StaTables // the open tables of a transaction; sessions that work in the same one take turns at them
+class StaTables // a transaction's open tables; while this exists, its other sessions wait for them
 {
 public:
     explicit StaTables(const StaTxn& txn);

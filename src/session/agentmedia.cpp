@@ -1,4 +1,4 @@
-// Storage agents' records about volumes and data: the version first, and numbers with their highest byte first.
+// Makes and reads the records about volumes and data. Numbers in them have their highest byte first.
 #include "session/agentmedia.h"
 
 #include <algorithm>

@@ -1,4 +1,3 @@
-// The session of the server's console: reads commands, runs them and shows their output.
 #include "session/localconsole.h"
 
 #include <atomic>

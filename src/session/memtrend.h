@@ -5,5 +5,5 @@
 
 class outStreamDesc;
 
-void pkNoteMemory(std::uint64_t nowNs); // takes a sample when it is time for one; clockMonotonicNs
+void pkNoteMemory(std::uint64_t nowNs); // takes a sample if the last one is half an hour old
 void pkShowMemoryTrend(outStreamDesc* out);

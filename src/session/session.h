@@ -1,5 +1,5 @@
-// Sessions: one record for each conversation, inbound or outbound, from its begin to its end, and what other components
-// may do with it. The thread that runs a session owns it; the table of all sessions lets others look at it and end it.
+// Sessions: the conversations of this server with clients and other servers. The thread that runs a session owns it.
+// Other threads find it in the table of all sessions, and can look at it and end it.
 #pragma once
 
 #include <atomic>
@@ -134,7 +134,7 @@ struct SESSDESC {
     std::vector<std::byte> signOnVerb; // as received; a storage agent signs on at its server with it, for the client
     std::shared_ptr<smTransport> transport;
 
-    // The session keys: agreed at the sign-on, by the session's thread.
+    // The session's keys and password, which its thread gets when the peer signs on.
     SecretKey key;          // 8 bytes: DES, 16 bytes: AES, none: nothing is enciphered
     SecretKey secondaryKey; // of a further sign-on within the session
     std::string password;   // the one that the peer has proved to know; wiped at the end
@@ -198,7 +198,7 @@ void smClearSessInTxn(SESSDESC& sess);
 
 int smInit(bool refuseSessions = false); // start step; with refuseSessions only library clients can sign on
 void smAbortAll();                       // ends all sessions except pooled ones; new sessions can begin meanwhile
-void smHalt();                           // ends all sessions and waits for their threads
+void smHalt();                           // the same, but lets no new ones begin, and waits for the end of all
 
 bool smRefusesSessions();
 bool smCountClientSession(SESSDESC& sess); // counts a client that has proved who it is; false: too many

@@ -222,8 +222,8 @@ bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals
     }
     cluster->master = sess.sessNum;
     while (cluster->members.size() > 1 && sess.termReason != TermReason::cancelled)
-        table.workersDone.wait(table.mutex);                           // a cluster with members is never deleted
-    totals = std::exchange(cluster->totals, {.started = LocalDate()}); // the client may open another session at once
+        table.workersDone.wait(table.mutex); // a cluster with members is never deleted
+    totals = std::exchange(cluster->totals, {.started = LocalDate()});
     cluster->summary.clear();
     return true;
 }
@@ -254,7 +254,7 @@ void SmDeleteAffinityCluster(SESSDESC& sess)
     if (!cluster) return;
     table.leave(*cluster, sess);
     if (cluster->members.empty()) table.clusters.erase(sess.affinityId);
-    sess.affinityId = 0; // from now on another run can get the id
+    sess.affinityId = 0;
 }
 
 int SmValidateAffinityCluster(SESSDESC& sess)

@@ -20,7 +20,7 @@ enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
 int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out = nullptr, bool quiet = false); // CancelRc
 int smCancelSessionPtr(SESSDESC& sess);                                                            // CancelRc
 
-// Notes in the node's row that an administrator has cancelled its session. A storage agent has its server do so.
+// For storage agents: sets how their server is told that an administrator has cancelled a node's session.
 using CancelNote = void (*)(const std::string& node, const std::string& owner);
 void smSetCancelNote(CancelNote note);
 
@@ -39,4 +39,4 @@ struct RemoteCancel { // a session of another server or storage agent
     bool preempts = false;
     std::string volume{}; // the volume that is needed
 };
-int SrvCancelSession(const RemoteCancel& cancel); // the other server's result, 2: wrong names, 8: no answer, or ServRc
+int SrvCancelSession(const RemoteCancel& cancel); // 0: that server has ended the session; else a reason

@@ -1,5 +1,5 @@
-// Sessions that show the server's messages. Clients show messages by their kind, so they get the records of the
-// server's output streams, one in each verb. The monitor ends consoles whose user has gone.
+// Sessions that show the server's messages. The client gets them as records of the server's output streams, each in a
+// verb of its own. The monitor ends consoles whose user has gone.
 #include "session/smconsole.h"
 
 #include "kernel/bytes.h"

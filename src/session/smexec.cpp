@@ -263,7 +263,7 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
-// Logs a session that was cancelled or timed out before its sign-on. Peers that just leave get no message.
+// Logs a session that was cancelled or timed out before its sign-on. Peers that just leave are not logged.
 static void endUnsigned(SESSDESC& sess)
 {
     const TermReason reason = sess.termReason;

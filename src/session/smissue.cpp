@@ -87,7 +87,7 @@ public:
     }
     int run();
     void begin();                           // waits for its turn
-    void tell(Message<Text, Text> message); // about the command on this server
+    void tell(Message<Text, Text> message); // writes a message of this server
 
 private:
     std::string take(std::size_t size); // the next bytes of the output

@@ -27,7 +27,7 @@ struct RoutedCommand {
     OutputTurn turn{};
 };
 
-// The command's return code on the other server. ServRc, after a message: it was not sent, or its output broke off.
+// Returns the command's code on the other server, or a ServRc if it could not be sent or its output broke off.
 int IssueCmd(SmServSess& server, RoutedCommand& command);
 
 void smCancelCommandsOf(SESSDESC& issuer);

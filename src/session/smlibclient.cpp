@@ -1,4 +1,4 @@
-// Requests for library sharing. Texts that are longer than their fields are cut, as the other side would do.
+// Requests for library sharing. Texts that are longer than their fields are cut.
 #include "session/smlibclient.h"
 
 #include <utility>

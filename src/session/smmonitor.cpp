@@ -1,5 +1,4 @@
-// The monitor looks at the state of all sessions from time to time, without a lock. It takes a session's mutex only
-// when that session has waited too long.
+// The monitor looks at all sessions from time to time, and ends those that wait too long or are too slow.
 #include "session/smmonitor.h"
 
 #include <algorithm>
@@ -70,9 +69,9 @@ static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
     return who.kind == SessionKind::agentDatabase && sess.isPooled && sess.state == SessState::idleWait;
 }
 
-// Whether the session may wait longer: an export waits for its process, others wait for another server or a storage
-// agent, as long as that answers. A session with a configuration manager may not; its refresh is tried again later.
-// Only peers that have proved who they are may wait longer.
+// Whether the session may wait longer: its peer has signed on, and is a server, agent or program that can be busy for
+// hours. A server must still answer when it is asked. A refresh of configurations may not wait longer: it is tried
+// again later.
 static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);
@@ -187,7 +186,7 @@ static int watchSessions()
         rest();
         const Unlocked unlocked(SMV->mutex);
         smMonitorPass(clockMonotonicNs());
-        admResCheckStatus(); // a storage agent's transaction waits for its next verb also without any session
+        admResCheckStatus(); // ends other waits that last too long
     }
     return 0;
 }

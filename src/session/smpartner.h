@@ -4,7 +4,6 @@
 
 #include "session/session.h"
 
-// False: the session's partner has not answered for COMMTIMEOUT, or an import has waited for four hours. A partner that
-// has called this server counts as silent only if it has answered before. Never waits: the result is that of the last
-// check, and when that is old, a new check begins.
-bool smIsPartnerThere(const SESSDESC& sess, std::uint64_t nowNs); // clockMonotonicNs
+// False: the session's partner has not answered for COMMTIMEOUT, or an import has waited for four hours. Never waits: a
+// thread asks the partner, and until it knows the answer, the result is true.
+bool smIsPartnerThere(const SESSDESC& sess, std::uint64_t nowNs);

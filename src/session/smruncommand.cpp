@@ -18,7 +18,7 @@
 #include "process/scheduled.h"
 #include "session/session.h"
 
-// Shows the command's output, and returns the value of its end record.
+// Shows the command's output. Returns the process that the command has left running; 0: none.
 static std::uint32_t showOutput(outStreamDesc& out, const CommandRun& run)
 {
     for (StreamRecord record; outReadRecord(out, record) == 0;) {

@@ -208,8 +208,8 @@ static void wake(SESSDESC& sess)
     for (void (*const routine)(SESSDESC&) : abortRoutines()) routine(sess);
 }
 
-// Whether a preemption of the session is under way, whose end then takes the reason. The reason is noted before the
-// second look, so that either this thread or smEndPreemption acts on it.
+// True: the session is being preempted, and smEndPreemption will end it. The reason is noted before the second look, so
+// that either this thread or smEndPreemption acts on it.
 static bool defersToPreemption(SESSDESC& sess, TermReason reason)
 {
     if (!sess.preemptInFlight) return false;

@@ -244,7 +244,7 @@ void smNotePeer(const std::string& address) { lastAcceptedAddress = address; }
 
 bool smHasRoomForPeer()
 {
-    constexpr std::uint64_t restNs = 1'000'000; // the largest crowd can replace its oldest stranger once in this time
+    constexpr std::uint64_t restNs = 1'000'000; // peers from the largest crowd can take a place only so often
     static std::uint64_t lastExchangeNs = 0;
     CrowdSize largest;
     bool isCrowdTold, isRefused;

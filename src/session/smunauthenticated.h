@@ -11,10 +11,9 @@
 
 // ---- The number of strangers ---------------------------------------------------------------------------------------
 
-// Whether the peer that this thread has just accepted may stay. Above the limit, one stranger is disconnected: the
-// oldest from the address with the most strangers, in the network with the most. A new peer from that address is
-// refused if a stranger was disconnected for another peer within the last millisecond. An address from which a client
-// has signed on has ten places of its own.
+// Whether the peer that this thread has just accepted may stay. When there are too many strangers, the oldest from the
+// most crowded address is disconnected to make room. A new peer from that address itself can be refused instead. An
+// address from which a client has signed on has ten places of its own.
 bool smHasRoomForPeer();
 
 // Gives the routine that the thread of an accepted connection runs. The connection's peer counts as a stranger from now
@@ -25,8 +24,8 @@ void smNoteAuthenticated();                  // called when the peer has signed 
 
 // ---- Messages about strangers --------------------------------------------------------------------------------------
 
-// A message about the calling thread's peer. It is kept until the peer has signed on or gone. In ten minutes the log
-// gets the messages about 200 peers that went without signing on, and then the number of those left out.
+// Logs a message about the calling thread's peer, once the peer has signed on or gone. If more than 200 peers go within
+// ten minutes without signing on, the log gets only the number of the others.
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts);
 void smTellOfPeer(std::function<void()> tell);   // like smTell, by a routine that issues the message
 void smReportOmitted(std::uint64_t monotonicNs); // logs the number left out, when the ten minutes are over

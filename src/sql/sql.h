@@ -26,7 +26,7 @@ public:
     [[nodiscard]] bool open(tmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName);
     [[nodiscard]] bool fetch(); // false: the status has the reason
     void close();
-    void cancel() { run.cancelled = true; } // the query's next step returns sqlCancelled
+    void cancel() { run.cancelled = true; } // fetch() then ends with sqlCancelled
     void cancelWhen(std::function<bool()> mustEnd) { run.mustEnd = std::move(mustEnd); } // cancels if mustEnd() is true
 
     bool isOpen() const { return opened; }

@@ -42,7 +42,7 @@ public:
 protected:
     virtual void begin() {}
     virtual bool add(const SqlValue& /*value*/) { return true; }
-    std::int32_t count = 0; // number of values that are not null
+    std::int32_t count = 0; // values that are not null; for COUNT(*) all rows
 
     bool wantNumberOrInterval()
     {
@@ -86,7 +86,7 @@ public:
             type = SqlType::make(SqlTypeCode::decimal, sqlMaxPrecision, from.scale);
         else
             type = from;
-        // The sum of many small numbers can exceed an INTEGER, and is then shown completely nevertheless.
+        // A sum of INTEGERs that exceeds the range of INTEGER is still shown in full.
         sumType = type.code == SqlTypeCode::integer ? SqlType::decimal(sqlMaxPrecision) : type;
         return true;
     }

@@ -183,7 +183,7 @@ static SqlNodePtr bindName(const SqlTree& tree, SqlRun& run, SqlScope& scope, Sq
     }
     if (code != sqlOk) return run.fail(code, tree.token), nullptr;
     scope.reached(level);
-    if (level < scope.level()) place = {}; // an aggregate belongs to the query of its columns
+    if (level < scope.level()) place = {}; // the aggregate is of this query, not of the column's
     return sqlBindColumn(*column, tree.token, run, place);
 }
 

@@ -32,13 +32,13 @@ protected:
 using SqlBoundPtr = std::unique_ptr<SqlBound>;
 
 // Converts a constant text to the type of the other operand, if that is a date, a time, an interval or an enumerated
-// value. A name that values of several types have gets its type in the same way. False: the text cannot be converted.
+// value. The name of a value that several enumerated types have is converted, too. False: the status has the error.
 bool sqlCoerce(SqlNode& a, SqlNode& b);
 
 // Functions with the usual form name(arguments). Null: the status has the error, for instance for an unknown function.
 SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run);
 
-// The kinds of expressions, without their operands.
+// Make expressions of each kind. Their operands are bound later.
 SqlBoundPtr sqlMakeComparison(const SqlTree& tree, SqlRun& run); // comparisons and all other conditions
 SqlBoundPtr sqlMakeCase(const SqlTree& tree, SqlRun& run);
 SqlBoundPtr sqlMakeArithmetic(SqlRun& run, int token, SqlArithmetic operation, const SqlType* qualifier);
@@ -88,7 +88,6 @@ protected:
     bool evaluate() override;
 };
 
-// The functions by subject.
 std::span<const SqlScalar::Function> sqlTextFunctions();
 std::span<const SqlScalar::Function> sqlNumberFunctions();
 std::span<const SqlScalar::Function> sqlDateFunctions();

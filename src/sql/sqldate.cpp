@@ -1,12 +1,12 @@
-// The calendar, and dates and times as texts. Days are counted in cycles of 400 years that begin in March, so that the
-// leap day is the last day of a year and no table of months is needed.
+// The calendar, and dates and times as texts. Day numbers are calculated with years that begin in March, so that the
+// leap day is the last day of a year.
 #include "sql/sqldate.h"
 
 #include <algorithm>
 
 #include "kernel/date.h"
 
-static constexpr int cycleDays = 146097;
+static constexpr int cycleDays = 146097;    // in 400 years
 static constexpr int daysBeforeMarch = 306; // from 0000-03-01 to 0001-01-01
 
 static int monthLength(int year, int month)
@@ -177,7 +177,6 @@ void sqlAppendTime(std::string& out, const SqlTime& time, SqlDateFormat format, 
 
 namespace
 {
-// Parses a text from its front. What does not match stays.
 class Reader
 {
 public:
@@ -193,7 +192,7 @@ public:
         return true;
     }
 
-    // Returns the number of digits.
+    // Returns how many digits it has read.
     int digits(int& number)
     {
         int count = 0;
@@ -210,7 +209,7 @@ public:
         return count == 1 || count == 2;
     }
 
-    // "." and digits, of which the first six are used. A point without digits is not taken.
+    // Reads a fraction such as ".25", if there is one. Digits after the sixth are ignored.
     void fraction(std::int32_t& microsecond)
     {
         const std::string_view before = left;

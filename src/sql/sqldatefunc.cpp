@@ -1,4 +1,4 @@
-// Conversions between types, functions on dates and times, and clock or session values fixed at a statement's start.
+// Conversions between types, functions on dates and times, and the values of the clock and the session.
 #include <algorithm>
 
 #include "sql/sqlbound.h"
@@ -38,7 +38,7 @@ public:
     using SqlBound::SqlBound;
     bool prepare() override
     {
-        if (operands.empty()) return true; // a NULL of the type
+        if (operands.empty()) return true; // CAST(NULL AS type)
         const SqlType& from = operands[0]->type;
         if (!canBecome(from, type)) return failIncompatible(from, type);
         if (from.isNumber() && type.isInterval() && !hasOneField(type)) return fail(sqlNumberToComplexInterval);
@@ -297,7 +297,7 @@ std::span<const SqlScalar::Function> sqlDateFunctions()
 
 namespace
 {
-class Current final : public SqlBound // one value for all rows of a cursor
+class Current final : public SqlBound // CURRENT_DATE and the like: the same value for all rows
 {
 public:
     Current(const SqlTree& tree, SqlRun& run) : SqlBound(run, tree.token), kind(tree.kind) { cost = 1; }

@@ -308,7 +308,7 @@ private:
         if (order && !isKey) order->setNull();
     }
 
-    std::size_t column = 0; // of the table
+    std::size_t column = 0;
 };
 
 class EnumTypesCursor final : public SqlCursor

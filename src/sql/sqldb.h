@@ -4,7 +4,7 @@
 //     db.declareBaseTable({"KORB", "DOMAINS", {{"DOMAIN_NAME", SqlType::varchar(30), false, HD_DOMAIN.number}, ...},
 //                          {0}, true, 0, HD_SQL_DOMAINS.number, openDomains});
 //
-// Tables can be added and removed while statements run: a statement keeps its tables.
+// Tables can be added and removed while statements run, which go on with the tables that they have found.
 #pragma once
 
 #include <functional>
@@ -24,14 +24,14 @@ struct SqlLimits { // limits for a column; null: no limit
     const SqlValue *low, *high;
 };
 
-// A scan of one table, by one thread. Texts in bounds and limits are compared byte by byte.
+// A scan of one table, by one thread. It compares texts with bounds and limits byte by byte.
 class SqlCursor
 {
 public:
     virtual ~SqlCursor() = default;
 
-    // Moves before the first row. The bounds are for the first key columns together, at most `seekColumns`. The first
-    // row is the first one that is not below the bounds or, if they are exclusive, above them.
+    // Moves to the start of the rows whose first key columns, compared together, are not below `lowerBounds`, or are
+    // above them if `inclusive` is false. There are at most `seekColumns` bounds.
     virtual int reset(std::span<const SqlValue> lowerBounds, bool inclusive) = 0;
 
     // Called before reset(): rows whose first key column is above this value are not needed, but may be delivered.
@@ -40,7 +40,7 @@ public:
     // Called before reset(), for columns in `limited`: rows outside of the limits are not needed, but may be delivered.
     virtual void setScanLimits(std::span<const SqlLimits>) {}
 
-    // Reads the next row into `values`, by column; null: the column is not needed. sqlOk, sqlEnd, or a code below 0.
+    // Reads the next row into `values`, one per column; null: it is not needed. sqlOk, sqlEnd, or a code below 0.
     virtual int fetch(std::span<SqlValue* const> values) = 0;
 };
 
@@ -59,9 +59,9 @@ struct SqlTableDesc {
     int sizeClass = 0; // 0 small, 1 large, 2 can have a row for each stored object
     int remark = 0;
     std::function<std::unique_ptr<SqlCursor>(tmTxnDesc*, int& rc)> open = {}; // null: rc has the reason
-    std::size_t seekColumns = 0;   // number of key columns by which reset() can seek without reading the rows before
+    std::size_t seekColumns = 0;   // number of key columns by which reset() finds its first row directly
     std::vector<int> limited = {}; // further columns whose limits the cursor uses
-    SqlMoment created = {};        // not set: the time of the catalogue
+    SqlMoment created = {};        // not set: when the catalogue was created
     bool (*mayRead)(std::string_view sessionName) = nullptr; // null: all users
 };
 
@@ -71,18 +71,18 @@ struct SqlEnumDesc {
     int remark = 0;
 };
 
-inline constexpr std::size_t sqlMaxName = 18; // characters of every name
+inline constexpr std::size_t sqlMaxName = 18;
 
 class SqlDb final : public SqlEnumNames
 {
 public:
-    // Creates a catalogue with SYSCAT, the tables about tables. Null after a diagnostic: an enumerated type is invalid.
+    // Creates a catalogue with the tables of SYSCAT, which describe it. Null: an enumerated type is invalid.
     static std::unique_ptr<SqlDb> create(std::string_view name, const SqlMoment& created,
                                          std::vector<SqlEnumDesc> enums);
 
-    // Names must be in upper case. sqlBadDeclaration: nothing was declared.
+    // Declares a table; sqlBadDeclaration: it is invalid, or exists. The next three want names in upper case.
     [[nodiscard]] int declareBaseTable(SqlTableDesc table);
-    [[nodiscard]] int dropBaseTable(std::string_view schema, std::string_view name); // or sqlUnknownTable
+    [[nodiscard]] int dropBaseTable(std::string_view schema, std::string_view name); // sqlOk or sqlUnknownTable
     std::shared_ptr<const SqlTableDesc> findBaseTable(std::string_view schema, std::string_view name);
     std::shared_ptr<const SqlTableDesc> nextBaseTable(std::string_view schema, std::string_view name);
 

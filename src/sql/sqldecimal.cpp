@@ -1,4 +1,4 @@
-// Exact numbers of up to 36 digits. The type also holds a sum of two, or ten times one: results are checked afterwards.
+// Exact numbers of up to 36 digits. Their type holds a little more, so that results can be checked afterwards.
 #include "sql/sqldecimal.h"
 
 #include <algorithm>
@@ -49,7 +49,7 @@ bool sqlDecMultiply(SqlDecimal& number, SqlDecimal other)
 bool sqlDecDivide(SqlDecimal& number, SqlDecimal divisor, int digits)
 {
     SqlDecimal quotient = number / divisor, rest = number % divisor;
-    if (digits <= 18 && (magnitude(rest) >> 63) == 0) { // one step is enough
+    if (digits <= 18 && (magnitude(rest) >> 63) == 0) { // the fraction fits into one division
         const SqlDecimal fraction = rest * powers[digits] / divisor;
         if (!sqlDecMultiply(quotient, powers[digits]) || !sqlDecAdd(quotient, fraction)) return false;
         number = quotient;
@@ -84,7 +84,7 @@ bool sqlDecFit(SqlDecimal& number, int scale, int precision, int targetScale, bo
 
 bool sqlIsReal(double real) { return real == 0 || (std::fabs(real) >= DBL_MIN && std::fabs(real) <= DBL_MAX); }
 
-// Converts with a single rounding. Dividing by a power of ten does that only for short numbers.
+// Returns number * 10^exponent, rounded only once. A division by a power of ten does that only for short numbers.
 static double scaledReal(SqlDecimal number, int exponent)
 {
     constexpr SqlDecimal longestExact = SqlDecimal(1) << 53;

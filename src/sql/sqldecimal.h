@@ -1,5 +1,5 @@
 // Exact numbers of up to 36 digits, as plain integers. The scale, the number of digits after the decimal point, is
-// stored separately: 12.5 is 125 with scale 1. A longer result is refused, and the number stays unchanged.
+// stored separately: 12.5 is 125 with scale 1. A function whose result is longer returns false, and changes nothing.
 #pragma once
 
 #include <string>
@@ -19,18 +19,18 @@ inline int sqlSignOf(SqlDecimal number) { return (number > 0) - (number < 0); }
 // Divides two integers, not by 0. The result has `digits` digits (0 to 36) after the point; the rest is dropped.
 [[nodiscard]] bool sqlDecDivide(SqlDecimal& number, SqlDecimal divisor, int digits);
 
-// Changes the scale. Lost digits are rounded half away from zero, or dropped. False: the precision allows fewer digits.
+// Changes the scale. Digits that get lost are rounded if `rounds`. False: the result has more than `precision` digits.
 [[nodiscard]] bool sqlDecFit(SqlDecimal& number, int scale, int precision, int targetScale, bool rounds);
 
-bool sqlIsReal(double real); // 0, or within the range of FLOAT in which all digits are exact
+bool sqlIsReal(double real); // false: infinite, no number, or too small for all digits
 double sqlDecToDouble(SqlDecimal number, int scale);
 [[nodiscard]] bool sqlDecFromDouble(double real, SqlDecimal& number, int& scale); // the first 16 digits
 
-// Numbers as typed: -12.5, 1.5E3, with "." or the decimal point of the machine's settings.
+// Read numbers as they are typed: -12.5 or 1.5E3, with "." or the decimal point of the machine's settings.
 [[nodiscard]] bool sqlParseDecimal(std::string_view text, SqlDecimal& number, int& scale);
 [[nodiscard]] bool sqlParseReal(std::string_view text, double& real);
 
 void sqlAppendInteger(std::string& out, SqlDecimal number);
-// plainPoint: "."; otherwise the decimal point of the machine's settings. DECIMAL(2,2) shows .05, DECIMAL(3,2) 0.05.
+// Writes "." with `plainPoint`, else the decimal point of the machine. DECIMAL(2,2) shows .05, DECIMAL(3,2) 0.05.
 void sqlAppendDecimal(std::string& out, SqlDecimal number, int precision, int scale, bool plainPoint);
 std::string sqlDecPacked(SqlDecimal number, int precision); // two digits per byte, the sign in the last half byte

@@ -1,4 +1,4 @@
-// The nested loop of a join. Each step is at a row or before its first one; the last step's rows complete joined rows.
+// The nested loop of a join. A step that has found a row begins the next step; the last step completes a joined row.
 #include "sql/sqlfrom.h"
 
 #include "sql/sqlplan.h"

@@ -12,8 +12,8 @@ struct SqlStep {
     SqlTableScan* scan;
     std::vector<SqlNode*> filters; // conditions that are tested at this step, the cheapest first
 
-    // The table is read once and its rows are kept, indexed by `ownValues`; otherwise it is scanned again for each row
-    // of the steps before. Without `ownValues` rows are read only when needed, and kept only while there is memory.
+    // Whether the table is read only once, and its rows are kept with an index over `ownValues`. Without `ownValues`
+    // the rows are read when they are needed, and kept as long as they fit into memory.
     bool isKept = false;
     std::vector<SqlNode*> keptFilters;       // conditions on this table only
     std::vector<SqlNode*> ownValues, sameAs; // values of a kept row, and the equal ones of the steps before
@@ -22,7 +22,7 @@ struct SqlStep {
 struct SqlPlan {
     std::vector<SqlStep> steps;
     std::vector<SqlNode*> first;  // conditions that need no table
-    std::vector<SqlNodePtr> made; // nodes that only the bounds refer to
+    std::vector<SqlNodePtr> made; // nodes that the planner has made for bounds
 };
 
 class SqlJoin final : public SqlRows
@@ -47,7 +47,7 @@ private:
         bool isBegun = false, isFilled = false;
         bool isTooLarge = false; // the rows do not fit into memory: the table is read again each time
         bool isPassed = false;   // the kept rows have been returned, and the next row comes from the table
-        bool isEmpty = false;    // a value to be looked for is null
+        bool isEmpty = false;    // a value to be looked for is null, so no row matches
     };
     enum class Answer { yes, no, failed };
 
@@ -65,7 +65,7 @@ private:
     SqlPlan plan;
     std::vector<std::unique_ptr<Kept>> keptRows; // by step
     std::vector<const SqlValue*> found;
-    std::size_t current = 0; // the step with the next row
+    std::size_t current = 0; // the step that reads its next row
     bool isNever = false;    // a constant condition is false or unknown
     bool isAtEnd = false;
 };

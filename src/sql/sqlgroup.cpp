@@ -30,7 +30,7 @@ private:
 
     SqlJoin from;
     std::vector<int> groupBy;            // columns of the FROM list
-    std::vector<SqlColumn> groupColumns; // the columns of the FROM list for HAVING and the select list
+    std::vector<SqlColumn> groupColumns; // the same columns, as HAVING and the select list see them
     std::vector<SqlValue> groupValues;   // of the current group
     std::unique_ptr<bool[]> isRead;      // by HAVING and the select list
     SqlNodePtr having;

@@ -1,9 +1,9 @@
-// Intervals as fields and as texts. All routines process the fields from the first to the last one of the type.
+// Intervals as fields and as texts.
 #include "sql/sqlinterval.h"
 
 #include <algorithm>
 
-static constexpr std::string_view separators = ":: --"; // before each further field, by field number
+static constexpr std::string_view separators = ":: --"; // the character before each field but the first, by SqlField
 
 static SqlField finer(SqlField field) { return static_cast<SqlField>(static_cast<int>(field) - 1); }
 

@@ -9,9 +9,9 @@ SqlDecimal sqlIntervalUnit(SqlField field); // months or microseconds in one uni
 // Drops what is smaller than the last field; seconds can be rounded. False: the first field has too many digits.
 [[nodiscard]] bool sqlFitInterval(SqlDecimal& amount, const SqlType& type, bool rounds);
 
-// "1 02:03:04.5" with exactly the fields of the type.
+// Reads a text such as "1 02:03:04.5", which must have exactly the fields of the type.
 [[nodiscard]] bool sqlParseInterval(std::string_view text, const SqlType& type, bool rounds, SqlDecimal& amount);
 void sqlAppendInterval(std::string& out, SqlDecimal amount, const SqlType& type);
 
-// The field's value; 0: the type lacks the field. Seconds include the fraction; scale: the type's fraction digits.
+// Returns the value of a field, or 0 if the type lacks it. Seconds include the type's fraction digits: 4.5 is 45.
 SqlDecimal sqlIntervalField(SqlDecimal amount, const SqlType& type, SqlField field);

@@ -106,7 +106,7 @@ static std::uint64_t textPrefix(std::string_view text, char fill)
     return __builtin_bswap64(prefix);
 }
 
-// A number with the order of the values: a lower value never has a higher prefix. Null is the lowest.
+// Returns a number to compare before the value itself: a lower value never has a higher one. Null has the lowest.
 std::uint64_t SqlSorter::prefix(const SqlValue& value)
 {
     if (value.isNull()) return 0;
@@ -185,7 +185,7 @@ bool SqlSorter::spill()
         if (!spilled->add(runs.size(), entry.row)) return false;
     }
     entries = {};
-    memory.clear(sqlKeptBytes / 2048); // many short runs would need much time and memory to merge
+    memory.clear(sqlKeptBytes / 2048); // a large block: many short runs would take long to merge
     share.clear();
     return true;
 }

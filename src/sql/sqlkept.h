@@ -28,8 +28,8 @@ public:
     SqlShare(const SqlShare&) = delete;
     SqlShare& operator=(const SqlShare&) = delete;
 
-    // Takes memory for rows; false: the set has used its part. A set may take half of what other sets have left. A
-    // quarter of the limit is reserved for small amounts of later sets.
+    // Takes memory for rows, if the limit allows it. A set may take half of what the other sets have left, but a
+    // quarter of the limit is reserved for sets that need little.
     [[nodiscard]] bool take(std::size_t bytes);
     void give(std::size_t bytes);
     void clear() { give(taken); }
@@ -44,7 +44,7 @@ public:
     explicit SqlRowMemory(SqlShare& share) : share(share) {}
     const SqlValue* keep(SqlRowView row); // null: no memory is left
     void clear() { clear(smallestBlock); }
-    void clear(std::size_t firstBlock); // the owner clears the share
+    void clear(std::size_t firstBlock); // the share must be cleared, too
 
 private:
     static constexpr std::size_t smallestBlock = 4 << 10;
@@ -72,7 +72,7 @@ public:
 
 private:
     struct Entry {
-        std::uint64_t prefix; // has the order of the first key; equal prefixes need a comparison
+        std::uint64_t prefix; // in the order of the first key; if two are equal, the rows are compared
         const SqlValue* row;
     };
     struct Run; // sorted rows in a temporary table
@@ -122,7 +122,7 @@ private:
     struct Entry {
         std::uint64_t hash;
         const SqlValue* row;
-        std::uint32_t next; // next entry in the same chain; counted from 1
+        std::uint32_t next; // the next entry of the chain, counted from 1; 0: none
     };
     struct Chain {
         std::uint32_t first = 0, last = 0;
@@ -133,7 +133,7 @@ private:
 
     SqlRun& run;
     const int token;
-    std::size_t columns = 0; // of the rows
+    std::size_t columns = 0;
     SqlShare share;
     SqlRowMemory memory{share};
     std::vector<Entry, MemAllocator<Entry>> entries;

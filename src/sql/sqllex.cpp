@@ -25,7 +25,7 @@ public:
     SqlCode run();
 
 private:
-    // The character at a distance from the next one; 0 behind the end, which no token contains.
+    // The character at a distance from the next one; 0 behind the end.
     char at(std::size_t distance = 0) const { return next + distance < text.size() ? text[next + distance] : '\0'; }
     SqlCode readToken(SqlToken& token);
     SqlCode readQuoted(SqlToken& token, SqlTokenKind kind, char delimiter);

@@ -71,7 +71,7 @@ bool Arithmetic::failField(const SqlNode& moment, SqlField field)
                           sqlTypeText(moment.type, run.settings.enums));
 }
 
-// Adds an interval to a date, a time or a timestamp, which must have the interval's fields.
+// For a date, a time or a timestamp plus or minus an interval. It must have the interval's fields.
 bool Arithmetic::prepareMoved()
 {
     if (left().isInterval()) std::swap(operands[0], operands[1]);
@@ -89,7 +89,7 @@ bool Arithmetic::prepareIntervals()
     return true;
 }
 
-// Multiplies or divides an interval by an integer.
+// For an interval that is multiplied or divided by an integer.
 bool Arithmetic::prepareScaled()
 {
     if (right().isInterval()) std::swap(operands[0], operands[1]);

@@ -27,12 +27,12 @@ public:
     bool isConstant = false;           // computed when bound
     bool isFixed = false;              // unchanged until the next reset()
     const SqlColumn* column = nullptr; // for a plain column reference
-    std::vector<SqlNodePtr> operands;  // in the order of the tree; a FROM list uses them to find bounds for its scans
+    std::vector<SqlNodePtr> operands;  // in the order of SqlTree::operands: the planner of joins relies on it
 
     // Computes the value for the current row. False: the status has the reason.
     bool get() { return isConstant || isFixed || evaluate(); }
 
-    // Adds the current row to the aggregates; `start` begins a new group.
+    // Adds the current row to the aggregates. With `start` it begins a new group instead, still without a row.
     virtual bool accumulate(bool start)
     {
         for (const SqlNodePtr& operand : operands)

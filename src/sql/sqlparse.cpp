@@ -1,6 +1,6 @@
 // The parser, with one routine for each rule of the grammar. Both conditions and values can be in parentheses, so any
-// expression is read first, and one of the wrong kind is refused afterwards, at its own token. The depth is limited, so
-// that no statement can exhaust the stack.
+// expression is read first, and wanted() refuses one of the wrong kind. The depth is limited, so that no statement can
+// exhaust the stack.
 #include "sql/sqlparse.h"
 
 #include <algorithm>
@@ -840,7 +840,6 @@ bool Parser::intervalQualifier(SqlType& type)
     if (isAt("TO") && !isSecond && leading != SqlField::month) {
         const int place = ++next;
         if (!field(trailing)) return false;
-        // Allowed: YEAR TO MONTH; DAY, HOUR or MINUTE to a smaller field that is not a month.
         const bool fits = leading == SqlField::year ? trailing == SqlField::month : trailing < leading;
         if (!fits) return unexpected(place);
         if (trailing == SqlField::second && take(SqlTokenKind::open) &&

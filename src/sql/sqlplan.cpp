@@ -15,7 +15,7 @@ struct Condition {
     Tables tables; // tables whose columns the condition reads
 };
 
-// A condition that compares a value from one table's columns with a value that needs other tables.
+// A condition that compares a value from one table's columns with a value that is known without this table.
 struct Comparison {
     std::size_t table;
     int column; // -1: computed from columns
@@ -74,13 +74,13 @@ private:
     const std::span<const SqlColumn> columns;
     std::vector<Condition> conditions;
     std::vector<Comparison> comparisons;
-    std::vector<SqlNodePtr> made;                 // nodes that are made for the plan
+    std::vector<SqlNodePtr> made;
     std::vector<const SqlSelectTree*> subqueries; // the subqueries around the current expression
 };
 
 // ---- Analysis of conditions ----------------------------------------------------------------------------------------
 
-// The column's number, or -1 if it belongs to an outer query or to a subquery.
+// Adds the table that has the column to `tables`. Returns the column's number there, or -1 if it is of another query.
 int Planner::columnOf(const SqlName& name, Tables& tables) const
 {
     const SqlColumn* column = nullptr;
@@ -269,7 +269,7 @@ Cost Planner::cost(std::size_t table, Tables known, double outerRows) const
         });
         if (!isCounted) matching *= isEqual(&comparison) ? ofEqual : ofRange;
     }
-    // A kept row costs a tenth of a row that is read. That matters when each scan would read the same rows again.
+    // A kept row costs a tenth of a row that is read, if each scan would read the same rows again.
     static constexpr double search = 10, keep = 2;
     const double again = sought < soughtBy(ownBounds) ? 1 : 0.1;
     const double scanned = outerRows * (search + sought);
@@ -366,7 +366,7 @@ SqlStep Planner::step(std::size_t table, Tables known, double& rows)
     return result;
 }
 
-// Tests each condition at the first step that knows all its tables. Conditions on one kept table alone limit its rows.
+// Tests each condition at the first step that knows all its tables. Those on a kept table alone decide what is kept.
 void Planner::placeConditions(SqlPlan& result, const std::vector<std::size_t>& order) const
 {
     for (const Condition& condition : conditions) {

@@ -36,7 +36,7 @@ public:
 
 using SqlRowsPtr = std::unique_ptr<SqlRows>;
 
-// Null: the status has the error. Without `duplicatesMatter`, as when only testing for a value, duplicates may remain.
+// Null: the status has the error. Without `duplicatesMatter` SELECT DISTINCT may leave duplicates.
 SqlRowsPtr sqlBindSelect(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope, bool duplicatesMatter = true);
 SqlRowsPtr sqlBindStatement(const SqlStatementTree& tree, SqlRun& run);
 

@@ -17,7 +17,7 @@ struct SqlColumn {
     SqlType type;
     const SqlValue* value = nullptr; // the column's value in the current row
     bool* isRead = nullptr;          // for a table's column: set by each reference to it; else it is not fetched
-    bool isUngrouped = false;        // the query has groups, and the column is not one of them
+    bool isUngrouped = false;        // the query has groups, and GROUP BY does not name the column
 
     const std::string& displayName() const { return alias.empty() ? name : alias; }
 };

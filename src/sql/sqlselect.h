@@ -25,7 +25,7 @@ private:
     std::vector<SqlNode*> computed;
 };
 
-// Holds the level of a query's columns in the scope while its expressions are bound.
+// Adds a level with a query's columns to the scope. end() takes it away, when the query's expressions are bound.
 class SqlLevel
 {
 public:

@@ -1,5 +1,4 @@
-// A row is stored as one text: for each column its type, its scale or padding, and then 16 bytes, or the length and
-// characters of a text. A row that is longer than a record is split.
+// A row is stored as the bytes of its values, one after the other. A row that is longer than a record is split.
 #include "sql/sqlspill.h"
 
 #include <cstring>

@@ -12,7 +12,7 @@ struct SqlToken;
 enum SqlCode : int {
     sqlOk = 0,
     sqlEnd = 100,
-    sqlStringCut = 1, // warnings
+    sqlStringCut = 1, // this and the next two are warnings
     sqlConcatCut = 2,
     sqlReadsMuch = 3, // the statement may read a table with a row for each stored object
     sqlNoMemory = -200,
@@ -98,8 +98,8 @@ public:
     bool failed() const { return code < 0; }
     void clear() { *this = SqlStatus(); }
 
-    // Sets the status, unless it has an earlier error or, for a warning, any entry. The token is the place, not an
-    // insert; null: no place. Always returns false, so that callers can return the result.
+    // Sets the status, unless it has an error already. A warning does not replace another warning, either. `token` is
+    // the place; null: no place. Always returns false, so that callers can return the result.
     bool set(SqlCode code, const SqlToken* token, std::string_view insert1 = {}, std::string_view insert2 = {},
              std::string_view insert3 = {}, std::string_view insert4 = {}, std::string_view insert5 = {});
     bool setToken(SqlCode code, const SqlToken& token); // with the token's text as insert

@@ -115,7 +115,7 @@ public:
     }
     bool isEmpty() const { return !hasNull && lowest.isNull(); }
 
-    // Whether any value matches the comparison, ignoring nulls.
+    // Finds out whether any value matches the comparison, ignoring nulls.
     bool hasAny(const SqlValue& left, SqlCompare compare, bool& found)
     {
         found = false;

@@ -46,7 +46,7 @@ bool SqlTableScan::Range::isEmpty() const
     if (!low.isSet || !high.isSet) return false;
     const int order = orderInScan(low.value, high.value);
     const bool isOne =
-        (low.isInclusive && high.isInclusive) || isChar(high.value); // the text itself, or with blanks at its end
+        (low.isInclusive && high.isInclusive) || isChar(high.value); // a CHAR also equals texts with more blanks
     return order > 0 || (order == 0 && !isOne);
 }
 
@@ -55,8 +55,8 @@ static std::string_view withoutFilling(const SqlValue& value)
     return isChar(value) ? sqlTrim(value.text(), SqlTrim::trailing) : value.text();
 }
 
-// Bounds for cursors, which compare bytes, without padding. The low bound is cut before the first byte below the blank,
-// since a shorter text can be above the CHAR when it is padded. The high bound gets a byte above the blank, since a
+// Bounds for cursors, which compare bytes, without padding. The low bound is cut before the first byte below the blank:
+// a text "A" is above the CHAR "A\n", since it counts as "A ". The high bound gets a byte above the blank, since a
 // CHAR also equals texts with more blanks.
 static SqlValue lowForCursor(const SqlValue& value)
 {
@@ -120,8 +120,8 @@ bool SqlTableScan::isBehindEnd(std::size_t keyColumns) const
     return false;
 }
 
-// Continues a scan behind the text of the current row. A text that equals a CHAR can have more blanks at its end, and
-// such rows come later: a bound on a later key column does not end the scan before them.
+// Called at a row behind the end. Later rows can still match, since texts with more blanks equal the same CHAR: then
+// the scan goes on behind the text of this row.
 bool SqlTableScan::findBlanks(bool& found)
 {
     do endColumns--;

@@ -22,7 +22,7 @@ public:
     std::shared_ptr<const SqlTableDesc> table;
     int firstColumn = 0;                    // position of the table's first column in the FROM list
     std::vector<SqlValue> values;           // of the current row
-    std::unique_ptr<bool[]> isRead;         // one flag per column
+    std::unique_ptr<bool[]> isRead;         // by column: the statement needs it
     std::vector<std::vector<Bound>> bounds; // for the first key columns; all but the last one have an equality
     std::vector<std::pair<int, std::vector<Bound>>> otherBounds; // for the columns in SqlTableDesc::limited
 

@@ -11,7 +11,6 @@ static bool wantTexts(SqlScalar& node, std::size_t from = 0)
                        [&node](const SqlNodePtr& operand) { return node.wantText(*operand); });
 }
 
-// An operand's value as an integer, whatever its type.
 static bool readWhole(SqlScalar& node, std::size_t operand, std::int64_t& number)
 {
     const SqlDecimal given = node[operand].value.number();
@@ -75,7 +74,7 @@ static bool prepareSubstring(SqlScalar& node)
     return node.wantText(node[0]) && node.wantWhole(node[1]) && (!node.has(2) || node.wantWhole(node[2]));
 }
 
-// Positions before the first character also count for the length.
+// Positions before the first character also count for the length: SUBSTR('ABC', 0, 2) is A.
 static bool substring(SqlScalar& node)
 {
     const std::string_view text = node[0].value.text();

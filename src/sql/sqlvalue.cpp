@@ -9,7 +9,7 @@
 
 // ---- Storage -------------------------------------------------------------------------------------------------------
 
-// Copies everything except a text's storage.
+// Copies everything but `place`, which says whose buffer a text is in.
 void SqlValue::copyFields(const SqlValue& other)
 {
     low = other.low;

@@ -48,7 +48,7 @@ enum class SqlTypeCode : std::uint8_t {
     none = 255, // no type yet: a NULL alone
 };
 
-// Only values of the same family can be compared or combined.
+// Only values of the same family can be compared.
 enum class SqlFamily : std::uint8_t {
     boolean,
     number,
@@ -112,7 +112,6 @@ SqlType sqlIntervalType(SqlField leading, SqlField trailing, int leadingDigits, 
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
-// The kind of content. Except for `real` and `text`, the content is one integer.
 enum class SqlContent : std::uint8_t {
     null,
     boolean,
@@ -284,14 +283,13 @@ struct SqlSettings {
     bool rounds = false; // digits that do not fit are rounded instead of dropped
     SqlDateFormat dateFormat = SqlDateFormat::iso;
     bool plainPoint = false; // numbers have "." instead of the decimal point of the machine's settings
-    SqlMoment now;           // time of the cursor; a TIME is converted to a TIMESTAMP of this day
+    SqlMoment now;           // when the cursor was opened; a TIME is converted to a TIMESTAMP of this day
     const SqlEnumTexts* enums = nullptr;
 };
 
 // Converts a value to another type; null stays null. Source and target may be the same object.
 SqlResult sqlConvert(const SqlValue& source, const SqlType& from, SqlValue& target, const SqlType& to,
                      const SqlSettings& settings);
-// Parses a literal or a text that a user has typed.
 SqlResult sqlParse(std::string_view text, SqlValue& target, const SqlType& to, const SqlSettings& settings);
 SqlResult sqlParseHex(std::string_view digits, SqlValue& target, const SqlType& to);
 

@@ -129,7 +129,7 @@ bool Conversion::toInterval() const
     return true;
 }
 
-// Converts an ordinal, or the ordinal of another enumerated type's value, to a value of an enumerated type.
+// Takes a number as the ordinal. A value of another enumerated type is converted by its ordinal, too.
 bool Conversion::toEnumerated() const
 {
     std::int64_t ordinal;

@@ -23,7 +23,7 @@ static std::string_view cut(std::string_view text, std::size_t bytes)
     return text.substr(0, bytes);
 }
 
-// Compares in one loop, which after a mismatch only returns to the last %: earlier ones need no more characters.
+// After a mismatch it goes back to the last % alone, which then takes one more character.
 bool sqlLike(std::string_view text, std::string_view pattern, char escape)
 {
     const std::size_t none = pattern.size() + 1;
@@ -65,7 +65,7 @@ static SqlResult putText(std::string_view text, SqlValue& target, const SqlType&
 {
     std::string converted;
     if (hasUnicodeTag(text)) {
-        (void)psConvertStr(text, TextForm::unicode, TextForm::local, converted); // "...": cannot be shown
+        (void)psConvertStr(text, TextForm::unicode, TextForm::local, converted); // "..." if it cannot be shown
         text = converted;
     }
     const std::size_t room = static_cast<std::size_t>(to.length);

@@ -1,8 +1,7 @@
-// Converts the arguments of main().
 #pragma once
 
 #include <string>
 #include <vector>
 
-// Returns the arguments, and removes passwords from the system's list of processes, which all users can read.
+// Returns the arguments of main(), and removes passwords from the system's list of processes, which all users can read.
 std::vector<std::string> takeArguments(int count, char** words);

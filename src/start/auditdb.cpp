@@ -29,7 +29,7 @@ static int auditFiles(AuditControl& control) { return withInventory(control, bfA
 static int auditInventory(AuditControl& control) { return withInventory(control, imAudit); }
 
 struct ComponentAudit {
-    std::string_view groups; // the operands of AUDITDB with which this audit runs
+    std::string_view groups; // the groups in readOperands() that it belongs to
     const char* name;
     int (*run)(AuditControl&); // 0, or why the audit could not go on
 };
@@ -53,8 +53,8 @@ static AdmRc readOperands(const StartRequest& request, std::string& group, Audit
     const auto aGroup = aWord<const char*>(group, {{"ALL", 3, ""},
                                                    {"ADMIN", 5, "ADMIN"},
                                                    {"STORAGE", 7, "STORAGE"},
-                                                   {"DISKSTORAGE", 4, "FILES"}, // both kinds of pools refer to
-                                                   {"ARCHSTORAGE", 5, "FILES"}, // each other: examines both
+                                                   {"DISKSTORAGE", 4, "FILES"}, // one audit examines the files
+                                                   {"ARCHSTORAGE", 5, "FILES"}, // in both kinds of pools
                                                    {"ARCHD", 5, "INVENTORY"},
                                                    {"INVENTORY", 3, "INVENTORY"}});
     return admOperands(cmd, 0, {aGroup}, {{"FIX", aYesNo(control.fix)}, {"DETAIL", aYesNo(control.detail)}});

@@ -99,7 +99,7 @@ private:
     bool isOpen = false;
 };
 
-class DatabaseVolumes // open while this lives, for reading the pages directly
+class DatabaseVolumes // brings the volumes up to date, and opens them to read the pages
 {
 public:
     DatabaseVolumes()
@@ -114,7 +114,7 @@ public:
     ~DatabaseVolumes()
     {
         if (isBroken)
-            lvmHalt(); // threads of the failed start may still use the volumes
+            lvmHalt(); // keeps the tables, which threads of the failed start may still use
         else
             haltVolumes();
     }
@@ -332,8 +332,7 @@ static bool startToLoad(const Wanted& wanted, const DlDumpId& dump)
     return dbBeginLoad(dump.date, dump.install) && startUnfinishedDatabase() == 0;
 }
 
-// Begins to load one table into a database that has all others. After an interruption only the same load can go on, and
-// takes the log mode from the dump.
+// Begins to load one table into a database that has all others. After an interruption only the same load can go on.
 static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
 {
     const std::uint32_t load = Crc32Update(dump.date, std::as_bytes(std::span(wanted.table)));
@@ -344,7 +343,7 @@ static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
     }
     const bool isNewLoad = dbDumpBegun() == 0;
     if (!dbBeginLoad(load, dbGetInstallId()) || startUnfinishedDatabase()) return false;
-    if (isNewLoad) dump.logMode = icGetLogMode();
+    if (isNewLoad) dump.logMode = icGetLogMode();    // which the database gets back after the load
     if (icSetLogMode(LogMode::normal)) return false; // else only backups would make room in the log
     const TbRc rc = tbDeleteAllRows(wanted.table);
     if (rc && rc != tbNoTable) outMsgf(DIAG_TB_DELETE, HERE, rc, wanted.table);

@@ -6,4 +6,4 @@ struct StartRequest;
 // 0: the dump has everything; 1: damaged pages are missing, or there is no dump.
 int runDumpDb(StartRequest& request);
 int runUnloadDb(StartRequest& request);
-int runLoadDb(StartRequest& request); // 0: the database has all of the dump
+int runLoadDb(StartRequest& request); // 0: the dump is loaded, perhaps without some bad rows

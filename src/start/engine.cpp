@@ -108,7 +108,7 @@ static void haltFrom(std::size_t done)
     while (done > 0) steps[--done].halt();
 }
 
-// Starts the engine from this step on. The caller has done the steps before it in another way.
+// Does the start steps from this one on; the caller has done those before it. A failure halts all of them.
 static int startFrom(std::size_t first)
 {
     for (std::size_t i = first; i < std::size(steps); i++) {
@@ -235,7 +235,7 @@ static bool readList(const std::string& path, std::vector<Volume>& volumes)
     return true;
 }
 
-// Reads a count, then so many names or one list of them; false after a message.
+// Reads a count, then so many volumes, which are named or in lists; false after a message.
 static bool readVolumes(const std::vector<std::string>& words, std::size_t& next, std::vector<Volume>& volumes)
 {
     std::uint32_t count = 0;
@@ -288,7 +288,7 @@ static bool makeDatabase(const std::vector<Volume>& logs, const std::vector<Volu
            formatEngine(pathsOf(logs), pathsOf(databases)) == 0;
 }
 
-// Formats the log and the database. After a failure nothing is left, so that the corrected command can be given again.
+// Formats the log and the database. After a failure it removes the files that it has made.
 static int format(const std::vector<Volume>& logs, const std::vector<Volume>& databases)
 {
     if (hasDatabase()) {
@@ -365,7 +365,7 @@ static bool isTooSmall(LvId logical, const Volume& volume, std::uint32_t megabyt
     return volume.megabytes > 0 && std::uint64_t{free} + added < megabytes;
 }
 
-// Gives the log or the database a volume that it does not have yet; 0, or an error after a message.
+// Gives the volume to the log or the database, unless it has it already; 0, or an error after a message.
 static int addVolume(LvId logical, const Volume& volume, std::uint32_t megabytes)
 {
     if (lvmGetVolumeLV(volume.path) == logical) return 0;

@@ -18,8 +18,8 @@ void haltVolumes();
 // Opens the volumes for reading only, however damaged they are.
 [[nodiscard]] int startVolumesToRead();
 
-// Opens the volumes for a restore, which writes all of the database anew, and the log unless it is kept. After
-// that, startRestoredDatabase starts the database; `restore` brings the pages to one state.
+// Opens the volumes to write all of the database anew, and the log unless it is kept. startRestoredDatabase then starts
+// the database, and calls `restore`, which must bring the pages to one consistent state.
 [[nodiscard]] int startVolumesToRestore(bool keepsLog);
 [[nodiscard]] int startRestoredDatabase(const std::function<bool()>& restore);
 // Starts log, transactions, and a database into which a dump is being loaded. No other start accepts such a database.

@@ -1,4 +1,4 @@
-// Connects a storage agent with its server, for services that have the same interfaces on a server: transactions,
+// From joinServer() to leaveServer() a storage agent asks its server for what it does not have itself: transactions,
 // tables, ids, policy, and who may sign on.
 #pragma once
 

@@ -77,13 +77,13 @@ void closeFiles()
     const std::string folder = psGetInstancePath();
     for (const char* const name : {lockName, optFileBaseName(), passwordKeyFile, "cert.kdb"}) closeFile(folder + name);
     for (const std::string& name : options.deviceConfigFiles.get())
-        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name)); // not /etc/hosts by mistake
+        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name)); // no other file by mistake
     if (isStorageAgent()) return;
     closeFile(psInInstance(options.databasePageShadowFile.get()));
     for (const LvId kind : {lvDb, lvLog})
         for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
             for (const LvmVolumeInfo::Copy& copy : volume.copies) closeFile(psInInstance(copy.name));
-    for (const std::string& volume : dsVolumeNames()) closeFile(volume); // volumes of other kinds may lie elsewhere
+    for (const std::string& volume : dsVolumeNames()) closeFile(volume);
 }
 
 static constexpr const char* firstOptions =

@@ -7,7 +7,7 @@ struct StartRequest;
 bool takeInstance(const StartRequest& request);
 void leaveInstance();
 
-// Closes the instance's files to other users of the machine: older servers left them open. Volumes must be known.
+// Closes the instance's files and volumes to other users: older servers left them open. On a server after ssInit().
 void closeFiles();
 
 // The start mode INSTALL: makes the folder, options file and registry entry. Changes nothing of an existing instance.

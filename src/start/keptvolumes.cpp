@@ -14,7 +14,6 @@
 
 static constexpr const char* fileName = "volkept.txt";
 
-// Reads the volume history files. If there are none, the result is empty, without a message.
 std::vector<VolHistRow> readHistory()
 {
     const std::vector<std::string> files = options.volumeHistoryFiles.get();
@@ -93,7 +92,7 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
         if (entry.type == VolHistType::remote)
             entry.location = " "; // no known owner, until the server that uses the volume asks for it
         else if (entry.type != VolHistType::exported)
-            entry.type = VolHistType::dbDump; // no restore relies on a dump
+            entry.type = VolHistType::dbDump; // a dump, since no restore relies on one
         if (!rc) rc = icInsertVolHist(txn, entry);
     }
     return rc;

@@ -6,7 +6,7 @@
 
 #include "kernel/paths.h"
 
-// Runs the whole process, from the command line's words to its end, and answers its exit code: 0 after a normal halt.
+// Runs the whole process, from the command line's words to its end, and returns its exit code: 0 after a normal halt.
 int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments);
 
 // For installers: sets a server up in a folder, under a name in a registry file. 0, or the exit code of a failed start.

@@ -1,4 +1,3 @@
-// Streams over whole blocks.
 #include "start/psio.h"
 
 #include <algorithm>

@@ -18,7 +18,7 @@ enum PsioRc : int { // fixed
 struct psioStream {
     File file;
     std::string block;     // what is collected to be written, or what was read
-    std::size_t taken = 0; // of what was read
+    std::size_t taken = 0; // bytes of the read block that the caller has got
 };
 
 [[nodiscard]] PsioRc psioOpenWrite(psioStream& stream, const std::string& fileName);

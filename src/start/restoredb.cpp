@@ -1,5 +1,5 @@
-// The start mode RESTORE DB. The volume history file says which backups there are, and the device configuration file
-// where their volumes are. All volumes that are needed are read and checked before anything is overwritten.
+// The start mode RESTORE DB. It finds the backups in the volume history file, in the log, or on the volumes that are
+// named in the command. All of them are read and checked before anything is overwritten.
 //
 // A restore to a date writes a full backup, then the incremental backups of its series up to that date, and makes a new
 // log. A restore to the latest state writes all backups of the newest series, and then repeats the existing log, which
@@ -42,11 +42,11 @@ struct Wanted {
     Date until = foreverDate;
     bool isLatest = true; // to the latest state, not to that of a backup
     bool isSnapshot = false, isPreview = false;
-    bool isLast = true;            // no other run follows
+    bool isLast = true;            // false: another run follows
     std::string databaseVolume{};  // only this volume is restored; empty: all volumes
-    std::string expansionPrefix{}; // of a volume that the database gets when it is too small; empty: none
+    std::string expansionPrefix{}; // begins the name of the volume that is added if the database is too small
     std::string deviceClass{};
-    std::vector<std::string> volumes{}; // of this class; none: the volumes that the history names
+    std::vector<std::string> volumes{}; // of this class; none: the history or the log names them
 };
 struct Backup {
     IcBackupId id;
@@ -55,7 +55,7 @@ struct Backup {
 };
 struct Plan {
     std::vector<Backup> backups; // in the order in which they are restored
-    IcHeader newest{};           // the highest numbers that were given to backups
+    IcHeader newest{};           // the highest numbers of series so far
 };
 } // namespace
 
@@ -75,7 +75,7 @@ static void noteNumbers(const VolHistRow& entry, IcHeader& newest)
     series = std::max(series, entry.series);
 }
 
-// Adds a volume to the backups. Each volume of a backup, and each backup of the series, must follow the one before.
+// Adds a volume to the backups. False: a backup or a volume before it is missing.
 static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
 {
     IcBackupId id{static_cast<std::uint32_t>(entry.time), entry.series, entry.number};
@@ -89,9 +89,8 @@ static bool add(const VolHistRow& entry, std::vector<Backup>& backups)
     return entry.sequence == backups.back().volumes.size();
 }
 
-// The newest backup up to the date; null: there is none. Backups are ordered by their numbers, since the clock may have
-// been wrong. With a date, a backup is skipped if its time is more than an hour before that of an earlier backup. The
-// hour allows for the end of daylight saving time.
+// Finds the newest backup up to the date; null: there is none. The backups are in the order of their numbers. Their
+// times may not be: the clock can have been wrong, and goes back by an hour at the end of daylight saving time.
 static const VolHistRow* findLast(const std::vector<VolHistRow>& known, const Date& until)
 {
     static constexpr std::uint64_t hour = 3600;
@@ -120,7 +119,7 @@ static bool choose(const std::vector<VolHistRow>& entries, const Wanted& wanted,
     }
     for (const VolHistRow& entry : known) {
         if (entry.series != last->series || entry.number > last->number) continue;
-        const bool isFirst = plan.backups.empty() && wanted.volumes.empty(); // else an earlier run may be continued
+        const bool isFirst = plan.backups.empty() && wanted.volumes.empty(); // with VOLUMENAMES any backup can be first
         if ((!isFirst || entry.number == 0) && add(entry, plan.backups)) continue;
         const Date shown = TimeToDate(last->time);
         outMsgf(IC_RESTORE_TODATE_INCOMPLETE_VOL_LIST, FmtDateStr(shown), FmtTimeStr(shown));
@@ -198,7 +197,7 @@ public:
         outMsgf(SS_IMPORT_VOL_DIFF_EXPORT, backup.volumes[0]);
         return false;
     }
-    IcBackupId id; // the id of the backup on the volumes
+    IcBackupId id;
 };
 
 struct Reading {
@@ -264,7 +263,7 @@ static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
         if (wanted.expansionPrefix.empty()) outMsgf(IC_RESTORE_AVAILABLE_CAPACITY, defined / 256, pages / 256);
         if (wanted.expansionPrefix.empty() || !addVolume(wanted.expansionPrefix, pages - defined)) return false;
     }
-    if (lvmGetAllocatedPages(lvDb) >= pages) return true; // the start gives back what is too much
+    if (lvmGetAllocatedPages(lvDb) >= pages) return true;
     outMsgf(IC_RESTORE_EXTENDING_CAPACITY, pages / 256);
     LvmRc rc = lvmResize(lvDb, pages / lvmPartitionPages);
     if (!rc) rc = lvmCommitExtend(lvDb);
@@ -272,7 +271,7 @@ static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
     return !rc;
 }
 
-// Whether the backup can be restored now: a full one always, an incremental one only after the backup before it.
+// Whether the backup can be restored now: a full one always, an incremental one after the one before it, or once more.
 static bool isNext(const Backup& backup, const IcContent& content)
 {
     if (backup.id.number == 0) return true;
@@ -288,7 +287,7 @@ static bool isNext(const Backup& backup, const IcContent& content)
     return false;
 }
 
-struct Range { // of pages
+struct Range {
     PageAddr first = 0, last = dbNullPage;
 };
 
@@ -349,7 +348,7 @@ static bool isLogForLatest()
     return is;
 }
 
-// Whether a restore to the latest state seems possible. Checked before the backups are read for hours, and again after.
+// Whether the log seems to allow a restore to the latest state. Asked before the backups are read for hours.
 static bool canRestoreLatest(const Wanted& wanted)
 {
     Range range;
@@ -369,8 +368,8 @@ static bool openLog(const IcContent& content, logLsn endLsn)
 
 namespace
 {
-class OldLogReader // reads the old log ahead while the pages are written: the new log must begin after its newest
-                   // record
+// Reads the old log ahead while the pages are written. The new log must begin behind its newest record.
+class OldLogReader
 {
 public:
     OldLogReader()
@@ -442,7 +441,7 @@ static bool writePages(const Backup& one, IcRestore& backup, const Range& range)
     return backup.readContent() && backup.readPages(true);
 }
 
-// Makes all checks before anything is overwritten.
+// Does the last checks, and makes room, before the database is overwritten.
 static bool prepare(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted, Range& range)
 {
     const bool isLatest = wanted.isLatest;
@@ -515,7 +514,7 @@ static void tellEnd(const Wanted& wanted, const Date& state)
 }
 
 // Takes the newest series of backups from the log, which lists them. The history file may be older, or that of another
-// server. The volumes of the log are only read, since a missing one may be back later.
+// server. Nothing is written to the log's volumes yet, since a missing one may be back later.
 static bool readLog(Plan& plan)
 {
     std::vector<IcLoggedBackup> backups;

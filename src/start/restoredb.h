@@ -4,4 +4,4 @@
 struct StartRequest;
 
 int runRestoreDb(StartRequest& request); // 0: the database has been restored
-int runDisplay(StartRequest& request);   // which backups volumes hold
+int runDisplay(StartRequest& request);

@@ -6,9 +6,9 @@
 
 struct StartMode {
     const char* word; // empty: the normal start
-    unsigned least;   // shortest abbreviation
+    unsigned least;   // length of the shortest abbreviation
     const char* operands;
-    const char* help; // what it does
+    const char* help;
     int (*run)(StartRequest&);
 };
 
@@ -20,7 +20,7 @@ int runCommandFile(StartRequest& request);
 bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& request);
 int runStartMode(StartRequest& request);
 
-// Makes a command of the command line, for modes with operands like those of a command. The caller has set cmd.name.
+// Reads the operands of a start mode as if they were those of a command. The caller has set cmd.name.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd);
 // As above, for modes whose name has a second word, which can be shortened, too.
 AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd, unsigned leastObject);

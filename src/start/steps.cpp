@@ -126,7 +126,7 @@ static void haltRemoteTables()
     leaveServer();
 }
 
-// The server's date is watched at each session's end, too: a kill soon after must not lose the date of stored data.
+// The server's date is also noted when sessions end, since the server can be killed soon after it has stored data.
 static const bool isDateWatched =
     (smAtMonitorPass(admWatchServerDate), smAtSessionEnd([](SESSDESC&) { admWatchServerDate(); }), true);
 
@@ -241,11 +241,11 @@ static constexpr StartStep allSteps[] = {
     {"storage agents", inServer, nullptr, smAbortAllStaTxns},
     {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
     {"volumes on other servers", inServer, nullptr, smEndVolumeDeletions},
-    {"refresh of the configuration", inServer, nullptr, ccHaltRefresh}, // the session of the refresh has ended by then
+    {"refresh of the configuration", inServer, nullptr, ccHaltRefresh}, // halted when its session has ended
     {"session manager", inBoth, [](const StartRequest&) { return smInit(); }, smHalt},
     {"session monitor", inBoth, startBy<smMonitorStart>, smMonitorStop},
     {"session with the event server", inBoth, nullptr, smHaltEventReceiver}, // events are sent until this halt
-    {"schedules", inServer, startBy<csInit>, csHalt}, // halted after the processes, for which commands can wait
+    {"schedules", inServer, startBy<csInit>, csHalt}, // commands can wait for processes, which are halted first
     {"processes", inBoth, nullptr, haltProcesses},
     {"migration", inServer, startBy<bfStartMigration>, bfHaltMigration}, // halted before the processes that it begins
     {"shredding", inServer, startBy<bfStartShredding>, bfHaltShredding},
@@ -267,7 +267,7 @@ static constexpr StartStep allSteps[] = {
     {"scheduler", inServer, startBy<csStartManager>, nullptr},
     {"configuration refresh", inServer, startBy<ccStartRefresh>, nullptr},
     {"cluster", inServer, startCluster, nullptr},
-    {"holds of the database", inServer, nullptr, admEndHolds}, // halted first: other steps may change the database
+    {"holds of the database", inServer, nullptr, admEndHolds}, // ended first, since other halts change the database
     {"server's answers", inAgent, nullptr, smLimitTbSessWaits},
 };
 

@@ -1,4 +1,4 @@
-// The start as one list. Reading it tells how each configuration comes up; it is halted in the reverse order.
+// The start and the halt of a server or a storage agent: one list of steps, which the halt takes in reverse order.
 #pragma once
 
 #include <string>
@@ -29,6 +29,6 @@ struct StartStep {
     void (*halt)();                    // may be null
 };
 
-// Starts everything that the configuration uses. When a step fails, what was started is halted again.
+// Does the start steps. If one fails, those before it are halted again, and its exit code is returned.
 int startSteps(const StartRequest& request);
 void haltSteps();

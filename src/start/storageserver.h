@@ -3,4 +3,4 @@
 
 struct StartRequest;
 
-int runSetStorageServer(StartRequest& request); // the start mode SETSTORAGESERVER
+int runSetStorageServer(StartRequest& request);

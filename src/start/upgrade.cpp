@@ -1,5 +1,4 @@
-// The start modes PREPAREDB and EXTRACTDB. Operands are checked before the database is opened. EXTRACTDB repeats the
-// checks of PREPAREDB, and extracts nothing if they fail.
+// The start modes PREPAREDB and EXTRACTDB. EXTRACTDB repeats the checks of PREPAREDB, and stops if they fail.
 #include "start/upgrade.h"
 
 #include "admin/deviceconfig/devconfig.h"

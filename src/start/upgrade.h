@@ -1,4 +1,4 @@
-// The start modes that bring the database to an upgraded server. An AdmRc, or 1: the database cannot be used.
+// The start modes by which a newer server gets the database. They return the exit code of the program.
 #pragma once
 
 struct StartRequest;

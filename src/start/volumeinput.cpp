@@ -1,4 +1,4 @@
-// Device classes and streams without a database, for the start modes that make one.
+// Takes device classes from the device configuration file, and reads their volumes, while the server is not running.
 #include "start/volumeinput.h"
 
 #include <utility>

@@ -1,4 +1,4 @@
-// Volumes of a device class that start modes read and write without a database.
+// Volumes of a device class that start modes read and write while the server is not running.
 #pragma once
 
 #include "db/icstream.h"

@@ -1,5 +1,5 @@
-// Checks the space triggers of pools. Each measurement tells how many bytes the pool can take before it could reach its
-// trigger; only then it is measured again.
+// Checks the space triggers of pools. A measurement tells how many bytes a pool can take before it could reach its
+// trigger. The pool is measured again when it has taken them.
 #include "storage/spcpool.h"
 
 #include <cmath>
@@ -54,7 +54,7 @@ static SpcPoolTrigger inForce(const std::string& pool) REQUIRES(spcStgP.mutex)
 
 // ---- Events --------------------------------------------------------------------------------------------------------
 
-// Has pools measured after a change of their trigger. They may grow again: the change may end the cause of failures.
+// Has pools measured after a change of their trigger. Pools that could not grow may try again.
 static void lookAgain(const std::string& pool) REQUIRES(spcStgP.mutex)
 {
     for (auto& [name, watch] : spcStgP.watches)
@@ -164,7 +164,7 @@ struct NewVolumes { // volumes of equal size
 };
 } // namespace
 
-// The smallest number of volumes with this total capacity. File volumes have the size given by their class.
+// Plans volumes for about this capacity: the fewest possible on disk, or files of the size that their class gives.
 static NewVolumes planFor(std::uint64_t megabytes, const SpcPoolTrigger& trigger, const DevClassPointer& files)
 {
     static constexpr std::uint64_t mostFiles = 99;
@@ -290,7 +290,7 @@ struct Candidate {
 };
 } // namespace
 
-// Whether the pool must grow now. If not, sets how many bytes it may take until the next measurement.
+// Whether the pool must grow now. Also sets how many bytes it may take until the next measurement.
 static bool mustGrow(const Candidate& one, SpcPoolTrigger& trigger, bool& isOff)
 {
     const Locked lock(spcStgP.mutex);

@@ -1,6 +1,5 @@
 // Storage pools and their volumes. A pool consists of volumes of one device class; those of the class DISK are files or
-// block devices of a fixed size. All functions work in the caller's transaction and take locks in this order: the
-// catalogue, a pool, a volume, the volume history.
+// block devices of a fixed size. Locks are taken in this order: the catalogue, a pool, a volume, the volume history.
 #pragma once
 
 #include <optional>
@@ -12,7 +11,7 @@
 
 enum SsRc : int { // fixed: storage agents get these numbers
     ssOk = 0,
-    ssTooLarge = 1, // the object is too large for the pool
+    ssTooLarge = 1,
     ssNoSpace = 2,
     ssPoolNotWritable = 3,
     ssSegmentMoved = 20, // the caller must read the object's row again
@@ -36,8 +35,8 @@ enum SsRc : int { // fixed: storage agents get these numbers
     ssNeedsSequential = 106,
     ssClassInHistory = 107,
     ssBadVolName = 140,
-    ssVolAmbiguous = 141, // the name matches several volumes
-    ssVolExists = 142,    // the volume is in a pool or in the volume history
+    ssVolAmbiguous = 141,
+    ssVolExists = 142, // the volume is in a pool or in the volume history
     ssVolIsDb = 143,
     ssVolIsLog = 144,
     ssNoVol = 145,
@@ -139,8 +138,8 @@ struct PoolRequest {
     void give(PoolKeyword keyword) { given |= 1U << static_cast<unsigned>(keyword); }
 
     // After a refusal:
-    PoolKeyword fault = PoolKeyword::count; // the refused keyword
-    std::string faultyPool{};               // the refused pool in a list
+    PoolKeyword fault = PoolKeyword::count;
+    std::string faultyPool{}; // the refused pool in a list
 };
 [[nodiscard]] SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
 // Changes the given values. Also fills in the type and the class name of the request, even if the change is refused.
@@ -161,7 +160,7 @@ std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
 
 struct SpaceStatus {
     double megabytes = 0, usedPct = 0;
-    double triggerUsedPct = 0, triggerMegabytes = 0; // without volumes that cannot be written
+    double triggerUsedPct = 0, triggerMegabytes = 0; // the same, for space triggers
     std::uint32_t scratchVolumes = 0;
     std::uint32_t usedVolumes = 0, mostVolumes = 0; // volumes with data; allowed number of volumes in a sequential pool
 };
@@ -193,8 +192,8 @@ struct VolumeChange {
     {
     }
     VolumeAccess access;
-    std::optional<std::string> location; // null: unchanged, like mediaDate and mediaState
-    Date mediaDate{};                    // when the volume left the building or came back
+    std::optional<std::string> location; // null: unchanged
+    Date mediaDate{};                    // when the volume left the building or came back; none: unchanged
     std::optional<std::uint16_t> mediaState{};
 };
 [[nodiscard]] SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
@@ -207,10 +206,10 @@ std::string ssFullVolName(const StoragePool& pool, const std::string& name);
 // Replaces a name as given by an administrator with the full one. ssNoVol, ssVolAmbiguous.
 [[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
 
-// Whether a volume, given by its full name, has no data that the server needs. ssVolIsDb, ssVolIsLog; ssVolExists: in a
-// pool or the volume history; ssVolInUse: used by a stream, or not known for certain. The name stays locked until the
-// transaction ends, exclusively if `takes`. May wait for these locks, so it must not be called with locked libraries or
-// at the end of a transaction. Start modes have no transaction and use the history's file, if any.
+// Checks that a volume has no data that the server needs; `name` is the full name. ssVolIsDb, ssVolIsLog. ssVolExists:
+// the volume is in a pool or in the volume history. ssVolInUse: a stream uses it, or the answer is not certain.
+// The name stays locked until the transaction ends, exclusively if `takes`. The call may wait for locks, so it must not
+// be made with locked libraries or at the end of a transaction. Start modes have no transaction: `txn` is null.
 [[nodiscard]] SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes);
 
 // The exclusive right to process a whole volume. While a volume is being emptied, nothing new is written to it. Several
@@ -233,7 +232,7 @@ private:
 std::vector<std::uint32_t> ssListLeases();
 
 enum class VolumeState { online, offline, empty, filling, full, pending };
-struct SequentialStatus { // only for sequential volumes
+struct SequentialStatus {
     double reclaimablePct = 0;
     double freedPct = 0; // as reclaimablePct, but not counting deleted files in aggregates
     bool isScratch = false, hasErrors = false;
@@ -249,7 +248,8 @@ struct VolumeStatus : SpaceStatus {
 };
 [[nodiscard]] SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
 
-// Varies a disk volume online or offline in a thread. With a stream, waits and reports there. Completes `name`.
+// Both change a disk volume's state in a thread. If there is a stream, they wait for the thread, which reports to it.
+// `name` becomes the full name.
 class outStreamDesc;
 [[nodiscard]] SsRc ssVaryOnVol(std::string& name, outStreamDesc* waits);
 [[nodiscard]] SsRc ssVaryOffVol(std::string& name, outStreamDesc* waits);

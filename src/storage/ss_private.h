@@ -36,7 +36,7 @@ public:
     void beforeAbort(tmTxnDesc* txn) override;
 
     int openStores = 0;                           // stores that are not closed or have failed: they prevent the commit
-    std::unique_ptr<class SsOutput> lastOutput{}; // of objects from closeLater()
+    std::unique_ptr<class SsOutput> lastOutput{}; // kept after closeLater() for the next object
     std::uint16_t archiveDays = 0;                // the longest retention of stored archives
     std::unique_ptr<SsStrategyTxn> disk, sequential;
 
@@ -125,11 +125,11 @@ public:
         if (!own) own.emplace();
         return own->bytes.get();
     }
-    // Writes a frame of blocks256K. `block` begins with space for the block header; zeros follow up to the page's end.
+    // Writes a frame of blocks256K. Space for the block header is before it, and zeros behind it up to the page's end.
     [[nodiscard]] virtual SsRc write(std::span<std::byte> block) = 0;
     // Starts flushing, so that several outputs do it in parallel.
     [[nodiscard]] virtual SsRc flush() { return ssOk; }
-    [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // further bytes in frames; ssNoSpace
+    [[nodiscard]] virtual SsRc expect(std::uint64_t bytes) = 0; // finds space for further bytes; ssNoSpace
     [[nodiscard]] virtual SsRc finish(std::vector<SsSegment>& segments) = 0;
     // As finish(), but may fill in the segments only at end(). Until then the output can take other objects.
     [[nodiscard]] virtual SsRc finishLater(std::vector<SsSegment>& segments) { return finish(segments); }
@@ -150,7 +150,7 @@ public:
     // The next bytes, valid until the next call; empty at the end of the segment.
     [[nodiscard]] virtual SsRc read(std::span<const std::byte>& data) = 0;
 
-    // The checksum of `bytes` bytes behind the last data's frame header, from the thread that read it. 0: unknown.
+    // The checksum of the `bytes` bytes of data in the frame that read() has given. 0 bytes: it is not known.
     struct Sum {
         std::uint32_t bytes = 0, crc = 0;
     };

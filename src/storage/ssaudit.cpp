@@ -118,7 +118,7 @@ void CatalogueAudit::restorePools()
         const auto classId = strategy == Strategy::disk ? diskClassId : asClassOf(tables, name.id);
         if (findPool(name.id) || !classId) return;
         StoragePool pool{name.name, name.id, strategy, *classId};
-        if (tables.find(storagePools, pool)) return; // the pool has another id, which checkPoolNames corrects
+        if (tables.find(storagePools, pool)) return; // the pool has another id
         const bool isMade = control.found(SS_AUDIT_INV_POOL_ATTS, SS_AUDIT_INV_POOL_ATTS_FIX, name.name);
         pool.changed = today;
         pool.changedBy = serverConsole;

@@ -1,4 +1,4 @@
-// The storage's part in the audit of the database. The server does nothing else at that time.
+// The storage's part in the audit of the database, during which the server does nothing else.
 #pragma once
 
 #include <functional>
@@ -11,7 +11,7 @@
 // Restores block ranges of segments. Must run before the audit of files.
 class AuditTables;
 void ssRestoreSegments(AuditControl& control, AuditTables& tables);
-// Checks a segment of a bitfile. False: part of its data is missing.
+// Checks a segment of a bitfile. False: the storage's record of it is missing or wrong, and cannot be corrected.
 struct SsSegment;
 enum class SsFormat : std::uint32_t;
 bool ssAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment, SsFormat format,
@@ -25,12 +25,12 @@ bool ssFindSegment(AuditTables& tables, std::uint32_t volume, std::uint32_t star
                    SsKnownSegment& known);
 
 using SsIsOwned = std::function<bool(std::uint32_t volume, std::uint32_t start, std::uint32_t offset)>;
-// Restores the rows of segments missing on sequential volumes, from rows that match them and belong to no file.
+// Restores missing rows of segments on sequential volumes from similar rows without a file, or from their neighbours.
 void ssAdoptSegments(AuditControl& control, AuditTables& tables, const std::vector<SsSegment>& lost,
                      const SsIsOwned& isOwned);
 
-// Frees segments that belong to no file, according to `isOwned`. The files' rows must have been corrected before.
+// Frees a volume's segments that belong to no file, according to `isOwned`. Other transactions may run meanwhile.
 [[nodiscard]] SsRc ssRepairVolume(const PoolVolume& volume, const SsIsOwned& isOwned, std::uint32_t& removed);
-// Called for a segment whose data is lost: its file must be marked as damaged.
+// Removes a segment from its file, since its data is lost.
 using SsForget = std::function<void(std::uint32_t volume, std::uint32_t start, std::uint32_t offset)>;
 [[nodiscard]] int ssAuditSpace(AuditControl& control, const SsIsOwned& isOwned, const SsForget& forget);

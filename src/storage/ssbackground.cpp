@@ -42,7 +42,7 @@ static bool callHelper(SsBackground* owner)
 {
     const Locked lock(helpersMutex);
     if (resting.empty()) return false;
-    SsHelper* const last = resting.back(); // the most recent one: its data may still be in the processor's cache
+    SsHelper* const last = resting.back();
     resting.pop_back();
     last->owner = owner;
     last->called.signal();
@@ -69,7 +69,7 @@ void SsBackground::serve(SsHelper& helper)
     for (;;) {
         while (waiting.empty() && !isEnding) changed.wait(mutex);
         if (waiting.empty()) break;
-        const Work& work = waiting.front(); // not removed before the work is done
+        const Work& work = waiting.front();
         int answer;
         {
             const Unlocked open(mutex);

@@ -33,7 +33,7 @@ private:
 
     const ThreadContext user = pkGetThreadContext(); // session and process of the owner
     std::uint64_t begun = 0;                         // only used by the owner's thread, like hasHelper
-    bool hasHelper = false;                          // false: no thread was needed yet
+    bool hasHelper = false;                          // false: there is no thread yet
 
     pkMutex mutex{"background work"};
     pkCondition changed;

@@ -23,7 +23,7 @@ struct ClassChanges {                   // the values given in a command; all ot
     void apply(ClassDefinition& one) const;
 };
 
-// Defines a class, whose name must be new. ssClassExists
+// ssClassExists
 [[nodiscard]] SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                  const ClassChanges& attributes);
 [[nodiscard]] SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,

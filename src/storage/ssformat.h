@@ -3,7 +3,7 @@
 
 #include "storage/ss.h"
 
-// Answers for pools of different formats. ssBadForFormat: the keyword PoolRequest::fault does not fit, or the class.
+// Answers for pools of different formats. ssBadForFormat: the class, or the keyword PoolRequest::fault, does not fit.
 inline constexpr SsRc ssBadForFormat = static_cast<SsRc>(336), ssNextNotNative = static_cast<SsRc>(337),
                       ssReclaimNotNative = static_cast<SsRc>(342), ssListedNotNative = static_cast<SsRc>(348);
 

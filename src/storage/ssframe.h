@@ -39,7 +39,7 @@ struct SsFrame {
     std::uint32_t crc = 0;
 };
 void ssPutFrame(std::byte* at, const SsFrame& frame);
-void ssMarkShredded(std::byte* at); // so that later readers know that the data was shredded
+void ssMarkShredded(std::byte* at);
 [[nodiscard]] bool ssIdentifyFrame(const std::byte* at, SsFrame& frame); // of any group; false: no frame header
 // Reads the header of a frame. False, after a message: it is not the group's frame with this sequence number.
 [[nodiscard]] bool ssReadFrame(const std::byte* at, const SsGroup& group, std::uint32_t sequence,

@@ -1,5 +1,4 @@
-// Defines, changes and deletes storage pools. Everything is checked before the first row is written, except the chain
-// of next pools, which is checked with the new row.
+// Defines, changes, renames and deletes storage pools.
 #include <algorithm>
 
 #include "device/pvrclass.h"
@@ -82,7 +81,7 @@ static SsRc checkKeywords(PoolRequest& request, Strategy strategy)
     return rc ? rc : refuse(request, onlyForCopies, ssBadForPoolType);
 }
 
-// Tapes of file servers take only pools in their format, and other classes only pools in the server's own.
+// A class for tapes of file servers needs pools in their format. All other classes need the server's own format.
 static SsRc checkFormat(PoolRequest& request, const StoragePool& pool, const DeviceClass& one)
 {
     if (ssIsNative(pool) == (ssDeviceTypeOf(one) == filerTapes)) return ssBadForFormat;
@@ -344,7 +343,7 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
 static pkMutex formerNamesMutex("former names of pools");
 static std::map<std::string, std::int32_t, std::less<>> formerNames GUARDED_BY(formerNamesMutex);
 
-// The pool can be found during the renaming, by its old or its new name.
+// Inserts the new row before the old one is removed, so that others always find the pool.
 SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from, const std::string& to)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::exclusive)) return rc;

@@ -42,7 +42,7 @@ struct DeviceClass {
     ClassAttribute deviceType{}, format{}, mountWaitMinutes{}, mountLimit{}, mountRetentionMinutes{};
     ClassAttribute expectedCapacity{}, maxCapacity{}, minCapacity{}; // bytes
     ClassAttribute prefix{}, driveLetter{}, library{};
-    ClassAttribute directory{}; // a single directory; several are in classDirectories
+    ClassAttribute directory{}; // if there is only one; classDirectories has all
     ClassAttribute isTwoSided{}, serverName{}, retryPeriod{}, retryInterval{}, isShared{}, isWorm{};
     ClassAttribute scaledCapacityPct{}, highAddress{}, snaplock{}, driveEncryption{};
 };

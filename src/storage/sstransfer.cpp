@@ -161,7 +161,7 @@ void SsStore::ended()
     output.reset();
     active.reset();
     if (!part) return;
-    // Counted after the commit, since sequential pools do not show the new data before.
+    // Counted when the transaction has ended, since sequential pools do not show the new data before.
     part->atEnd([pool = poolName, size = bytes](bool) { BfCheckTrigger(pool, size); });
     part->openStores--;
 }
@@ -300,7 +300,7 @@ public:
     {
     }
 
-    // Skips whole segments without opening them.
+    // Skips frames, and does not open segments that are skipped as a whole.
     SsRc skipFrames(std::uint64_t count, std::uint32_t size)
     {
         while (next < segments.size() && segments[next].size <= count * size) count -= segments[next++].size / size;

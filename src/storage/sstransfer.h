@@ -1,4 +1,4 @@
-// Stores and retrieves objects in storage pools. All data is checked by its checksums before it is delivered.
+// Stores and retrieves objects in storage pools. Data is checked by its checksums before it is delivered.
 //
 //     SsStore store;
 //     if (SsRc rc = store.open(txn, pool, group, size)) return rc;  // ssNoSpace and others: try the next pool
@@ -22,7 +22,7 @@
 #include "storage/ss.h"
 #include "storage/ssframe.h"
 
-struct SsSegment { // the part of an object on one volume
+struct SsSegment { // a part of an object, on one volume
     std::int32_t pool = 0;
     std::uint32_t volume = 0, start = 0, offset = 0;
     std::uint64_t size = 0; // including frame headers, without block headers
@@ -69,8 +69,7 @@ public:
                             const SsWish& wish = {});
     // Writes to the caller's output, whose volumes are managed elsewhere.
     void openOn(std::unique_ptr<SsOutput> made, std::int32_t pool, const SsGroup& group);
-    // Also writes the object to a copy pool; to be called before the first data. The slowest pool determines the speed.
-    // A refusal leaves the transaction unchanged.
+    // Also writes the object to a copy pool; call it before the first data. A refusal leaves the transaction unchanged.
     [[nodiscard]] SsRc addCopy(std::int32_t pool, std::uint64_t size, const SsWish& wish = {});
     bool hasLostCopy() const; // writing to a copy pool has failed
     std::span<const SsCopied> copies() const { return copied; }
@@ -98,7 +97,7 @@ private:
     void noteCopy(std::size_t which, SsRc rc);
 
     tmTxnDesc* txn = nullptr;
-    class SsTxn* part = nullptr; // null: closed, or opened with openOn
+    class SsTxn* part = nullptr; // null: opened with openOn
     std::string poolName;
     std::unique_ptr<SsOutput> output;
     std::vector<SsCopied> copied;
@@ -109,7 +108,7 @@ private:
     std::vector<Copy> copyOutputs; // in the order of `copied`
     std::unique_ptr<SsActive> active;
     std::byte* buffer = nullptr; // of the output: space for a block header, then one frame
-    std::uint32_t used = 0;      // bytes used in the frame
+    std::uint32_t used = 0;
     SsFrame frame;
     std::uint64_t bytes = 0;
 };
@@ -147,7 +146,7 @@ private:
 };
 std::uint64_t ssStoredToDataSize(const SsStored& stored); // calculated from the segments
 
-// To be called before an object's rows of a segment are deleted: repairs skip the segment until the transaction ends.
+// Protects a segment from repairs until the transaction ends. Call it before an object's rows of it are deleted.
 [[nodiscard]] SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment);
 // Frees the segment's space at the commit. ssNoSegment.
 [[nodiscard]] SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment);

@@ -110,7 +110,7 @@ SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std:
     if (const SsRc rc = ssReplace(txn, poolVolumes, volume)) return rc;
     const StrategyRow* const strategy = strategyOf(volume);
     const SsRc rc = strategy ? strategy->update(txn, volume, change) : ssInternal;
-    if (rc != ssVolDeleted) return rc; // an empty volume need not be kept as destroyed
+    if (rc != ssVolDeleted) return rc;
     const SsRc deleted = ssDeleteVolume(txn, name);
     return deleted ? deleted : ssVolDeleted;
 }

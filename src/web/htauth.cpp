@@ -56,7 +56,7 @@ static Date oldestValidSignOn() // the earliest sign-on still valid; none: they 
     return minutes ? AddSeconds(GmtDate(), -60 * minutes) : noDate;
 }
 
-// Whether a sign-on from that time has timed out. Also true for a time in the future, from a clock that was ahead.
+// Whether a sign-on from that time has timed out. Also true for a time far ahead, from a clock that was wrong.
 static bool isOver(Date since)
 {
     static constexpr int hour = 3600; // clocks of other servers can be ahead by less

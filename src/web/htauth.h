@@ -43,7 +43,7 @@ public:
     const std::string& managedBy() const { return manager; }  // the server on which the password is changed
     bool mustChangePassword() const { return isExpired; }
     bool isNew() const { return isAnnounced; } // the first request after a pause
-    std::string makeCookie();                  // for a new sign-on; empty: the crypto library has failed
+    std::string makeCookie();                  // for a new sign-on; empty: it cannot be made
     [[nodiscard]] bool makeToken();            // sets `prefix` and `formKey`
     // "/ADMIN/name/token", which admits the administrator to a server with the same password. Empty: it cannot be made.
     std::string passTo(const std::string& server) const;

@@ -20,7 +20,7 @@ struct Source {
     const char* ofClass; // the class whose page has the details
     bool hasObjects;     // names link to objects of the class; else to a search in it
     const char* select;  // null: the directories of device classes
-    HtView all{};        // how the page with all rows shows them
+    HtView all{};        // for the link to all rows
     const char* allIn = ofClass;
 };
 struct Question {
@@ -205,8 +205,8 @@ static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& adm
     return days;
 }
 
-// Answers all questions of the page, the same for all administrators. The answers are kept for up to ten seconds, the
-// longer the longer they took to find, so that the server spends little of its time on them.
+// Answers all questions of the page, the same for all administrators. The answers are kept for twenty times as long as
+// it took to find them, but at most ten seconds, so that the server spends little of its time on them.
 static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::string& administrator)
 {
     constexpr std::uint64_t timesAsLong = 20, longestNs = 10'000'000'000;

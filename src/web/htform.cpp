@@ -69,8 +69,8 @@ void FormWriter::text(const IdField& field)
     html << ">";
 }
 
-// Writes a field as a list of choices. For a keyword, it has an empty choice, which removes the present value; for a
-// required word only if there is no value yet and several choices, of which browsers would select the first one.
+// Writes a field as a list of choices. A keyword also has an empty one, which removes its value. So does a word without
+// a value: else the browser would select the first choice.
 void FormWriter::list(const IdField& field)
 {
     constexpr std::size_t fewestRows = 2, mostRows = 6;

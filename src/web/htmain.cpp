@@ -18,7 +18,7 @@
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// Links to the processes; the link replaces the whole window, also from within a frame.
+// Tells that a process was started, with a link to the list of processes. It opens in the whole window, not in a frame.
 static void leadTo(HtPage& page, ProcessNumber process)
 {
     procInfo info;
@@ -248,7 +248,6 @@ static HtContext returnPage(const std::string& path)
     return isKnown ? context : HtContext{};
 }
 
-// Shows a form again, with what the user has typed.
 static void showAgain(HtPage& page, const HtForm& form)
 {
     page.typed = &form;

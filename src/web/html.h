@@ -25,7 +25,7 @@ public:
     Html& operator<<(const std::string& text) { return *this << std::string_view(text); }
     Html& operator<<(Message<> word);
     Html& operator<<(int number) { return *this << std::string_view(std::to_string(number)); }
-    void flush(); // sends the text, which is only collected until then: the caller may hold locks
+    void flush(); // sends the text, which was only collected so far: a writer with locks must not wait
 
 private:
     Html& put(std::string_view markup);

@@ -52,12 +52,12 @@ public:
     void link(const HtContext& to, const std::string& text) { link(url(to), text); }
     // Begins a form, which "</form>" ends. The answer replaces the page, or appears in one of its frames.
     void beginForm(const std::string& path, const std::string& frame = "_self");
-    void beginField(const std::string& label); // the field itself has fieldId()
+    void beginField(const std::string& label); // the caller writes the field, with fieldId() as its id
     std::string fieldId() const { return "f" + std::to_string(fieldCount); }
     void endField() { html << "</div>\n"; }
     void paragraph(Message<> text) { html << "<p>" << text << "</p>"; }
     void share(const std::string& percent);           // a percentage of used space, as a bar
-    void beginLive() { html << "<div id=\"live\">"; } // a part that is updated by itself; once a page
+    void beginLive() { html << "<div id=\"live\">"; } // a part that updates itself; one for each page
     void endLive();
 
     Html html;

@@ -127,8 +127,8 @@ static constexpr std::string_view classOfServers = "SERVERS";
 // Clients and servers report these addresses themselves, so they can be any text.
 static bool isWebAddress(std::string_view text) { return text.starts_with("http://") || text.starts_with("https://"); }
 
-// Writes the link to a client or a server. Over enciphered connections, links to servers save the sign-on there: they
-// go through this server, which makes a token when the link is used: the page contains no secret.
+// Writes the link to a client or a server. Over enciphered connections, a link to a server saves the sign-on there. It
+// leads through this server, which makes a token when the link is used, so that the page contains no secret.
 static void writeAddress(HtPage& page, const std::string& ofClass, const std::string& name, const std::string& address)
 {
     if (ofClass != classOfServers || !address.starts_with("https://") || !page.output.isEnciphered())
@@ -138,7 +138,6 @@ static void writeAddress(HtPage& page, const std::string& ofClass, const std::st
               << "</button></form>";
 }
 
-// The URL of this list with another view.
 static std::string urlOf(const HtPage& page, const HtView& view)
 {
     return page.url(HtContextToUrl(page.at) + HtViewToUrl(view));

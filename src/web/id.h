@@ -149,7 +149,7 @@ std::vector<std::string> idList(std::string_view list); // items of a text with 
 
 bool idIsManagedServer(tmTxnDesc* txn); // whether this server gets objects from a configuration manager
 
-// Whether an element is shown here. Names can mark it as hidden, or only for configuration managers or other servers.
+// Whether this server shows an element. Its name can hide it everywhere, on configuration managers, or on all others.
 bool idIsShown(tmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------
@@ -198,7 +198,7 @@ struct IdPlace {                                  // the path to an object, or t
     IdNames parents;    // the objects above it, the outermost first
     HtView view{};      // how a list is shown
 };
-// Fills in $OBJECTNAME, $OBJECTNAME2 and $PARENT1, in a SELECT only as values. None: the text needs a missing object.
+// Fills in $OBJECTNAME, $OBJECTNAME2 and $PARENT1, in a SELECT only as values. None: a name is missing or does not fit.
 std::optional<std::string> idSubstituteNames(std::string_view text, const IdPlace& place);
 
 struct IdObject {

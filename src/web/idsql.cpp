@@ -1,5 +1,5 @@
 // Finds the objects that the web interface shows, by SELECT. Names of objects come from the browser: statements contain
-// them only as quoted values, so that they cannot add any SQL.
+// them only as values, so that they cannot add any SQL.
 #include <algorithm>
 #include <cmath>
 

@@ -81,7 +81,7 @@ void BrowserOutput::flush()
     transfer([&] { return sess.connection->flush(); });
 }
 
-// The headers forbid scripts in the page, contents from other sites, and showing the page within that of another site.
+// The headers forbid contents from other sites, showing the page within that of another site and, usually, scripts.
 void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
 {
     std::string head = std::string("HTTP/1.0 ") + answer.status + "\r\nServer: KORB_HTTP/0.1\r\nContent-type: ";
@@ -150,7 +150,7 @@ void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>
 
 static void redirect(BrowserOutput& output, const std::string& path, const std::string& cookie)
 {
-    const auto isOdd = [](unsigned char one) { return one <= ' ' || one >= 0x7F || one == '\\'; }; // browsers drop some
+    const auto isOdd = [](unsigned char one) { return one <= ' ' || one >= 0x7F || one == '\\'; }; // browsers alter it
     const bool isOwn =
         path.starts_with('/') && !path.starts_with("//") && std::none_of(path.begin(), path.end(), isOdd);
     output.begin({"303 See Other", isOwn ? path : "/", cookie});

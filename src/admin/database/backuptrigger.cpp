@@ -67,9 +67,9 @@ static bool isOn() { return icGetLogMode() == LogMode::rollForward; }
 static std::atomic<std::uint64_t> notBeforeNs;
 static constexpr std::uint64_t pauseNs = 60'000'000'000;
 
-static std::atomic<logLsn> keptFrom; // begin of the kept log at the start of the backup
+static std::atomic<logLsn> keptFrom; // where the kept log began when the backup started
 
-// Called after a triggered backup. If it has freed no log, the trigger pauses: the full log would start one at once.
+// Called after a triggered backup. If it has freed no log, the trigger pauses: else the next one would start at once.
 static void endBackup()
 {
     if (admIsHalting()) return icExpectBackup(false);

@@ -106,9 +106,8 @@ private:
 };
 } // namespace
 
-// Cancels a backup that waits for its next volume while the recovery log is nearly full. The log is kept during a
-// backup, and the wait for a drive or an operator could otherwise stop all work. If the log is kept until the next
-// backup anyway, the backup continues.
+// Cancels a backup that waits for its next volume while the recovery log is nearly full: the log is kept during a
+// backup, and a full one stops all work. If the log is kept until the next backup anyway, the backup goes on.
 void admEndWaitingBackup()
 {
     static constexpr std::uint32_t nearlyFullPct = 90;
@@ -245,7 +244,7 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
     AsSdVolumes volumes;
     std::string className;
     bool waits = false, isDouble = true;
-    std::uint32_t bufferSize = 0; // accepted, but without effect, like isDouble: there are always two large buffers
+    std::uint32_t bufferSize = 0; // accepted, but without effect, like isDouble
     const AdmValue aType = aWord<IcBackupType>(type, {{"FULL", 1, IcBackupType::full},
                                                       {"INCREMENTAL", 1, IcBackupType::incremental},
                                                       {"DBSNAPSHOT", 3, IcBackupType::snapshot}});

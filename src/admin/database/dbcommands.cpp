@@ -33,7 +33,7 @@ static AdmRc flush(admCmdDesc& cmd)
 using Hold = std::unique_ptr<DbHold>;
 
 static pkMutex mutex("holds of the database");
-// Suspensions by session; 0: the console. An empty Hold: ended by another session, but the owner is not told yet.
+// Holds by session (0: the console). A null one was ended by another session, and its owner has not been told yet.
 static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 
 static bool keep(Hold& hold)

@@ -24,12 +24,12 @@ private:
     const procStatus& status;
 };
 
-// Finds a device class that is suitable for database backups. Refusals have been reported.
+// Finds a device class for database backups, or reports why it cannot be used.
 [[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
 // DISPLAY DBBACKUPVOLUMES. Start modes pass the routine that defines the named device class.
 AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&) = nullptr);
 std::optional<Message<>> admRunningBackup(); // the type of the running backup; null: none is running
-// Begins a backup in the background, which reports its result. 0: no process could be started.
+// Backs the database up in a background process, which calls `atEnd` at its end. 0: no process could be started.
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());
 void admEndWaitingBackup(); // cancels a backup that waits for its next volume while the log is nearly full
 void admEndHolds();         // halt step: ends all suspensions of changes, since later steps may change the database

@@ -35,7 +35,7 @@ struct DumpStatus final : procStatus {
     std::atomic<std::uint32_t> pages{0}, bitPages{0}, badPages{0}, rows{0};
 };
 
-class Output final : public IcOutput // also counts what is written, for displays of the process
+class Output final : public IcOutput // also keeps the counts that QUERY PROCESS shows
 {
 public:
     Output(AsSdOutput& stream, DumpStatus& status) : stream(stream, status), status(status) {}
@@ -87,7 +87,7 @@ static bool holdBack(std::optional<DbHold>& hold, const DumpStatus& status)
     return true;
 }
 
-// Takes the snapshot for a consistent dump. Changes wait only for the snapshot, not for the stream's next volume.
+// Writes all changes to the volumes and, for a consistent dump, takes a snapshot. Changes wait only until then.
 static bool begin(const Request& wanted, const DumpStatus& status, std::optional<DbSnapshot>& moment)
 {
     std::optional<DbHold> hold;

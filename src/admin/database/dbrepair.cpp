@@ -55,7 +55,7 @@ static AdmRc setRawNode(admCmdDesc& cmd)
 
 namespace
 {
-struct Place { // a row as shown by the displays
+struct Place { // a row, and where it stands
     PageAddr page = 0;
     std::uint32_t record = 0;
     std::string table{};
@@ -87,7 +87,7 @@ static AdmRc tell(const admCmdDesc& cmd, int rc, const std::string& table)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-// Deletes the row, and reads its present values.
+// Deletes the row. `place.row` gets the values that it had.
 static int remove(tmTxnDesc* txn, Place& place, tbHandle*& table)
 {
     if (const int rc = tbOpen(txn, place.table, table)) return rc;
@@ -114,7 +114,7 @@ static AdmRc deleteRecord(admCmdDesc& cmd)
     });
 }
 
-// Adds a row. The table's first row determines the types of its columns.
+// Adds a row of zeros and blanks, with the column types of the table's first row.
 static int addTo(tmTxnDesc* txn, const std::string& name)
 {
     tbHandle* table;

@@ -114,7 +114,7 @@ static AdmRc refuseNew(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, const 
 
 // ---- DEFINE --------------------------------------------------------------------------------------------------------
 
-// Adds the volume, after another change of the volumes has ended, for example an extension that was just started.
+// Adds the volume. Waits for a while if the volumes are just being changed, as by an extension.
 static LvmRc addWhenIdle(const Kind& kind, const std::string& name)
 {
     static constexpr int patienceSeconds = 100;
@@ -206,8 +206,8 @@ static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVol
     return RC_OK;
 }
 
-// Checks that no volume has the name. It may belong to a storage pool's volume whose file is temporarily missing: a new
-// file would be deleted with that volume.
+// Checks that no volume has the name, even if there is no such file: the file of a pool's volume may be missing for a
+// while, and a new one in its place would be deleted with that volume.
 static AdmRc checkFree(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     tmTxn txn(HERE);

@@ -27,7 +27,7 @@ static constexpr Types ofPools = bitsOf(VolHistType::stgNew, VolHistType::stgReu
 static constexpr Types ofBackups = bitsOf(VolHistType::backupFull, VolHistType::backupIncr);
 static constexpr Types ofDatabase = ofBackups | bitOf(VolHistType::dbSnapshot);
 static constexpr Types ofPlans = bitsOf(VolHistType::rpFile, VolHistType::rpfSnapshot);
-static constexpr Types ofOthers = bitsOf(VolHistType::backupSet, VolHistType::remote); // volumes of other objects
+static constexpr Types ofOthers = bitsOf(VolHistType::backupSet, VolHistType::remote);
 static constexpr Types withCommand = bitsOf(VolHistType::exported, VolHistType::backupSet);
 static constexpr Types allTypes = 0xFFF;
 
@@ -194,7 +194,7 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
     return rc;
 }
 
-// Deletes the group entries of a backup set whose object is gone. Other sets can only be deleted by their own command.
+// Deletes what the tables still have of a backup set that is gone. A set that exists is refused: use DELETE BACKUPSET.
 static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;

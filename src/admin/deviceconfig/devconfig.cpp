@@ -1,5 +1,5 @@
-// Reads the device configuration files. Statements are recognised by their object, with SET or DEFINE. Unknown objects
-// are skipped. Statements may have passwords, so messages only give the line number.
+// Reads the device configuration files. Each statement is a SET or DEFINE with a known object; any other makes the
+// whole file invalid. Statements may have passwords, so messages only give the line number.
 #include "admin/deviceconfig/devconfig.h"
 
 #include "admin/deviceconfig/serversconfig.h"
@@ -49,7 +49,7 @@ template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc 
 
 // ---- Device classes ------------------------------------------------------------------------------------------------
 
-// Defines the class in memory only, since the table of classes is in the database.
+// Defines the class in memory only, as there is no database.
 static AdmRc defineClass(admCmdDesc& cmd)
 {
     ClassOperands operands;
@@ -115,8 +115,8 @@ static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd
     return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
 }
 
-// Whether a faulty line is ignored: that of a path, or of another device class than the wanted one. Older servers may
-// have written it too long because of its directories.
+// Whether an unreadable line is ignored: one of a path, or of a device class that is not wanted. Older servers may have
+// written too many directories into it.
 static bool isUnneeded(std::string_view text, const std::string& deviceClass)
 {
     const std::string verb = strUpper(strNextWord(text)), object = strUpper(strNextWord(text));

@@ -1,5 +1,5 @@
 // Writes the device configuration files. Writers take turns, so that an older configuration never replaces a
-// newer one. Everything is taken from memory, without waiting for transactions.
+// newer one. They do not wait for open transactions.
 #include "admin/admoperand.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/deviceconfig/serversconfig.h"
@@ -91,7 +91,7 @@ void ssKeepKeysInDevConfig()
         AdmSecret text;
         std::string missing;
         if (fileExists(path) && (psCheckList(path, ssIsDevConfig) || fileReadAll(path, text.text))) continue;
-        if (text.text.empty()) { // the file is empty, for example after a full disk
+        if (text.text.empty()) { // there is no file, or an empty one after a full disk
             if (folderIsOwn(folderOf(path))) (void)ssWriteDevConfigFile(file);
             continue;
         }

@@ -1,4 +1,4 @@
-// Servers in the device configuration files. Passwords are encrypted: more people can read the files than the database.
+// Servers in the device configuration files, with encrypted passwords.
 #include "admin/deviceconfig/serversconfig.h"
 
 #include "admin/deviceconfig/devconfig.h"
@@ -112,7 +112,7 @@ AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
 
 // ---- SETSTORAGESERVER ----------------------------------------------------------------------------------------------
 
-// Adds the name to the options file for the next start, since it cannot change while the agent is running.
+// Adds the name of the agent's server to the options file, which the agent reads at its next start.
 static int nameServer(const std::string& name)
 {
     const std::string path = optFileName();

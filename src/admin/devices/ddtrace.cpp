@@ -1,4 +1,4 @@
-// DDTRACE: records the work of the drivers for tape drives and changers in memory, until it is displayed.
+// DDTRACE: records in memory what the drivers of tape drives and changers do. DDTRACE GET writes it to the trace.
 #include "command/admchange.h"
 #include "command/admsettings.h"
 #include "device/mms/mms.h"

@@ -6,15 +6,15 @@
 
 struct MmsObject { // the object of a command, for messages
     std::string library{}, drive{}, volume{};
-    std::string keyword{};     // the keyword with the wrong value
+    std::string keyword{};     // the keyword that is wrong or missing
     std::string libraryType{}; // empty: the library's own type
     std::string owner{};       // the server that cannot own the volume
 };
 // Reports an answer of a library. RC_OK for 0, without a message.
 AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
 
-// The keywords REMOVE and CAP of commands that remove volumes from libraries: the port to which the volumes go, and
-// what happens when it is full. CAP only applies to libraries with several ports.
+// The keywords of commands that remove volumes from libraries. REMOVE tells whether they leave the library, and what
+// happens when its port is full; CAP names one of several ports. `knowsUntilFull`: REMOVE can be UNTILEEFULL.
 std::vector<AdmKeyword> admRemovalKeywords(struct MmsCheckout& request, bool knowsUntilFull);
 
 // Whether `server` is the name of a defined server, or of this one. An empty name means this server.
@@ -26,7 +26,7 @@ bool admCanOwnVolumes(const std::string& server);
 [[nodiscard]] AdmRc MmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes);
 [[nodiscard]] AdmRc MmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive,
                                        DriveChanges& changes);
-// Whether this server supports the type of a new library.
+// Refuses a new library of a type that this server does not support. `type` gets the type's name.
 [[nodiscard]] AdmRc admCheckLibraryType(const admCmdDesc& cmd, const LibraryChanges& changes, std::string& type);
 
 // ---- Device configuration files ------------------------------------------------------------------------------------

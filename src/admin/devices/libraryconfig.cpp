@@ -10,7 +10,7 @@ static constexpr std::string_view inventoryKeyword = "LIBRARYINVENTORY", scratch
 
 namespace
 {
-template <typename Row> struct Written { // an attribute with a value
+template <typename Row> struct Written { // an attribute, which is written if it has a value
     const char* keyword;
     std::string (*value)(const Row& row); // empty: not set
 };
@@ -71,8 +71,8 @@ template <typename Row> static std::string describe(std::span<const Written<Row>
     return line + "\n";
 }
 
-// Comments with the places of volumes, for a server that has lost its database. They are read without waiting for open
-// transactions: the files are written again when those commit.
+// Comments with the places of volumes, for a server that has lost its database. The table is read without waiting for
+// open transactions: the files are written again when those commit.
 static std::string describeVolumes(const std::string& library, const char* type)
 {
     static constexpr int noCode = 100;

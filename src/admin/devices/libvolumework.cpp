@@ -72,7 +72,7 @@ static MmsRc checkIsAway(const std::string& library, const std::string& volume)
     return rc == mmsVolumeIsNotThere ? mmsOk : rc ? rc : mmsVolumeIsThere;
 }
 
-// Reserves a volume that is being inserted. A volume that is in the library already must remain available for mounts.
+// Reserves a volume that is being inserted. One that is in the library already is refused, and can still be mounted.
 static MmsRc reserveNew(const std::string& library, const std::string& volume, MmsVolumeUse use,
                         MmsVolReservation& reservation)
 {
@@ -180,7 +180,7 @@ static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
     if (const AdmRc rc = checkOperands(cmd, request, given)) return rc;
     VolumeSelection selection;
     if (const AdmRc rc = given.volumes.read(cmd, request.volume, selection)) return rc;
-    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // also volumes of other servers
+    const bool isForAll = given.search == Search::slots && !selection.isGiven(); // no owner fits them all
     if ((isForAll && !request.owner.empty()) || (given.search == Search::no && selection.isGiven()))
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const bool isCleaner = given.status == LibVolumeStatus::cleaner;

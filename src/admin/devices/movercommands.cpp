@@ -69,7 +69,7 @@ static bool isFormatOf(FilerVendor vendor, MoverFormat format)
     }
 }
 
-// Connects to the data mover. False: no answer, which is reported. `fits`: the file server supports the mover's format.
+// Connects to the data mover. False: that failed, with a message. `fits`: the file server supports the mover's format.
 static bool testConnection(const admCmdDesc& cmd, const DataMover& mover, bool& fits)
 {
     NdmpSession session;

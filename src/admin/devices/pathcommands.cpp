@@ -158,7 +158,7 @@ static AdmRc isMissing(const admCmdDesc& cmd, const std::string& name)
     return RC_NOTFOUND;
 }
 
-// Finds the destination. A path from a file server is refused if file servers cannot move the library's cartridges.
+// Finds the destination. Refuses a path from a file server to a library or drive that file servers cannot use.
 static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
 {
     const PathTo to = given.to();
@@ -194,7 +194,7 @@ static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
     return RC_OK;
 }
 
-// Identifies the devices of the path before its rows are locked, so that no other command waits for a silent device.
+// Asks the path's devices what they are, before any row is locked, so that no other command waits for a silent device.
 // If another system is using a library's device, the command waits for it; a drive's device is identified later.
 static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 {
@@ -285,7 +285,7 @@ static AdmRc tell(AdmChange& change, Message<Text, Text> message, const PathOper
     return RC_OK;
 }
 
-// Records the drive's type according to its device, and checks that a library is the defined one.
+// Identifies the drive or library of the path by what its devices have answered.
 static AdmRc identify(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands& given)
 {
     if (given.devices.empty()) return RC_OK;

@@ -1,4 +1,4 @@
-// SHOW FIXWORMLABELS and SHOW FIXOPTICALINFO: read and repair optical disks.
+// SHOW FIXWORMLABELS writes missing labels on optical disks. SHOW FIXOPTICALINFO corrects their recorded formats.
 #include <map>
 
 #include "command/operands.h"

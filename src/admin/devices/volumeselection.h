@@ -14,7 +14,7 @@ struct VolumeSelection {
 
     bool isGiven() const { return !names.empty() || length; }
     bool contains(const std::string& name) const; // without a selection: all names
-    std::uint64_t count() const;                  // number of names
+    std::uint64_t count() const;
     std::string nameAt(std::uint64_t index) const;
 };
 

@@ -17,7 +17,7 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
-static OutStream stream; // `stream` and `thread` are only used by the main thread
+static OutStream stream;
 static ThreadIndex thread = -1;
 
 static pkMutex mutex("activity log");
@@ -26,7 +26,7 @@ static bool isHalting GUARDED_BY(mutex) = false;
 
 namespace
 {
-class LogKeeper // the work of the log's thread
+class LogKeeper
 {
 public:
     int run();
@@ -62,8 +62,8 @@ static bool isMark(const StreamRecord& record, std::uint32_t number)
     return record.kind == RecordKind::event && be16(&record.bytes[0]) == 0 && be32(&record.bytes[4]) == number;
 }
 
-// Takes the records that are in the stream, up to a limit; `waits`: at least one. A mark shows where they end. A full
-// stream has no space for a mark, but enough records to reach the limit. False: the log is halting.
+// Takes the records that are in the stream now, up to a limit. `waits`: if there are none, waits for one. False: the
+// log is halting. A mark shows where to stop; a full stream drops it, but then has enough records to reach the limit.
 bool LogKeeper::takeEntries(bool waits)
 {
     static constexpr std::size_t most = 1000;
@@ -80,7 +80,7 @@ bool LogKeeper::takeEntries(bool waits)
 
 // ---- Storing entries -----------------------------------------------------------------------------------------------
 
-// Drops entries while the log is switched off, except the message that reports this.
+// Reports when the log has been switched on or off. While it is off, drops all entries except that message.
 void LogKeeper::dropWhileOff()
 {
     const bool wasOn = isOn;
@@ -133,7 +133,7 @@ int LogKeeper::store()
 int LogKeeper::run()
 {
     if (!insist([this] { return table.open(); })) return 0;
-    dropWhileOff(); // reports whether the log is active
+    dropWhileOff(); // reports that the log is active, if it is
     for (bool goesOn = true, isDeleting = false; goesOn;) {
         goesOn = takeEntries(!isDeleting);
         dropWhileOff();

@@ -1,13 +1,13 @@
 // The activity log: messages of this server, and events from clients and other servers, as rows of a table. A thread
-// that issues a message never waits for the log. After a power failure only the last moments are missing.
+// that issues a message never waits for the log. After a power failure, the last messages may be missing.
 #pragma once
 
 #include <cstdint>
 
-// Called as early as possible: from here on messages are kept until the log starts.
+// Opens the log's stream, which keeps all messages until the log starts. To be called as early as possible.
 void admOpenActivityLog();
-int admStartActivityLog(); // start step, after the settings; 0 or -1
-void admHaltActivityLog(); // returns when all earlier messages are stored
+int admStartActivityLog(); // start step; 0, or -1 after a message
+void admHaltActivityLog(); // stores the remaining messages and ends the log
 
 struct ActivityLogSize {
     bool operator==(const ActivityLogSize&) const = default;

@@ -1,5 +1,4 @@
-// QUERY ACTLOG. Entries are found by time, so the effort depends on the requested time span. Rows are written while the
-// log is read, without locks that writers would wait for.
+// QUERY ACTLOG. It reads only the entries of the requested time span.
 #include "admin/admquery.h"
 #include "command/admchange.h"
 #include "command/admtables.h"
@@ -16,7 +15,7 @@ enum class Asked { all, server, client };
 
 namespace
 {
-struct Pattern { // for a name
+struct Pattern {
     std::string encoded{};
     bool isGiven() const { return !encoded.empty(); }
     bool fits(const std::string& name) const { return !isGiven() || MatchPattern(strUpper(name), encoded); }
@@ -96,7 +95,7 @@ static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& que
     return RC_OK;
 }
 
-// Refuses a name unless ORIGINATOR selects the events that have it. A node name alone selects events of clients.
+// Refuses a name that the events of this ORIGINATOR do not have. A node name alone selects the events of clients.
 static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
 {
     if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;

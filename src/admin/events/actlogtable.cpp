@@ -1,5 +1,5 @@
-// Adds and deletes entries of the activity log in small transactions, so that the log can grow during a deletion, and
-// little is lost when the database or recovery log is full.
+// Adds and deletes entries of the activity log. A deletion consists of small transactions, so that new entries can be
+// added between them.
 #include "admin/events/actlogtable.h"
 
 #include <algorithm>
@@ -44,7 +44,7 @@ static void addLines(const LogEntry& form, std::string_view text, std::vector<Lo
 
 static void addMessage(const LogEntry& form, std::string text, std::vector<LogEntry>& entries)
 {
-    if (form.number == ACT_LOG_NO_LOG_SPACE.number || form.number == ACT_LOG_NO_DB_SPACE.number) return; // log is full
+    if (form.number == ACT_LOG_NO_LOG_SPACE.number || form.number == ACT_LOG_NO_DB_SPACE.number) return;
     std::replace(text.begin(), text.end(), '\n', ' ');
     addText(form, text, entries);
 }
@@ -161,8 +161,8 @@ int ActivityLogTable::open()
 
 // ---- Adding --------------------------------------------------------------------------------------------------------
 
-// An entry that is only so much older than the previous one gets the same date. Entries have the time at which their
-// message was begun, so their order is not exact.
+// Messages have the time at which they were begun, so they may come out of order. An entry that is at most this much
+// older than the previous one gets the date of that one.
 static constexpr std::int64_t disorderSeconds = 5;
 
 // Whether enough of the database remains free for other work.

@@ -1,5 +1,5 @@
-// The rows of the activity log, and its recorded size, which is changed in the same transactions. If the size is
-// found to be wrong, the entries are counted again.
+// The table of the activity log, and the log's size, which is stored with every change. If the size turns out to be
+// wrong, the entries are counted again.
 #pragma once
 
 #include <vector>
@@ -8,20 +8,20 @@
 #include "command/admtables.h"
 #include "output/stream.h"
 
-// Makes entries of a record: one per line or message. Marks, and the server's own events, make none.
+// Adds the entries for a record of the log's stream: one per line or message, or several if it is long.
 void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries);
 
 class ActivityLogTable
 {
 public:
-    [[nodiscard]] int open(); // TbRc
-    // Adds all entries or none, and numbers them. TbRc: tbNoDbSpace also if other work needs the remaining space.
+    [[nodiscard]] int open(); // reads the stored size of the log; TbRc
+    // Adds all entries or none. TbRc: tbNoDbSpace comes before the database is full, to leave space for other work.
     [[nodiscard]] int add(std::vector<LogEntry>& entries);
     bool deleteOld(); // deletes some entries that exceed the limits; true: there may be more
 
 private:
-    struct Limits {            // the limits of the log
-        Date log{}, summary{}; // the oldest dates to be kept
+    struct Limits {
+        Date log{}, summary{}; // log entries and activity summaries from before these dates are deleted
         std::uint64_t megabytes = UINT32_MAX;
         bool operator==(const Limits&) const = default;
     };
@@ -31,12 +31,12 @@ private:
     void use(const ActivityLogSize& changed);
 
     ActivityLogSize size;
-    Date lastDate; // date of the last entry
+    Date lastDate;
     std::uint16_t lastSequence = 0;
 
     Limits reached; // the limits at the last complete deletion
     bool isDeleting = false;
-    unsigned deleted = 0;           // entries deleted since this deletion began
+    unsigned deleted = 0;           // rows deleted since this deletion began
     Limits failed;                  // limits that could not be reached
     std::uint64_t restsUntilNs = 0; // pause after a failure, unless the limits change
 };

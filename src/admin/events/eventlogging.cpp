@@ -1,4 +1,4 @@
-// BEGIN and END EVENTLOGGING, and event server commands. A receiver's last message reports the end of its logging.
+// BEGIN and END EVENTLOGGING, and the commands that define, delete and show the event server.
 #include <functional>
 
 #include "command/admchange.h"

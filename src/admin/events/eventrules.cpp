@@ -35,7 +35,7 @@ namespace
 struct ClientEvents { // for one type of client
     std::string_view prefix;
     std::size_t first, last; // range of numbers
-    std::size_t place;       // of the first event; fixed: sent
+    std::size_t place;       // the first event's bit in ClientEventVector; fixed: sent
 };
 } // namespace
 static constexpr ClientEvents clientEvents[] = {{"KVJ", 4000, 4999, 0},    {"KYP", 3500, 3649, 1000},
@@ -178,7 +178,7 @@ static EventSet defaultEvents(int receiver, EventSource source)
 static EventSet eventsFor(int receiver, EventSource source, std::string_view partner)
 {
     EventSet events = defaultEvents(receiver, source);
-    if (source == EventSource::own && isStorageAgent()) return events; // the rules apply to its server
+    if (source == EventSource::own && isStorageAgent()) return events; // the stored rules are for its server's messages
     for (const KnownRule& rule : *rulesOf(source)) {
         if (rule.receiverNumber != receiver || rule.isOwn() != (source == EventSource::own)) continue;
         if (!MatchPattern(partner, rule.pattern)) continue;
@@ -219,7 +219,7 @@ static void setOwnVectors()
     }
 }
 
-// The events that a client must report: the first is the highest bit. Those forwarded from applications are always set.
+// The events that a client must report, the first in the highest bit. It always reports those of its applications.
 static std::vector<std::byte> clientVector(std::string_view node)
 {
     (void)admElFollowServer(); // on failure uses the last known rules

@@ -30,7 +30,6 @@ struct EventSet {
 bool admElIsOfApplication(std::string_view event);   // according to its prefix, for example KYT3000
 std::string admElClientEventName(std::size_t place); // the event of this bit in ClientEventVector; empty: there is none
 
-// Where events come from: this server, another server, or a client node.
 enum class EventSource { own, server, node };
 inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // stands for the partner in rules for own events
 
@@ -44,6 +43,6 @@ std::vector<EventRule> admElRules(EventSource source); // the oldest first
 // Stores a rule, and deletes rules that it makes ineffective. The rule applies after the commit.
 [[nodiscard]] AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule);
 
-int admElStartRules(); // start step, after the settings: loads the stored rules; 0 or an AdmAnswer
+int admElStartRules(); // start step: loads the stored rules; 0 or an AdmAnswer
 // On a storage agent, reads the present rules from its server. Does nothing elsewhere.
 [[nodiscard]] AdmAnswer admElFollowServer();

@@ -61,7 +61,7 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
     return RC_OK;
 }
 
-// Reads the positions reached by earlier runs. If there are none, the command's own selection applies.
+// Reads the filespaces that earlier runs have reached. Unless all definitions are sent again, only these are exported.
 static int ReloadFslist(tmTxnDesc* txn, XiParms& parms)
 {
     int rc;

@@ -1,4 +1,4 @@
-// RESTORE NODE: restores the latest image at some point in time to its file server, completely or only some files.
+// RESTORE NODE: restores a file server's filespace, or some of its files, from the latest image at a point in time.
 #include "admin/fsnames.h"
 #include "admin/images/filers.h"
 #include "command/admnames.h"
@@ -68,7 +68,7 @@ static bool takeHalves(std::string_view text, std::uint64_t& number)
     return true;
 }
 
-// Reads a line with a name, and optionally the values of QUERY TOC: history data, file number, and D for a directory.
+// Reads a line with a name and, optionally, its position and number as QUERY TOC shows them, and D for a directory.
 static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view line, std::vector<NasFile>& files)
 {
     NasFile file;
@@ -139,7 +139,6 @@ static AdmRc findPlaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& o
     return checkMirror(cmd, operands, filer, !source || !target, *system);
 }
 
-// Finds the latest image at the point in time.
 static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& operands, NasRestore& restore)
 {
     ImBackupsWanted wanted{.node = restore.node, .fs = restore.fs};

@@ -47,7 +47,6 @@ static AdmRc demandFileSystem(const admCmdDesc& cmd, const std::string& nodeName
     return admRefuse(cmd, RC_NOTFOUND, ADM_VFS_BACKUP_FSNOTDEFINED, fileSystem, nodeName);
 }
 
-// Changes a virtual filespace, and reports it.
 template <typename Work>
 static AdmRc changeVfs(const admCmdDesc& cmd, const std::string& nodeName, const std::string& name,
                        Message<Text, Text> done, Work work)

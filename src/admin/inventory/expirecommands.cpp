@@ -1,4 +1,4 @@
-// Commands that delete what policy no longer keeps.
+// Commands for the expiration, which deletes what policy no longer keeps.
 #include "command/admadmin.h"
 #include "command/admchange.h"
 #include "command/admnames.h"

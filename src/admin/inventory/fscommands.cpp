@@ -1,4 +1,4 @@
-// Commands on filespaces. The names may hold any bytes, so they are not converted to capitals.
+// Commands on filespaces. Their names are case-sensitive, so they are not converted to capitals.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "command/admchange.h"
@@ -161,7 +161,7 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
     return admReadFsNames(cmd, given.names);
 }
 
-// Finds the filespaces to delete. If one is really called "/a*", a typed "/a*" may mean this filespace or a pattern.
+// Finds the filespaces to delete. `isAmbiguous`: the typed pattern fits several, and is also the name of one of them.
 static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
     tmTxn txn(HERE);

@@ -117,7 +117,7 @@ static AdmRc displayObjectName(admCmdDesc& cmd)
 
 namespace
 {
-struct NameRange { // within a filespace
+struct NameRange {
     std::string nodeName{};
     std::uint32_t node = 0, fs = 0;
     std::optional<std::string> first{}, last{};

@@ -1,4 +1,4 @@
-// SHOW commands that display all that is recorded of stored objects. They change nothing.
+// SHOW commands that display all that the database has about stored objects.
 #include <array>
 
 #include "admin/fsnames.h"
@@ -93,8 +93,8 @@ static std::string unnamedFs(std::uint32_t id)
     return text;
 }
 
-// Archives can lie in filespaces without a row: backup sets do, and so do misplaced objects. "3fffffff", or at least
-// its first four letters, selects the filespace of the backup sets; "*" selects all.
+// Whether archives in filespaces without a row are wanted, too, and from which id on. This is where backup sets lie:
+// "3fffffff", or at least its first four characters, selects them. "*" selects all.
 static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
 {
     static constexpr std::string_view ofSets = "3fffffff";
@@ -111,7 +111,7 @@ static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32
     return !rc;
 }
 
-// Calls `show` for each object of the wanted filespaces, with its long names filled in.
+// Calls `show` for each wanted object, with its long names filled in.
 template <typename Row, typename Show>
 static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedObjects& wanted, Show show)
 {
@@ -167,7 +167,7 @@ static void showGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const BackupObject
                   group.leader == row.id ? "Leader" : "Member", imFormatId(group.leader).c_str());
 }
 
-// Shows a backup version. Loaded tables of contents lack some of its values.
+// Shows a backup version. `isLoaded`: it comes from a loaded table of contents, which lacks some of the values.
 static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const BackupObject& row,
                         bool isLoaded = false)
 {
@@ -299,7 +299,7 @@ static const char* copyName(ImCopy copy)
                                           : "Unknown";
 }
 
-// Finds the object's row: by its key, or by its id among all rows of the filespace.
+// Searches the object's filespace for the row with its id, unless `found` says that it was already found by its key.
 template <typename Row>
 static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object,
                     ImRc found, Row& row)
@@ -353,7 +353,7 @@ static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     }
 }
 
-// Searches the whole filespace for an expiration entry of the object that its own row does not lead to.
+// Searches the object's filespace for its entry among the expiring objects.
 static AdmRc findEntry(tmTxnDesc* txn, const StoredObject& object, bool& has, ExpiringObject& entry)
 {
     int rc;
@@ -379,8 +379,8 @@ static AdmRc showEntry(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     return RC_OK;
 }
 
-// Layout of the stored information: at 2 the offset of the file server's data for later images, at 3 its length (2
-// bytes), at 16 who started the backup (2 bytes).
+// Layout of image.info: at 2 the offset of the data that the file server needs for later images, at 3 the length of
+// this data (2 bytes), at 16 who started the backup (2 bytes).
 static void showImage(const admCmdDesc& cmd, const BackupObject& image)
 {
     static constexpr int byClient = 1, fullByServer = 13, deltaByServer = 14;

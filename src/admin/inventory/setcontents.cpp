@@ -80,7 +80,7 @@ static bool isFile(const Verb& entry) // not a filespace or a deleted file
            entry[V::state] != static_cast<std::uint8_t>(ImState::inactive);
 }
 
-// Lists only files that were read completely and undamaged. Damage elsewhere is returned at the end.
+// Lists the files of a node's part, except damaged and incomplete ones. ssDamaged: the part is damaged somewhere.
 static SsRc listFiles(BfSetInput& input, const ImSetStream& stream, AdmTable<SetFile>& table)
 {
     std::vector<std::byte> bytes;

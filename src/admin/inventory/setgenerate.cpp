@@ -95,7 +95,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
 
 // ---- The data of each node -----------------------------------------------------------------------------------------
 
-// Filespaces of applications ("API:") only go into sets of application data, and some cannot be restored from sets.
+// Filespaces of applications ("API:") only go into sets of application data, and only if sets can restore them.
 static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, const BackupSetNode& one,
                      const Filespace& fs)
 {

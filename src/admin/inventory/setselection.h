@@ -21,7 +21,7 @@ struct AdmFoundSet {
     ImSetVolumes volumes{};
 };
 
-// The keywords that all commands on backup sets have. A command may add its own.
+// The keywords that QUERY, UPDATE and DELETE BACKUPSET have in common.
 std::vector<AdmKeyword> admSetKeywords(AdmSets& wanted);
 AdmValue aSetRetention(std::uint32_t& days);
 AdmValue aSetRetention(std::optional<std::uint32_t>& days);
@@ -41,8 +41,8 @@ AdmRc admTellSetReading(const admCmdDesc& cmd, SsRc rc);
 
 enum class AdmToc : std::uint8_t { no, yes, preferred };
 AdmValue aToc(AdmToc& toc);
-// Finds where policy stores the table of contents for this kind of data of the node. No destination with RC_OK: the set
-// is made without a table of contents. That is only possible for files; images and application data always need one.
+// Finds out from policy where the table of contents of a node's set is stored. RC_OK without a destination: the set
+// gets none. Images and application data always need one: for them `toc` becomes AdmToc::yes.
 [[nodiscard]] AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::string& setName,
                                           std::uint8_t data, AdmToc& toc, const std::string& className,
                                           std::optional<TocDestination>& found);

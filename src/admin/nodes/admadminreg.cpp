@@ -1,4 +1,4 @@
-// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. At least one system administrator can always sign on.
+// REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN. The last system administrator cannot be locked or removed.
 #include "admin/admoperand.h"
 #include "admin/nodes/admcommands.h"
 #include "admin/nodes/admtraces.h"
@@ -245,7 +245,7 @@ AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcDeletion,
     return admAnswerOfTable(administrators.remove(txn, admin));
 }
 
-// An administrator who owns schedules cannot be removed: the schedules run with that administrator's authority.
+// REMOVE ADMIN refuses an administrator who owns schedules: they run with that administrator's authority.
 static AdmRc refuseOwner(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
 {
     std::string schedules;

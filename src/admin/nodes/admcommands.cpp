@@ -55,5 +55,4 @@ static constexpr AdmCommandRow rows[] = {
     {"QUERY NODEGROUP", AdmQueryNodeGroup},
 };
 
-// Registered before main() starts, like the tables.
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,4 +1,4 @@
-// QUERY NODE. Nodes are copied from memory and shown in portions, so neither their number nor slow output matters.
+// QUERY NODE
 #include "admin/admquery.h"
 #include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
@@ -59,7 +59,7 @@ static Cell typeWord(NodeType type)
 
 static Cell pathWord(std::uint8_t path)
 {
-    static constexpr const char* words[] = {"ANY", "LAN", "LANFREE"}; // the keywords of the commands
+    static constexpr const char* words[] = {"ANY", "LAN", "LANFREE"};
     return words[path];
 }
 

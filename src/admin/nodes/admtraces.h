@@ -1,4 +1,3 @@
-// Removal of administrators.
 #pragma once
 
 #include <string>
@@ -8,5 +7,6 @@
 
 class tmTxnDesc;
 
-// Deletes an administrator. Refused while the administrator is signed on, and for the last one with system authority.
+// Deletes an administrator. One who is signed on stays, and so does the last one with system authority: then the answer
+// is admOk, and `fate` tells the reason.
 [[nodiscard]] AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);

@@ -14,7 +14,7 @@
 
 namespace
 {
-struct Nodes { // targets or agents, locked for the command
+struct Nodes {
     std::vector<Node> targets{}, agents{};
 };
 } // namespace

@@ -70,7 +70,7 @@ static AdmRc readRights(admCmdDesc& cmd, Rights& rights)
     return refuseUnusedLists(cmd, rights);
 }
 
-// Replaces patterns by existing names. An unknown name counts as a syntax error, so that an import goes on.
+// Replaces the patterns by the existing names that fit them. A name that does not exist is refused.
 static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, const std::vector<std::string>& known,
                     Message<Text, Text> missing)
 {
@@ -320,7 +320,7 @@ static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const 
     return isLast ? admRefuse(cmd, RC_INUSE, ADM_ADMIN_LAST_SYSTEM, rights.admin) : RC_OK;
 }
 
-// Warns of schedules that this administrator has changed last: their commands lose the authority.
+// Warns of schedules that run with this administrator's rights, unless these still include system authority.
 static AdmRc tellSchedules(const admCmdDesc& cmd, AdmChange& change, const Administrator& admin,
                            const std::string& schedules)
 {

@@ -1,4 +1,4 @@
-// The SET commands. Each setting is one row of a table: its keyword, its values and its messages.
+// SET commands for the server's settings. A table says for each how its value is read, and how it is shown.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "command/admchange.h"

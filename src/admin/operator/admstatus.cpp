@@ -31,7 +31,7 @@ Message<> admSessionsAllowed()
 
 static AdmRc changeSessions(admCmdDesc& cmd, bool enable)
 {
-    static pkMutex mutex("which sessions are enabled"); // serialises commands for different kinds
+    static pkMutex mutex("which sessions are enabled");
     unsigned kinds = clientSessions;
     if (const AdmRc rc = admOperands(cmd, 0,
                                      {aWord<unsigned>(kinds, {{"CLIENT", 1, clientSessions},

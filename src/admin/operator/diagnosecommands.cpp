@@ -14,7 +14,7 @@
 
 using Words = std::vector<std::string>;
 
-static AdmRc readList(const admCmdDesc& cmd, std::size_t least, Words& words) // any number of words
+static AdmRc readList(const admCmdDesc& cmd, std::size_t least, Words& words)
 {
     for (std::size_t i = 2; i < cmd.tokens.size(); i++) {
         if (cmd.tokens[i].isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, cmd.tokens[i].text);

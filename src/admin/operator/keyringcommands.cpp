@@ -1,5 +1,5 @@
-// DEFINE and DELETE KEYRING: the server's own key and certificate for TLS connections. A key database that the given
-// password does not open is refused, since no client could connect after the next start.
+// DEFINE and DELETE KEYRING: the file with the server's key and certificate for TLS, and its password. The server opens
+// the file at its next start. DEFINE KEYRING opens it as a test, and refuses it if that fails.
 #include "command/admchange.h"
 #include "command/admkeyring.h"
 #include "command/admsettings.h"

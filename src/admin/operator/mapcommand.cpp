@@ -1,4 +1,4 @@
-// MAP: finds the routine of an address in a report of an internal error, without access to the program file.
+// MAP: tells which routine of the server an address in a report of an internal error belongs to.
 #include <algorithm>
 #include <charconv>
 

@@ -1,4 +1,4 @@
-// SETOPT and SETDIAG: change options of the running server.
+// SETOPT: changes an option of the running server, and its options file. SETDIAG: only the running server.
 #include "command/admchange.h"
 #include "command/optionchange.h"
 #include "command/optionfile.h"
@@ -52,7 +52,7 @@ static std::string fullName(const std::string& typed)
     return row ? std::string(row->keyword) : typed;
 }
 
-// Returns the command's answer if SHREDDING cannot or need not be changed; nothing if it can, and for other options.
+// The answer of SETOPT if it cannot change SHREDDING, or need not. Nothing: SETOPT goes on.
 static std::optional<AdmRc> keepsShredding(const admCmdDesc& cmd, std::string_view option, std::string_view value)
 {
     if (option != "SHREDDING") return {};

@@ -7,5 +7,5 @@
 
 class tmTxnDesc;
 
-// Refuses commands that could shorten the retention of existing archives of the node, if the server protects archives.
+// Refuses a command that could end archives of the node earlier, if the server protects archives and the node has any.
 [[nodiscard]] AdmRc admDemandNoArchives(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node);

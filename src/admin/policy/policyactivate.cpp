@@ -1,5 +1,5 @@
 // VALIDATE and ACTIVATE POLICYSET. An activation changes how all files of a domain are kept, including those already
-// stored. Surprising changes cause warnings; changes that would lose data or stop backups are refused.
+// stored. Most surprising changes only cause warnings. With archive retention protection, more of them are refused.
 #include "admin/policy/policychecks.h"
 #include "command/admsettings.h"
 #include "messages/policy.h"

@@ -28,7 +28,6 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementCl
     return admRefuse(cmd, RC_SYNTAX, PM_MIGDEST_IS_COPYPOOL, one.migrationPool);
 }
 
-// Inserts a new class, unless its name is one of the reserved names.
 static AdmRc insertClass(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one)
 {
     if (one.name == "DEFAULT" || one.name == "GRACE_PERIOD")
@@ -66,7 +65,7 @@ AdmRc pmUpdateMgmtClass(admCmdDesc& cmd)
     one.migrationPool.clear();
     if (const AdmRc rc = readOperands(cmd, one)) return rc;
     if (!pmHasKeywords(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
-    const bool hasNewPool = !one.migrationPool.empty(); // the old pool may not be valid any more
+    const bool hasNewPool = !one.migrationPool.empty();
     return pmChangePolicy(cmd, {one.domain, one.set, one.name}, classChanged, [&](AdmChange& change) {
         if (const AdmRc rc = findSet(cmd, change, one)) return rc;
         if (const AdmRc rc = pmFind(cmd, change, one)) return rc;

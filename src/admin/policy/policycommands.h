@@ -20,7 +20,7 @@ using PolicyWork = std::function<AdmRc(AdmChange&)>;
 [[nodiscard]] AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange what,
                                    const PolicyWork& work);
 
-// Find an existing object, or report that it is missing.
+// Read the row with this name, or refuse the command if there is none. pmFindDomain also locks the domain.
 [[nodiscard]] AdmRc pmFindDomain(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
 [[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set);
 [[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one);

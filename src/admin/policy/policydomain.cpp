@@ -55,7 +55,7 @@ static AdmRc putPools(const admCmdDesc& cmd, tmTxnDesc* txn, const std::optional
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// Locks the name for a new domain, and reports if it exists.
+// Locks the name of a new domain. Refuses the command if there is such a domain already.
 static AdmRc reserveName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
 {
     PolicyDomain taken;

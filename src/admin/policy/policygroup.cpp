@@ -156,7 +156,7 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& 
     return pmCheckTocDestination(cmd, txn, group);
 }
 
-// Completes the retention of archives. Only if it begins with an event, RETMIN has a value, and NOLIMIT is refused.
+// Retention of archives that begins with an event needs an end, and gets a minimum. Any other has no minimum.
 static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup& group)
 {
     if (group.type == CopyType::backup) return RC_OK;
@@ -205,7 +205,6 @@ static AdmRc findGroup(const admCmdDesc& cmd, tmTxnDesc* txn, CopyGroup& group)
                      group.name, group.domain, group.set, group.className);
 }
 
-// Reports the change with the message for the group's type.
 static void tell(AdmChange& change, const CopyGroup& group, Message<Text, Text, Text, Text> ofBackup,
                  Message<Text, Text, Text, Text> ofArchive)
 {

@@ -15,7 +15,7 @@
 
 // ---- Reading and showing -------------------------------------------------------------------------------------------
 
-template <typename Item> using Read = std::function<int(tmTxnDesc*, std::vector<Item>&)>; // TbRc
+template <typename Item> using Read = std::function<int(tmTxnDesc*, std::vector<Item>&)>; // returns a TbRc
 
 template <typename Item>
 static AdmRc query(const admCmdDesc& cmd, std::span<const AdmColumn<Item>> columns, AdmFormat format,

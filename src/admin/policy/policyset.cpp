@@ -1,4 +1,4 @@
-// Commands on policy sets: versions of a domain's policy, one of which is active.
+// Commands on policy sets: versions of a domain's policy. A copy of one of them is in force, as the set ACTIVE.
 #include "admin/policy/policycommands.h"
 #include "messages/admin.h"
 #include "messages/policy.h"

@@ -127,7 +127,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
     return found;
 }
 
-// Finds the objects that the name means. A pattern fits only objects in the manager's profiles.
+// Lists the objects that the command names. A pattern finds only objects in the manager's profiles.
 static int find(tmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
 {
     const AdmNames wanted = admNames(change.name);
@@ -143,7 +143,7 @@ static int find(tmTxnDesc* txn, const std::string& manager, const Change& change
     return rc;
 }
 
-// Whether the command only activates or deactivates a server command's schedule, which each server decides itself.
+// Whether the command only changes ACTIVE of a server command's schedule. Each managed server may do that itself.
 static bool onlyStarts(const admCmdDesc& cmd)
 {
     return cmd.name == "UPDATE SCHEDULE" &&
@@ -184,7 +184,7 @@ static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<
     return naming.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, CC_RENAME_ASSOC_OBJECT);
 }
 
-// Asks for a confirmation, since managed servers lose the object, too. This replaces the command's own question.
+// Asks before an object in a profile is deleted, since managed servers lose it, too. Replaces the command's question.
 static AdmRc confirmDeletion(const admCmdDesc& cmd, tmTxnDesc* txn, const Change& change)
 {
     std::vector<std::string> names;

@@ -1,5 +1,5 @@
-// Sends and receives the objects in profiles. Passwords are sent in clear text on encrypted sessions, since each
-// server stores them under a key of its own.
+// Sends and receives the objects in profiles. Passwords are deciphered before they are sent, since each server stores
+// them under a key of its own. The verbs that carry them are enciphered as a whole.
 #include "admin/profiles/profiles.h"
 
 #include <algorithm>
@@ -305,7 +305,7 @@ static int changerOfSchedule(tmTxnDesc* txn, const std::string& name, std::strin
     return readChanger(txn, schedules, &Schedule::changedBy, {csServerDomain, name}, changer);
 }
 
-// Stores a command's schedule. Each server decides whether it is active, until the configuration manager changes that.
+// Stores a server command's schedule. ACTIVE as set on this server stays until the configuration manager changes it.
 static AdmAnswer takeServerSchedule(CcReceived& object, const Verb& verb)
 {
     const ScheduleForm* const form = formOf(verb.code());
@@ -473,7 +473,6 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));
 }
 
-// Deletes the option set, unless nodes use it.
 static AdmAnswer removeOptionSet(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     OptionSet set{name};
@@ -570,8 +569,8 @@ static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
         object.txn, {object.name, textOf(object, verb[vb::SrvGroupDef::description]), now, byManager}));
 }
 
-// Deletes the group. If it is a server that has the name, and came from the configuration manager, the server is
-// deleted: the manager has reused its name for a group.
+// Deletes the group. If a server has the name instead, and came from the configuration manager, that server is deleted:
+// the manager now has a group of this name.
 static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     bool isFrom = false;

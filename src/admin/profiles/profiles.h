@@ -9,8 +9,8 @@ inline constexpr std::size_t ccLongestProfile = 30;
 
 extern const CcObjectKind ccKinds[7];
 
-// ccMayChange refuses commands that must not change an object in profiles. After other changes, ccNoteChange gives the
-// profiles new versions. See AdmWatch.
+// ccMayChange refuses changes of objects that this server has from its configuration manager, and new names for objects
+// in its own profiles. After a change, ccNoteChange gives new versions to the profiles with the object. See AdmWatch.
 [[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
 [[nodiscard]] AdmAnswer ccNotePassword(tmTxnDesc* txn, const std::string& admin);

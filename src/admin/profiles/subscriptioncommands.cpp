@@ -371,7 +371,7 @@ static int listProfiles(tmTxnDesc* txn, std::vector<Profile>& found)
     return rc;
 }
 
-static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // "*" stands for all objects of a type
+static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // without those that "*" stands for
 {
     int rc;
     for (const ProfileObject& row : profileObjects.scan(txn, rc)) {

@@ -178,7 +178,7 @@ bool MediaMove::report(M media, SsRc rc, State next)
     }
 }
 
-// Writes the volume's command before its new state is committed. If the command cannot be written, the state stays.
+// Stores the volume's new state, and writes its command. If the command cannot be written, the old state stays.
 bool MediaMove::commit(M media, State next, const std::string& newPlace)
 {
     tmTxn txn(HERE);
@@ -334,7 +334,7 @@ static Message<> kindWord(M media)
     return words[static_cast<int>(media.kind)];
 }
 
-// Whether the volume is in a library. Such a volume has no location outside, and all others have no library.
+// Whether the volume is in a library. Then its library is shown, otherwise its location.
 static bool isInside(M media) { return media.state == State::mountable && !media.library.empty(); }
 static std::string placeOf(M media) { return isInside(media) ? "" : media.location; }
 static std::string libraryOf(M media) { return isInside(media) ? media.library : ""; }
@@ -361,7 +361,7 @@ static AdmRc showTable(const admCmdDesc& cmd, const MediaList& found, AdmFormat 
     return RC_OK;
 }
 
-// Writes the commands that move the volumes on. Volumes that stay in the vault need none.
+// Writes the commands that move the volumes on. Those in the vault or on another server stay there.
 static AdmRc showMacros(const admCmdDesc& cmd, const MediaList& found)
 {
     std::string lines;

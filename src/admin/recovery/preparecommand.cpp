@@ -18,7 +18,7 @@ static std::atomic<bool> isRunning{false}; // only one PREPARE at a time
 
 namespace
 {
-struct Running { // resets isRunning at the end of the scope
+struct Running {
     ~Running() { isRunning = false; }
 };
 } // namespace
@@ -71,7 +71,7 @@ static AdmRc prepare(admCmdDesc& cmd)
     std::vector<std::string> primaryPools, copyPools;
     std::string className;
     bool waits = false;
-    // Invalid values of SAVERPF and RESTORERPF are ignored, as they always were.
+    // Invalid values of SAVERPF and RESTORERPF are ignored.
     const auto orNothing = [](AdmValue take) -> AdmValue {
         return [take = std::move(take)](std::string_view text) { return take(text) || true; };
     };

@@ -128,7 +128,6 @@ static AdmRc makeQuestion(const admCmdDesc& cmd, const EventOperands& given, Eve
     return RC_OK;
 }
 
-// Exceptions are missed, interrupted and failed events, but not running or future ones.
 static bool isException(const ShownEvent& event)
 {
     static constexpr EventStatus wrong[] = {EventStatus::missed, EventStatus::severed, EventStatus::failed,

@@ -1,5 +1,5 @@
 // Shared by the commands on schedules. A client schedule is named by its domain and its own name, a server command's
-// schedule by its name alone. The kind of schedule is given by TYPE, or by an operand that only one kind has.
+// schedule by its name alone. TYPE says which kind is meant. CMD without TYPE means a server command.
 #pragma once
 
 #include "command/admchange.h"

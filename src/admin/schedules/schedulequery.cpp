@@ -22,7 +22,7 @@ namespace
 {
 struct ScheduleView : Schedule {
     bool isActive = false;
-    std::vector<std::string> nodes{}; // the nodes that the query asks for
+    std::vector<std::string> nodes{}; // those of the schedule's nodes that the query names
     std::string command{};
 };
 } // namespace

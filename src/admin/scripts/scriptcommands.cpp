@@ -152,8 +152,8 @@ static AdmRc AdmUpdateScript(admCmdDesc& cmd)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-// Records that this administrator has deleted lines. Without system authority, all remaining lines are marked as
-// changed, so that schedules refuse to run the script until it is checked.
+// After an administrator without system authority has deleted a line, notes him as the one who has changed all others.
+// Older schedules of other administrators then refuse to run the script.
 static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
 {
     const bool isTrusted = cmd.administrator == serverConsole || !admAuthSystem(cmd.administrator);

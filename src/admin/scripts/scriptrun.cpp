@@ -1,6 +1,6 @@
-// RUN: gives the commands of a script one after the other, or at the same time between PARALLEL and SERIAL. Every run
-// ends, since jumps only go forward and scripts cannot run themselves. A halt, and the end of the session that gave the
-// RUN, stop it before the next command.
+// RUN executes the commands of a script one after the other, or at the same time between PARALLEL and SERIAL. Every run
+// ends, since jumps only go forward and scripts cannot run themselves. When the server halts, or the session that gave
+// RUN is cancelled, the script ends before its next command.
 #include <algorithm>
 #include <atomic>
 
@@ -152,7 +152,7 @@ private:
     std::string target{};       // label to jump to; empty: none
     bool hasEnded = false;
     std::unique_ptr<ThreadGroup> parallel{};
-    const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // not RUN's own session
+    const std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>(); // for the script's commands
 };
 } // namespace
 
@@ -178,10 +178,10 @@ void ScriptRun::take(int rc)
     isLookedAfter = false;
 }
 
-// Returns the return code of the last command. An unhandled failure of any command is noted as an error in the output.
+// Returns the last command's return code. If an earlier one has failed and no IF handled it, notes an error in `out`.
 int ScriptRun::run(const std::vector<ScriptCommand>& commands)
 {
-    (void)admHasFailed(cmd.out, RC_OK); // ignores earlier messages
+    (void)admHasFailed(cmd.out, RC_OK); // forgets earlier errors
     for (const ScriptCommand& command : commands) {
         (void)POINT("script.line");
         if (hasEnded) break;
@@ -194,7 +194,7 @@ int ScriptRun::run(const std::vector<ScriptCommand>& commands)
     return lastRc;
 }
 
-// Whether the line is to be executed: not if a jump skips it or its condition does not hold.
+// Whether the line runs: no jump skips it, and its condition holds.
 bool ScriptRun::isReached(const ScriptLine& line, int number)
 {
     if (!target.empty()) {
@@ -232,7 +232,7 @@ void ScriptRun::obey(const ScriptLine& line, int number)
     }
 }
 
-// Runs a command of the script. In a preview, this is only done for RUN commands, as previews of other scripts.
+// Runs a command of the script. A preview only runs RUN commands, which then preview the scripts that they name.
 void ScriptRun::give(std::string text, int number)
 {
     std::string nested;
@@ -281,7 +281,7 @@ void ScriptRun::giveAtOnce(const std::string& text, int number)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-// Reads the parameters, which are between the script's name and the first keyword.
+// Reads the operands. The words between the script's name and the first keyword are the script's parameters.
 static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
 {
     const auto begin = cmd.tokens.begin() + std::min<std::ptrdiff_t>(2, std::ssize(cmd.tokens));
@@ -296,8 +296,8 @@ static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
     return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_NAME, given.script);
 }
 
-// A scheduled script runs with the authority of the schedule's owner. It is refused if an administrator without system
-// authority has changed it since the schedule was defined.
+// A scheduled script runs with the rights of the schedule's owner. It is refused if somebody else without system
+// authority has changed it since the last change of the schedule.
 static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>& rows)
 {
     const Date seen = Scheduled::by().scriptsSeen;
@@ -347,7 +347,7 @@ static int RunScript(const admCmdDesc& cmd, const RunOperands& given)
 
 namespace
 {
-struct Depth { // nesting of scripts on this thread, limited by its stack
+struct Depth { // counts the scripts that run within each other on this thread: each needs some of its stack
     static constexpr int most = 50;
     static thread_local int now;
     Depth() { now++; }

@@ -29,7 +29,7 @@ bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::functio
 // Reads the script's commands, without its description and comments.
 [[nodiscard]] AdmRc LoadScriptLines(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view script,
                                     std::vector<ScriptCommand>& commands);
-// Reports errors in the script. `isComplete`: jumps to missing labels are errors, too, as before each run.
+// Reports errors in the script. `isComplete`: no lines will be added, so that jumps to missing labels are errors, too.
 [[nodiscard]] AdmRc TestScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete);
 bool admCheckScriptLine(std::string_view command); // whether a script may contain the command
 // Gives the name of the script that the command runs. False: it runs none, or one on another server.
@@ -53,7 +53,7 @@ bool admScriptIsRunning(const std::string& name);
 // Gives the names of all scripts that match one of the patterns.
 [[nodiscard]] AdmAnswer admMatchScripts(tmTxnDesc* txn, const std::vector<std::string>& patterns,
                                         std::vector<std::string>& names);
-// Stores a line that was received with a profile. Does not wait for locks: admLockConflict.
+// Stores a line that was received with a profile. Does not wait: admLockConflict if the script is locked or runs.
 [[nodiscard]] AdmAnswer admAddScriptLine(tmTxnDesc* txn, const std::string& script, std::uint32_t line,
                                          const std::string& text);
 [[nodiscard]] AdmAnswer admDeleteScriptObj(tmTxnDesc* txn, const std::string& script, CcDeletion reason, CcFate& fate);

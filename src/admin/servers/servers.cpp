@@ -1,4 +1,4 @@
-// The table of the commands on servers, and functions for names, which servers and server groups share.
+// The list of the commands on servers and server groups, the tables of groups, and checks of names.
 #include "admin/servers/servers.h"
 
 #include <algorithm>
@@ -25,7 +25,6 @@ static constexpr AdmCommandRow commands[] = {
     {"DELETE GRPMEMBER", AdmDeleteServerMember},
 };
 
-// Registered before main() starts, like the tables.
 static const bool areRegistered = (admRegisterCommands(commands), true);
 
 // ---- Tables --------------------------------------------------------------------------------------------------------

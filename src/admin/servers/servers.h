@@ -8,8 +8,8 @@
 
 class tmTxnDesc;
 
-// Sends the command's text to other servers at the same time. `servers`: names of servers and groups, separated by
-// commas. Returns the highest of their return codes; RC_NOTFOUND: there is no such server.
+// Runs the command on other servers at the same time, and waits for all of them. `servers`: names of servers and
+// groups, separated by commas. Returns the highest return code.
 AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view servers);
 
 enum class ServerNameKind { unknown, server, group };

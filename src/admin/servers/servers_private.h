@@ -39,7 +39,7 @@ inline constexpr int admValidatesAll = 2;             // fixed: stored
 [[nodiscard]] AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason,
                                                 CcFate& fate);
 
-// Replaces the items by the servers that they stand for, without duplicates. Unknown names are reported and left out.
+// Lists the servers that `items` names, and those of the groups that it names. Reports unknown names and skips them.
 [[nodiscard]] AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);
 
 AdmRc AdmDefineServer(admCmdDesc& cmd);

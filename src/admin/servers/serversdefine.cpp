@@ -55,8 +55,8 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
          {"VALIDATEPROTOCOL", aWord<std::uint16_t>(server.validateProtocol, {{"NO", 1, 0}, {"ALL", 1, all}})}});
 }
 
-// Checks the authority to define a server. A server that registers itself has only shown that it knows this server's
-// password, so it may only define its own name.
+// Checks the authority to define or update a server. A server that registers itself has only shown that it knows this
+// server's password, so it may only define its own name.
 static AdmRc demand(const admCmdDesc& cmd, const std::string& name)
 {
     if (!cmd.isRegistration) return admDemand(cmd, admAuthSystem);
@@ -126,7 +126,7 @@ static std::string ownDefinition(const ServerSettings& own, const std::string& n
     return own.url.empty() ? command : command + " URL=" + own.url;
 }
 
-// Runs the command on a server that does not know this one yet, with its password. Returns the command's return code.
+// Runs the command on a server that does not know this one yet. The session is opened with that server's password.
 static int registerOn(const ServerDefinition& server, const std::string& command, outStreamDesc* out)
 {
     ServerSession there;
@@ -140,7 +140,7 @@ static int registerOn(const ServerDefinition& server, const std::string& command
     return rc ? int{RC_ERROR} : smSendRegServ(*there, command);
 }
 
-// Defines this server on the other one, where it also becomes a node with the same password.
+// Has the other server define this one.
 static AdmRc crossDefine(const admCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
 {
     const ServerSettings own = admGetSettings();

@@ -1,4 +1,4 @@
-// The activity log and the activity summary as SQL tables. Limits on the time restrict what is read.
+// The activity log and the activity summary as SQL tables. If a query limits the time, only that part is read.
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "command/admtables.h"
@@ -48,7 +48,7 @@ static SqlOrdinal success(const ActivitySummary& summary)
     return {!summary.hasFailed ? uncertain : *summary.hasFailed ? no : yes};
 }
 
-// Activities that move data between volumes store a number of volumes in commWaitSeconds; all others a waiting time.
+// For reclamation and MOVE DATA, commWaitSeconds holds the number of offsite volumes instead of a waiting time.
 template <bool wanted> static std::optional<std::uint32_t> commWaitOrVolumes(const ActivitySummary& summary)
 {
     const bool moves = summary.activity == "OFFSITE RECLAMATION" || summary.activity == "RECLAMATION" ||

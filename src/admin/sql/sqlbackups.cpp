@@ -1,5 +1,5 @@
 // Backups as an SQL table. They are stored in the order of ids, but shown in the order of names. Therefore each node is
-// read in ranges of one filespace, state and type, sorted by their names. No locks are held between rows.
+// read in ranges of one filespace, state and type, which are sorted first. No locks are held between rows.
 #include <algorithm>
 #include <map>
 
@@ -13,7 +13,7 @@
 
 // ---- Types ---------------------------------------------------------------------------------------------------------
 
-struct ShownType { // `ordinal`: the number of the value of OBJECT_TYPE
+struct ShownType { // `ordinal`: its place in OBJECT_TYPE, which sqltables.tsv lists
     int ordinal;
     ImObject type;
 };
@@ -41,7 +41,7 @@ static constexpr int stateOrdinal(ImState state) { return state == ImState::acti
 
 namespace
 {
-enum Column { highName = 5, lowName = 6, objectId = 7, owner = 10 }; // columns whose limits the inventory can check
+enum Column { highName = 5, lowName = 6, objectId = 7, owner = 10 }; // the inventory itself can check their limits
 
 class ClassNames
 {
@@ -69,7 +69,7 @@ struct NamedFs {
 struct BackupRow {
     std::string nodeName{};
     const NamedFs* fs = nullptr;
-    int type = 0; // number of the value of OBJECT_TYPE
+    int type = 0; // ShownType::ordinal
     const BackupObject* backup = nullptr;
     std::uint64_t longNameId = 0;
     ClassNames* classes = nullptr;
@@ -234,7 +234,7 @@ private:
     std::uint32_t nodeId = 0;
     std::vector<NamedFs> spaces; // of the current node
     std::optional<std::string> lowHigh, highHigh;
-    std::vector<Limits> limits; // on the remaining columns
+    std::vector<Limits> limits; // on columns other than HL_NAME
     std::vector<Range> ranges;
     std::size_t at = 0; // the next range
     std::uint64_t fields = tbAllColumns;

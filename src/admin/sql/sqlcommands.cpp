@@ -1,4 +1,4 @@
-// The commands of SELECT. Settings and cursors are kept in the session's own record, which only its thread uses.
+// SELECT, and the commands on cursors and settings. Each session has its own, which only its thread uses.
 #include <list>
 
 #include "admin/admquery.h"

@@ -73,8 +73,8 @@ int sqlDeclareDatabase(SqlDb& db)
          {"LAST_BACKUP_DATE", [](D) { return icGetLastBackupDate(); }},
          {"DB_REORG_EST", [](D d) { return d.reorg ? std::optional(d.reorg->megabytes) : std::nullopt; }},
          {"DB_REORG_EST_TIME", [](D d) { return d.reorg ? std::optional(d.reorg->made) : std::nullopt; }},
-         {"USED_PERM_PAGES", [](D d) { return d.usage.pagesInUse; }}, // without temporary pages
-         {"PERM_PAGE_LIMIT", [](D) { return nullptr; }}}};            // there is no limit
+         {"USED_PERM_PAGES", [](D d) { return d.usage.pagesInUse; }},
+         {"PERM_PAGE_LIMIT", [](D) { return nullptr; }}}}; // there is no limit
     using L = const AdmLogFigures&;
     static const SqlRecords<AdmLogFigures> log{
         "LOG",
@@ -107,7 +107,7 @@ int sqlDeclareDatabase(SqlDb& db)
                                                  {"VOLUME_NAME", &VolHistRow::volume},
                                                  {"LOCATION", &VolHistRow::location},
                                                  {"COMMAND", &VolHistRow::command}},
-                                                [](V) { return true; }}; // a filter, since the order is not the key's
+                                                [](V) { return true; }}; // keeps declare() from checking the order
     static const SqlRecords<LvmVolumeInfo> dbVolumes = volumeRecords("DBVOLUMES", volumesOf<lvDb>);
     static const SqlRecords<LvmVolumeInfo> logVolumes = volumeRecords("LOGVOLUMES", volumesOf<lvLog>);
     const int rc = sqlDeclareAll(db, database, log, dbVolumes, logVolumes, history);

@@ -106,7 +106,7 @@ static void give(SqlValue& to, const MappedColumn& column, const tbColValue& val
     if (value.isNull() || column.isHidden)
         to.setNull();
     else if (column.type.isText())
-        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // keys keep their order
+        to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // hexadecimal would reorder keys
     else if (column.type.isExact() && !isText)
         to.setDecimal(value.type() == tbColType::u64 ? SqlDecimal(value.number()) : signedNumber(value));
     else if (column.type.isDateOrTime() && isDate(value))

@@ -88,8 +88,8 @@ template <typename Stored> struct SqlFsRow : Stored {
 template <typename Stored> class SqlFsRowReader final : public SqlReader<SqlFsRow<Stored>>
 {
 public:
-    // Converts the SQL table's key columns after node and filespace to the key columns of `table` after its
-    // filespace. `room` keeps a text to which the result refers.
+    // Converts the rest of an SQL key, behind node and filespace, to the rest of a key of `table`. `room` keeps a text
+    // to which the result refers.
     using KeyInFs = std::vector<tbColValue> (*)(std::span<const SqlValue> columns, std::string& room);
     SqlFsRowReader(tmTxnDesc* txn, const Table<Stored>& table, std::size_t fsColumns, KeyInFs keyInFs)
         : spaces(txn, filespaces), stored(txn, table), fsColumns(fsColumns), keyInFs(keyInFs)

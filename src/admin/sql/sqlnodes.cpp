@@ -1,4 +1,4 @@
-// Nodes and node groups as SQL tables. Nodes are read from memory, so a search for one node reads only that node.
+// Nodes and node groups as SQL tables.
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "bitfile/bfcollgrp.h"
@@ -14,7 +14,6 @@ template <std::uint8_t Node::*field, const auto& words> static const char* word(
 {
     return words[node.*field];
 }
-// The keywords of the commands.
 static constexpr const char *pathWords[] = {"ANY", "LAN", "LANFREE"}, *protocolWords[] = {"NO", "DATAONLY", "ALL"};
 
 static const char* typeWord(const Node& node)

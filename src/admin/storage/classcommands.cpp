@@ -41,7 +41,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
     });
 }
 
-// Reads the changes before the class is locked, since this can take time.
+// Checks the changes before ssUpdateClass locks the class, since looking at directories can take time.
 static AdmRc updateClass(admCmdDesc& cmd)
 {
     ClassOperands operands;

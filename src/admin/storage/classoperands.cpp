@@ -428,7 +428,7 @@ AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, 
     return checkWhole(cmd, *type, {}, to);
 }
 
-// Only a class of type GENERICTAPE can get another device type, since its tapes may be of a kind that the server knows.
+// Changes a class of type GENERICTAPE to the tape type that its drives really have. No other class can change its type.
 static AdmRc changeType(const admCmdDesc& cmd, const std::string& typed, const DeviceTypeRow*& type, ClassChanges& to)
 {
     const DeviceTypeRow* const wanted = typeByName(typed);

@@ -34,7 +34,7 @@ struct ClassOperands {
 };
 // Reads the name and the typed keywords. Their values can only be checked once the device type is known.
 [[nodiscard]] AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands);
-// Make a new class, or a class's changes, from the operands. This can take long: it may access the file system.
+// Convert the operands to attributes of a new class, or to changes of an old one. This can wait for the file system.
 [[nodiscard]] AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to);
 [[nodiscard]] AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one,
                                        ClassChanges& to);

@@ -1,5 +1,4 @@
-// QUERY DEVCLASS, QUERY DIRSPACE and the table DEVCLASSES. The classes are read completely before they are shown.
-// Values that a class does not have stay empty.
+// QUERY DEVCLASS, QUERY DIRSPACE and the table DEVCLASSES.
 #include "admin/admquery.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"

@@ -145,7 +145,7 @@ AdmRc LibraryFitter::removeDrives(std::size_t surplus)
     return RC_OK;
 }
 
-// Counts the drives for the library's classes: the highest mount limit. MOUNTLIMIT=DRIVES accepts the present number.
+// The library needs as many drives as the highest mount limit of its classes. MOUNTLIMIT=DRIVES keeps those it has.
 AdmRc LibraryFitter::countWanted(std::size_t& wanted)
 {
     static constexpr std::size_t usual = 20;

@@ -110,7 +110,7 @@ bool Request::fits(M medium) const
     return !days || (!medium.referenced.isNone() && AddDays(medium.referenced, static_cast<int>(days)) < LocalDate());
 }
 
-// Completes the volume's data. False: it cannot be in a library, or it is on its way to or from the vault.
+// Completes the volume's data. False: the volume is left out, for example because it is in the vault.
 static bool look(tmTxnDesc* txn, MmsBatches& batches, Medium& medium)
 {
     SsMedia journey;

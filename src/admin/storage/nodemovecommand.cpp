@@ -36,7 +36,7 @@ static AdmRc addFilespaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& no
     return admReplyIm(cmd, rc);
 }
 
-// Adds the node to the request, with the selected data as groups (see bfGroupOf); without groups all of its data moves.
+// Adds the node to the request, with the groups (see bfGroupOf) of the data that moves. No groups: all its data moves.
 static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node, const MoveOperands& operands,
                      NodeMoveRequest& request)
 {

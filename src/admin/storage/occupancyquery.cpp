@@ -103,7 +103,7 @@ static AdmRc queryOccupancy(admCmdDesc& cmd)
                                       {"NAMETYPE", aFsNameType(wanted.filespaces)},
                                       {"CODETYPE", aFsCodeType(wanted.filespaces)}}))
         return rc;
-    // Objects share no data: QUERY RBSOCCUPANCY finds nothing, or with `sharedObjects` the same as QUERY OCCUPANCY.
+    // QUERY RBSOCCUPANCY finds nothing, since no objects share data. `sharedObjects` makes it a QUERY OCCUPANCY.
     if (cmd.name == "QUERY RBSOCCUPANCY" && !options.sharedObjects) return admNothingFits(cmd);
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;

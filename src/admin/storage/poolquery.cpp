@@ -1,5 +1,5 @@
-// QUERY STGPOOL and the table STGPOOLS. The pools are read completely before they are shown, so that slow output does
-// not delay commands that define or delete pools.
+// QUERY STGPOOL and the table STGPOOLS. The command reads all pools before it shows the first one, so that slow output
+// does not delay commands that define or delete pools.
 #include <algorithm>
 
 #include "admin/admquery.h"

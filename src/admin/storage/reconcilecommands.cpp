@@ -202,7 +202,7 @@ Reconciling::Result Reconciling::AdmMarkVolumeUnavailable(const std::string& nam
     return rc ? Result::failed : Result::ok;
 }
 
-// Marks a volume that the other server lacks as unavailable. If it is only marked for deletion there, removes the mark.
+// Marks a volume as unavailable if the other server lacks it or has it marked for deletion. Such a mark is removed.
 Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
                                               const LocalVolume& local)
 {

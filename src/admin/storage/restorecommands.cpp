@@ -1,4 +1,4 @@
-// RESTORE STGPOOL and RESTORE VOLUME: restore lost files in primary pools from copy pools.
+// RESTORE STGPOOL and RESTORE VOLUME: restore lost files in primary pools from copy pools or active-data pools.
 #include "admin/storage/storagecommands.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -124,7 +124,7 @@ static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view
     return request.volumes.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, std::string(list)) : RC_OK;
 }
 
-// Marks the volume as destroyed, so that it is not read any more. An empty volume is kept until the restore has ended.
+// Marks the volume as destroyed, so that it is not read any more. An empty volume stays as it is.
 static AdmRc markDestroyed(const admCmdDesc& cmd, const PoolVolume& volume, bool& isGone)
 {
     tmTxn txn(HERE);

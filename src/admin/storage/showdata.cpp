@@ -1,4 +1,4 @@
-// SHOW commands for stored data: the aggregates of objects, the location of copies, and damaged copies.
+// SHOW commands for stored objects, their copies, and volumes on disk.
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"

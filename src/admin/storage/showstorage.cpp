@@ -53,7 +53,7 @@ static void showMountQueue(outStreamDesc* out)
                   one.user.session, one.user.process, one.className.c_str());
 }
 
-// Tests the detection of deadlocks, with a session for each given volume. The operands are ids, as in SHOW VOLINUSE.
+// Tests the detection of deadlocks. The operands are the ids of volumes.
 static AdmRc showDeadlocks(admCmdDesc& cmd)
 {
     std::uint32_t volumes[4] = {};

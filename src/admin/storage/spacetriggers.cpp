@@ -1,4 +1,4 @@
-// The commands on space triggers. The active triggers are updated when a transaction that changed rows is committed.
+// The commands on space triggers. Changes take effect when their transaction is committed.
 #include "admin/storage/spacetriggers.h"
 
 #include <array>
@@ -99,7 +99,7 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
     TriggerRow row{name};
     const int rc = triggers.fetch(txn, row);
     show = [row, rc](const AdmOwnView* own) {
-        if (own) return; // the change takes effect with the commit
+        if (own) return;
         if (rc)
             removeTrigger(row.name);
         else

@@ -14,6 +14,6 @@ void admStartSpaceTriggers();
 
 std::vector<std::string> admTriggerPrefixes(tmTxnDesc* txn); // prefixes of the names of new volumes
 
-// A storage pool's trigger is stored under the pool's name. It is moved to the new name, or deleted if there is none.
+// Renames the trigger of a storage pool that is renamed to `to`, or deletes it if `to` is empty.
 [[nodiscard]] AdmRc admMovePoolTrigger(const admCmdDesc& cmd, AdmChange& change, const std::string& from,
                                        const std::string& to = {});

@@ -46,7 +46,7 @@ AdmValue accessList(std::vector<VolumeAccess>& to);
 AdmValue stateList(std::vector<VolumeState>& to);
 // Finds the volume by its typed name, or reports that it is missing.
 [[nodiscard]] AdmRc ssFindVolume(const admCmdDesc& cmd, tmTxnDesc* txn, std::string name, PoolVolume& volume);
-// Finds the volumes whose names match, sorted by name. Reports an unknown volume, and a pattern without matches.
+// Finds the volumes whose names match, sorted by name. An unknown volume is reported, but a pattern may match none.
 [[nodiscard]] AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter,
                                   std::vector<VolumeView>& found);
 
@@ -57,10 +57,10 @@ AdmValue stateList(std::vector<VolumeState>& to);
 // Reports that another process is using the volume.
 [[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
-// Checks that the administrator may let the server create or use this volume. A path ending in "/" is a directory.
+// Checks that the administrator may let the server create files at this place. A path ending in "/" is a directory.
 [[nodiscard]] AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path);
 
-// Tells how to create the missing file of a refused volume.
+// Tells how to create the volume's file if it is missing.
 void admTellMissingFile(const admCmdDesc& cmd, const std::string& volume);
 
 // VARY for storage pool volumes on disk.

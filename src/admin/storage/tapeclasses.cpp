@@ -100,7 +100,7 @@ static std::string describe(const DevClass& one)
     std::string text = std::string("FORMAT=") + (format ? format->name : "DRIVE");
     if (one.hasOwnCapacity) text += " ESTCAPACITY=" + std::to_string(one.capacity >> 10) + "K";
     if (!isOpticalType(one.type)) text += " PREFIX=" + one.prefix;
-    text += " LIBRARY=" + one.library + describeMounts(one); // not last: a line must not end with "-"
+    text += " LIBRARY=" + one.library + describeMounts(one); // not last: it may end with "-", which continues a line
     if (tape.canBeWorm) text += std::string(" WORM=") + (one.isWorm ? "YES" : "NO");
     if (tape.canEncrypt)
         text += std::string(" DRIVEENCRYPTION=") + encryptions[static_cast<std::size_t>(one.encryption)];

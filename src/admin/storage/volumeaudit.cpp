@@ -1,5 +1,5 @@
-// AUDIT VOLUME. Each volume is read by a process of its own, several at the same time if requested. The changes for a
-// bitfile are committed together, so an interrupted audit keeps what it has done.
+// AUDIT VOLUME. Each volume is read by a process of its own, several at the same time if requested. Changes are
+// committed after each bitfile, so an interrupted audit keeps what it has done.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfcopy.h"
@@ -130,13 +130,11 @@ bool VolumeAudit::isPassedOver(const BfContent& bitfile, BfRc& rc)
     return true;
 }
 
-// Whether this is the copy in a primary pool: not a cached copy, nor one in a copy pool or active-data pool.
 static bool isPrimary(const BfContent& bitfile)
 {
     return poolTypeOf(bitfile.pool) == PoolType::primary && !bitfile.isCached;
 }
 
-// Members of backup groups are only deleted with FORCEDELETION=YES, since a group can only be deleted as a whole.
 static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject backup;
@@ -144,10 +142,9 @@ static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
     return rc ? rc != imNotFound : (imGetGroupMap(backup) & (imPeerMember | imPeerLeader)) != 0;
 }
 
-// Decides which damaged objects are deleted; all others only get a mark. Copies in copy pools, active-data pools and
-// caches are never deleted here. A damaged file in a primary pool is deleted if it is in no group and no copy of it can
-// be read, which is tested. FORCEDELETION=YES deletes it without these tests; only then are files deleted that could
-// not be read because of an I/O error.
+// Decides which damaged files are deleted: those in a primary pool of which no copy can be read. Three kinds are only
+// deleted with FORCEDELETION=YES: files that have good copies, files that could not be read because of an I/O error,
+// and members of backup groups, since a group can only be deleted as a whole.
 BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects)
 {
     BfReadTest copies(session, txn, {}, options.fix != Fix::preview);
@@ -200,7 +197,8 @@ BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
     return bfOk;
 }
 
-// Sets or clears the mark of damage even with FIX=NO, so that clients get another copy.
+// Corrects or deletes the objects if that is wanted. Even with FIX=NO, it sets or clears the mark of damage of this
+// copy, so that clients get another one.
 BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& objects)
 {
     const bool isDamaged = std::any_of(objects.begin(), objects.end(), [](const Audited& object) {
@@ -265,8 +263,7 @@ std::string VolumeAudit::text()
                                            skipped.load(), size);
 }
 
-// Whether files were not examined only because they continue on volumes that are offsite, which is no failure. The
-// audited volume itself must be readable.
+// Whether files could not be read because they continue on volumes that are offsite. This is no failure of the audit.
 static bool continueOffsite(tmTxnDesc* txn, std::uint32_t volume)
 {
     BfVolumes others;

@@ -1,5 +1,5 @@
-// DELETE VOLUME. An empty volume is deleted at once. With DISCARDDATA=YES, a process first deletes the data in small
-// transactions, so that an interruption leaves no partly deleted objects.
+// DELETE VOLUME. An empty volume is deleted at once. With DISCARDDATA=YES, a process first deletes the data. It commits
+// several times, so an interrupted deletion keeps what it has done.
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfdelvol.h"
@@ -56,7 +56,7 @@ private:
 
 static ImRc inventoryRc(BfRc rc)
 {
-    if (rc == bfNotFound) return imOk; // already deleted
+    if (rc == bfNotFound) return imOk;
     return imRcOf(rc);
 }
 
@@ -82,8 +82,8 @@ static Message<Text> messageOf(ImRc rc)
 
 // ---- Deleting the data ---------------------------------------------------------------------------------------------
 
-// Takes a bitfile off the volume. In a primary pool, its objects are deleted with all their copies; of cached copies
-// and copies in other pools, only the copy itself.
+// Deletes a bitfile from the volume. In a primary pool, its objects are deleted with all their copies. In other pools
+// and in caches, only this copy is deleted.
 ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
 {
     std::vector<std::uint64_t> objects;
@@ -140,7 +140,7 @@ bool VolumeDeletion::removeData()
 
 // ---- Deleting the volume -------------------------------------------------------------------------------------------
 
-// Returns the reason why the volume is kept. No message: it is not kept.
+// The message for a volume that must stay because it is offsite or outside its library; no message for other results.
 static Message<Text> whyItStays(SsRc rc)
 {
     return rc == ssVolOffsite   ? SS_VOL_DELETE_DENIED_OFFSITE
@@ -148,7 +148,7 @@ static Message<Text> whyItStays(SsRc rc)
                                 : Message<Text>{0};
 }
 
-// Deletes the empty volume. Scratch volumes are deleted automatically and in use until then, so this waits a while.
+// Deletes the empty volume. Waits a while, since a scratch volume is in use until the server itself has deleted it.
 bool VolumeDeletion::removeVolume() const
 {
     static constexpr int mostTries = 50;

@@ -1,5 +1,5 @@
-// QUERY VOLUME and the table VOLUMES. The volumes are read completely before they are shown, so that slow output does
-// not delay commands that define or delete volumes.
+// QUERY VOLUME and the table VOLUMES. QUERY VOLUME reads all volumes before it shows them, so that slow output does not
+// delay commands that define or delete volumes.
 #include <algorithm>
 
 #include "admin/admquery.h"

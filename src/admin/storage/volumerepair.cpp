@@ -96,7 +96,7 @@ bool VolumeRepair::run()
         if (isOfAll && keepState({.highestVolume = volumes.back().id, .last = volume.id}))
             outDiagf(HERE, "The next repair will not know that it can begin behind volume %s.", volume.name.c_str());
     }
-    if (isOfAll) (void)dropState(); // the next run begins again
+    if (isOfAll) (void)dropState(); // the next run begins at the first volume
     if (failed)
         outMsgf(REPAIRSTGVOL_PROC_ENDED_WITH_FAILURES, process, done.load(), total(), repaired.load(), failed.load());
     else

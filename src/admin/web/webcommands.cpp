@@ -72,7 +72,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const std::string& fault)
 
 namespace
 {
-struct Stored { // how messages name a definition
+struct Stored { // what the answers say of a definition; `done` is the whole confirmation
     std::string what, name, done;
 };
 } // namespace
@@ -91,7 +91,7 @@ static AdmRc tellResult(const admCmdDesc& cmd, const Stored& stored, int rc)
 }
 
 static AdmRc store(const admCmdDesc& cmd, const Stored& stored, const std::function<int(tmTxnDesc*)>& insert,
-                   const std::function<AdmRc(tmTxnDesc*)>& check = nullptr) // null: no further checks
+                   const std::function<AdmRc(tmTxnDesc*)>& check = nullptr)
 {
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         const AdmRc fault = check ? check(change) : RC_OK;
@@ -419,7 +419,7 @@ static int warnOfMember(const admCmdDesc& cmd, tmTxnDesc* txn, const IdTaskMembe
     return tbOk;
 }
 
-// Accepts the misspelled keyword "OPERASTION", which files of definitions contain.
+// Accepts the misspelled type "OPERASTION", which files of definitions contain.
 static AdmRc idDefineTaskMember(admCmdDesc& cmd)
 {
     using enum IdTaskStep;

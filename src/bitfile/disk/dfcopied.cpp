@@ -1,5 +1,5 @@
-// For each disk pool and copy pool, the id up to which all bitfiles have copies: the next backup starts there. Kept in
-// memory only. A bitfile that is added to the pool, even with a lower id, lowers the limit to its own id.
+// For each disk pool and copy pool, the id below which all bitfiles have copies: the next backup starts there. It is
+// kept in memory only. A bitfile that is added with a lower id lowers it.
 #include "bitfile/bf_private.h"
 #include "bitfile/bfbackup.h"
 #include "platform/mutex.h"

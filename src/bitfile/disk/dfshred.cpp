@@ -1,5 +1,5 @@
-// Deleted data in shredding disk pools. A whole copy keeps its rows until it has been overwritten. An aggregate with
-// some deleted files is rebuilt without them before its old copy is overwritten: data still needed is never written to.
+// Deleted data in shredding disk pools. A deleted copy keeps its rows until it has been overwritten. An aggregate with
+// some deleted files is first rebuilt without them, so that only deleted data is overwritten.
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfshred.h"
@@ -208,8 +208,8 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
 }
 
-// Locks and reads one entry. It is missing if its transaction was aborted, and locked while the transaction is running.
-// A bitfile that is not marked as deleted is kept, whatever the list says.
+// Locks an entry's bitfile and reads the entry again, since its transaction may have been undone. A bitfile that is not
+// marked as deleted is kept, whatever the list says.
 BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
 {
     Waiting one{listed};

@@ -48,7 +48,7 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
     if (by.more.bytes) dfTellWatch(pool, by.more.bytes);
 }
 
-// Reads the candidates for migration. The lock keeps out changes of clusters, which delete and insert candidates' rows.
+// The lock keeps out transactions that change clusters: they delete the rows of candidates and insert them anew.
 BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
 {
     static constexpr auto lock = static_cast<std::uint32_t>(BfLock::diskPool);
@@ -69,7 +69,7 @@ BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::functio
                       std::uint64_t first)
 {
     int rc;
-    for (bool isBefore = true; isBefore;) { // skips to the first wanted id in the next group
+    for (bool isBefore = true; isBefore;) { // skips the ids below `first` in each group
         const bool hasBegun = last.id != 0; // at first no group can be given: the table sorts some groups before 0
         if (hasBegun && first) last.id = std::max(last.id, first - 1);
         const auto node = migrationBitfiles.keyOf(last.pool, last.node);

@@ -195,7 +195,7 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
 
 // ---- Deleted files in aggregates -----------------------------------------------------------------------------------
 
-// Updates how much of each volume is wanted, for reclamation. Active-data pools have subtracted inactive files before.
+// Updates how much of each volume is wanted. In active-data pools, files are subtracted when they become inactive.
 static BfRc afChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
 {
     if (poolTypeOf(copy.cluster.pool) == PoolType::activeData) return bfOk;

@@ -89,6 +89,6 @@ BfRc AfIncrActiveLogOcc(tmTxnDesc* txn, std::uint64_t id)
 {
     BfTxn* const part = BfParticipate(txn);
     if (!part) return bfNoMemory;
-    if (ssAreActivePoolsDefined(txn)) part->lessCopiedTo.insert(bfAnyActivePool); // copies may have been deleted since
+    if (ssAreActivePoolsDefined(txn)) part->lessCopiedTo.insert(bfAnyActivePool); // its copy may have been deleted
     return changeLogOcc(txn, id, 1);
 }

@@ -1,7 +1,7 @@
-// The client file of an automated cartridge system (ACS): a loaded module, libacs.so, with the routines of `AcsApi`,
-// each under the name beside it. A request returns at once: 0 when it was taken. acs_response returns its results
-// later, under the request's sequence number: an acknowledgement with the request's id, perhaps parts of the answer,
-// and its end. Only one routine is called at a time.
+// The client file of an automated cartridge system (ACS) is the module libacs.so. It exports the routines of `AcsApi`,
+// each under the name beside it. A request returns at once: 0 if it was taken. acs_response returns its results later,
+// under the request's sequence number: an acknowledgement with the request's id, then the parts of the answer, and its
+// end. Only one routine is called at a time.
 //
 // The module that comes with a system needs an adapter, a file with a few lines for each of these routines. The module
 // for tests, tests/modules/acs.cpp, serves a folder of virtual cartridges.

@@ -151,7 +151,7 @@ public:
     Exchange(const Exchange&) = delete;
     Exchange& operator=(const Exchange&) = delete;
 
-    // Waits for the next part of the answer that has contents. acsBroken: no such part will come.
+    // Waits for the next part of the answer. acsBroken: no part will come.
     [[nodiscard]] int await(Answer& answer);
     AcsSequence sequence = 0; // 0: too many requests are open
 
@@ -285,7 +285,7 @@ bool AcsAsk(AcsAction what, AcsReply& reply, const AcsCall& call)
     const Action& action = actions[static_cast<std::size_t>(what)];
     reply = {};
     Exchange exchange(action);
-    reply.status = exchange.sequence ? send(exchange.sequence, call) : int{acsNoProcess}; // 0: too many requests
+    reply.status = exchange.sequence ? send(exchange.sequence, call) : int{acsNoProcess};
     if (reply.status) {
         outMsgf(ACS_REQUEST_REFUSED, action.name, AcsStatusText(reply.status));
         return false;

@@ -31,9 +31,9 @@ struct CenteraInfo { /* the arguments and results of a call */
 
 struct CenteraServices {
     void (*trace)(const char* text);
-    /* For blobs. The server provides one buffer after the other, each with its length. Writing ends with a length of 0.
-     * When reading, the module fills each buffer except the last one, and ends with a count of 0. Each routine returns
-     * 0, or another value if the server has cancelled the call. */
+    /* For blobs. The server provides one buffer after the other, each with its length; a length of 0 ends the transfer.
+     * When reading, the module fills each buffer except the last one, and ends with a count of 0. If a routine returns
+     * another value than 0, the module ends the call. */
     int (*waitForEmpty)(void* session);             /* reading */
     int (*tellEmpty)(void* session);                /* writing: the buffer is not needed any more */
     int (*waitForFull)(void* session);              /* writing */

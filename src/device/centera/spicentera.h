@@ -26,9 +26,9 @@ void spiCenteraShow(outStreamDesc* out);
 class CenteraExchange // passes one buffer at a time between the server and the module
 {
 public:
-    // Called by the server. `give` passes a buffer to the module; false: the module has ended the transfer.
-    bool give(std::span<std::byte> buffer, std::size_t& moved); // returns when the module has emptied or filled it
-    void leave();                                               // the server sends, or wants, nothing more
+    // Called by the server. `give` returns when the module is done with the buffer; false: the transfer has ended.
+    bool give(std::span<std::byte> buffer, std::size_t& moved);
+    void leave(); // the server sends, or wants, nothing more
     // Called by the module on another thread: waits for a buffer, gets it, and returns it with `count` bytes moved.
     int await();
     int next(char** buffer, std::uint32_t* length);

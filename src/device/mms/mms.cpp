@@ -1,5 +1,5 @@
-// Keeps the libraries and drives in memory. Their rows are read again when a transaction that changed them has
-// committed. The state of a drive in use is not affected by a change of its row.
+// Keeps the libraries and drives in memory. Their rows are read again when a transaction commits that has changed them.
+// The state of a drive in use is not affected by a change of its row.
 #include "device/mms/mms.h"
 
 #include <atomic>
@@ -202,7 +202,7 @@ static int refreshLibrary(tmTxnDesc* txn, const std::string& name, AdmShow& show
     row->name = name;
     const int rc = libraries.fetch(txn, *row);
     shows = [name, library = rc ? nullptr : LibraryPointer(row)](const AdmOwnView* own) {
-        if (!own) show(name, library); // not before the commit: the transaction's own commands read the table
+        if (!own) show(name, library); // at the commit; before it, the transaction itself reads the table
     };
     return rc == tbNotFound ? tbOk : rc;
 }
@@ -252,7 +252,7 @@ static void followTables()
 // ---- The start -----------------------------------------------------------------------------------------------------
 
 static std::atomic<const MmsPaths*> pathSource{nullptr};
-static std::atomic<bool> hasTables{false}; // false: the device configuration file replaces them
+static std::atomic<bool> hasTables{false};
 static std::atomic<unsigned> run{1};
 const MmsPaths* mmsPaths() { return pathSource; }
 bool mmsHasTables() { return hasTables; }

@@ -5,8 +5,8 @@
 //     if (MmsRc rc = MmsMountVolume(mount, drive)) return rc;      // mount.volume: the volume that was chosen
 //     ... drive.device() ...                                       // the volume leaves the drive when `drive` ends
 //
-// What differs between library types is in a table with a row for each. The rows of libraries and
-// drives are also kept in memory, with the present use of each drive.
+// What differs between library types is in a table with a row for each. The rows of libraries and drives are also kept
+// in memory, with the present use of each drive.
 #pragma once
 
 #include <functional>
@@ -111,7 +111,7 @@ struct DriveView { // a drive as it is now
     DrivePointer drive{};
     DriveState state = DriveState::unknown;
     DriveChange change = DriveChange::none;
-    std::string volume{}; // the volume in the drive
+    std::string volume{};
     bool isInUse = false;
     ThreadContext user{};
     Date offlineSince{};
@@ -160,7 +160,7 @@ bool MmsIsOfType(DeviceType ofDrive, DeviceType wanted);
 bool MmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);
 std::uint32_t MmsFormatFor(const MmsMount& mount); // the format in which the class writes new volumes; 0: any
 
-std::uint64_t MmsWaitEnd(const DevClass& devClass);  // the end of a wait that begins now; clockMonotonicNs
+std::uint64_t MmsWaitEnd(const DevClass& devClass);  // until when to wait for a drive, by clockMonotonicNs
 std::uint32_t MmsLastUseOf(std::string_view ending); // the use of volumes whose names end so: ".BFS", "DBB"
 
 struct MmsDriveElement { // the place of a drive in its library
@@ -174,7 +174,7 @@ struct MmsDevice { // the device that a path leads to
     DeviceType type{};                     // the type of the volumes that the device takes
     std::vector<MmsDriveElement> drives{}; // the drives of a drive's library, if the library reports them
 };
-MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`: for another system that has the device
+MmsDevice MmsAskDevice(const std::string& name, bool waits = false); // `waits`: while another system has the device
 // Asks a drive, then its library. That can take long, as while a door is open: the caller must not keep others waiting.
 MmsDevice MmsAskDrive(const std::string& library, const std::string& name);
 
@@ -187,8 +187,8 @@ public:
     MmsDrive(MmsDrive&& other) noexcept;
     MmsDrive& operator=(MmsDrive&& other) noexcept;
 
-    // Takes a free drive of the class's library that fits, if need be after the class's mount wait. mmsNoFreeDrive and
-    // mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has the drives.
+    // Takes a drive of the class's library that fits the volume. Waits for one as long as the class says.
+    // mmsNoFreeDrive and mmsNoLibrary after a message; mmsCancelled; mmsDriveAway: another system has the drives.
     [[nodiscard]] MmsRc acquire(const MmsMount& mount);
     [[nodiscard]] MmsRc acquire(const std::string& library, const std::string& drive); // this drive, without waiting
     // Takes any free drive for work of the library itself, if need be after dismounting an idle volume. mmsNoFreeDrive.
@@ -223,7 +223,7 @@ private:
 void MmsDeleteVolume(const std::string& library, const std::string& volume);
 
 enum class MmsSide { none, wrong, right }; // in the drive: nothing, another side or volume, the right side
-struct MmsTurn {                           // a volume in a drive that is not open, and the side that is needed
+struct MmsTurn {                           // a volume that may have to be turned over in its drive
     std::string volume{};
     bool isSideB = false, writes = false;
     std::uint32_t minutes = 60; // how long to wait for people

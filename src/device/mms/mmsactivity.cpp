@@ -41,8 +41,8 @@ static bool goTogether(MmsWork wanted, MmsWork other)
     return compatibleWork[static_cast<std::size_t>(wanted)][static_cast<std::size_t>(other)];
 }
 
-// Whether the work can begin now. `last`: the end of earlier requests. An audit waits until no volume is mounted, but
-// mounts do not wait for an audit that waits: the user of a mounted volume may need another one.
+// Whether the work can begin now. It waits behind the requests in front of `last`. An audit waits until no volume is
+// mounted, but mounts do not wait for an audit that waits: the user of a mounted volume may need another one.
 static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
 {
     for (std::size_t i = 0; i < kinds; i++)
@@ -66,7 +66,7 @@ static MmsRc waitForTurn(const std::string& library, MmsWork work, const std::fu
     }
     state.waiting.erase(me);
     if (!isCancelled) state.running[static_cast<std::size_t>(work)]++;
-    changed.broadcast(); // other work may have waited behind this request
+    changed.broadcast();
     return isCancelled ? mmsCancelled : mmsOk;
 }
 

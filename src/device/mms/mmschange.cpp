@@ -200,7 +200,7 @@ MmsRc MmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     if (const MmsRc rc = mmsReserveLibrary(txn, name, false)) return rc;
     const Library old = library;
     if (const MmsRc rc = MmsDescribeLibrary(library, changes, keyword)) return rc;
-    const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // others may use the shared library
+    const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // others may use a shared one
     if (library.type != old.type || !isKept) {
         keyword = isKept ? typeKeyword.data() : "SHARED";
         return mmsFixedAttribute;
@@ -278,8 +278,8 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
     return MmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
-// Describes a drive. Its library is asked for all drives (`all`) before the libraries are locked, so that nobody else
-// waits for the answer; then the rows are read again. `all` null: the library need not be asked.
+// Describes a drive, and locks the libraries. Before that, the drive's library is asked for its drives, so that nobody
+// else waits for the answer; then the rows are read again. `all` null: the library need not be asked.
 template <typename Describe>
 static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, std::vector<MmsDriveElement>* all,
                              const char*& keyword, Describe describe)
@@ -437,7 +437,7 @@ void MmsForgetIdentity(Drive& drive, const MmsDevice& device)
 {
     const auto tellsSerial = [](const MmsDriveElement& one) { return !one.serial.empty(); };
     drive.serial.reset();
-    if (std::any_of(device.drives.begin(), device.drives.end(), tellsSerial)) drive.element.reset(); // detected anew
+    if (std::any_of(device.drives.begin(), device.drives.end(), tellsSerial)) drive.element.reset();
 }
 
 MmsRc MmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name,

@@ -1,7 +1,6 @@
 // Converts the databases of older servers, which had no paths. The rows of libraries and drives held their devices,
 // and a separate table held the devices by which other servers reach the drives. Each of them becomes a path. What
-// fails is tried again at the next start. Old rows of L8TX libraries have the scratch category for the oldest type of
-// drive; libraries with newer drives use the next category.
+// fails is tried again at the next start.
 #include "device/mms/mms_private.h"
 #include "messages/admin.h"
 #include "messages/output.h"
@@ -17,6 +16,7 @@ static std::vector<Row> findOld(tmTxnDesc* txn, const Table<Row>& table, int& rc
     return found;
 }
 
+// Old rows of L8TX libraries have the scratch category for the oldest type of drive. Newer drives use the next one.
 static MmsRc convertCategory(tmTxnDesc* txn, Library& library)
 {
     static constexpr std::uint32_t oldestType = 3;

@@ -39,7 +39,7 @@ std::uint32_t MmsFormatFor(const MmsMount& mount)
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-// The end of the wait for drives that other systems have, by the options for tries and for the time to open a drive.
+// Until when to wait for drives that other systems have. Options limit the number of tries, and the time.
 static std::uint64_t endOfReservedDriveWait()
 {
     static constexpr std::uint64_t pauseSeconds = 15;       // between two tries
@@ -57,8 +57,8 @@ struct Wanted {
     DeviceType type = DeviceType::none; // none: any
     std::optional<std::uint32_t> mediaType{};
     bool writes = false;
-    std::uint32_t format = 0;                              // 0: any
-    std::uint64_t takenUntilNs = endOfReservedDriveWait(); // how long to wait for drives that other systems have
+    std::uint32_t format = 0; // 0: any
+    std::uint64_t takenUntilNs = endOfReservedDriveWait();
 };
 } // namespace
 
@@ -76,7 +76,7 @@ static bool fits(const MmsDriveSlot& slot, DeviceType type)
     return isOfType && slot.drive->isOnline && slot.health != DriveHealth::broken;
 }
 
-// Whether the drive has failed in the last five minutes. After that time it is tried again.
+// Whether the drive has failed in the last five minutes, so that mounts choose others first.
 static bool isSuspect(const MmsDriveSlot& slot)
 {
     static constexpr std::uint64_t longestNs = 300 * secondNs;
@@ -244,7 +244,7 @@ void MmsDrive::release()
     if (lease && !lease->mounted.empty()) {
         const std::string volume = std::exchange(lease->mounted, {});
         if (lease->type->dismount) lease->type->dismount(*this, volume);
-        // Mounts of files are not counted: files are opened again for each transaction.
+        // Mounts of files are not recorded: files are opened again for each transaction.
         if (!mmsIsFile(*lease->drive) && lease->type->hasDrives && mmsHasTables())
             summarize(*lease->drive, volume, lease->since, lease->lastUse);
     }
@@ -376,7 +376,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : MmsWaitEnd(*mount.devClass);
     const Wanted wanted{mount.devClass->library, mount.devClass->type, mount.mediaType, mount.writes,
                         MmsFormatFor(mount)};
-    static constexpr std::size_t mostTries = 3; // a drive with this number of failed mounts is not tried again
+    static constexpr std::size_t mostTries = 3;
     std::set<std::string> unreachable;
     for (const std::string& name : mount.failed)
         if (mount.failed.count(name) >= mostTries) unreachable.insert(name);

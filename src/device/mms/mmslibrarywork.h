@@ -71,9 +71,9 @@ struct MmsCheckout : MmsRequest {
     bool removes = true;        // moves the volume to a port, if the library has any
     bool waitsForPort = true;   // when all ports are full: has people empty them; false: the volume stays
     bool failsWhenFull = false; // when all ports are full: changes nothing, and returns mmsPortsFull
-    std::uint16_t port = 0;     // where the volume lies now
+    std::uint16_t port = 0;     // the port with the volume afterwards; 0: it is in its slot
     std::optional<std::uint32_t> waitMinutes{}; // how long people have to empty the ports; null: no limit
-    // For managers of libraries: where people take the volume, and the conversations of the caller's command.
+    // For libraries with a manager: the place to which people take the volume, and the conversations of the command.
     std::string location{};
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
     std::string accessPort{}; // the port to use, such as "0,1,0"; empty: any

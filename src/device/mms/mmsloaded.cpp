@@ -20,7 +20,7 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
            one.isSure();
 }
 
-// Writes a new label, unless `found`, the present one, may belong to a used volume, as any may without a database.
+// Writes a new label, unless the present one (`found`) may belong to a volume in use. Without a database any may.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
     if (!found.empty() && (!MmsKnowsVolumes() || MmsIsVolumeUsed(found))) {
@@ -65,7 +65,6 @@ static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
     return mmsTold;
 }
 
-// Whether the class can use the medium. A write-once class makes new volumes' rewritable media write-once, if possible.
 bool MmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume)
 {
     static constexpr std::uint16_t worm = 103;
@@ -96,7 +95,6 @@ static MmsRc check(const MmsLoaded& one)
     return mmsTold;
 }
 
-// Checks the loaded volume. If the drive may be to blame, or the work was cancelled, nothing is known of the volume.
 MmsRc MmsCheckLoaded(const MmsLoaded& one)
 {
     const MmsRc rc = check(one);

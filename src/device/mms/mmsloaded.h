@@ -1,5 +1,5 @@
 // Checks a volume that a library has just put into a drive: whether it is the wanted one, and can be used as wanted.
-// Nothing is done with a volume before its label has been read.
+// Nothing is written to a volume before its label has been read.
 #pragma once
 
 #include <functional>

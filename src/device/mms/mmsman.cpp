@@ -1,4 +1,4 @@
-// MANUAL libraries: drives that people load by hand. Nothing is done with a volume before its label has been read.
+// MANUAL libraries: drives that people load by hand. Nothing is written to a volume before its label is read.
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsloaded.h"
 #include "device/mms/mmsrequest.h"

@@ -15,7 +15,6 @@ struct InDrive {
 };
 } // namespace
 
-// Whether the data on the cartridge may be overwritten.
 static MmsRc mayOverwrite(const InDrive& drive, const std::string& old)
 {
     const MmsLabel& wanted = drive.wanted;
@@ -28,7 +27,7 @@ static MmsRc mayOverwrite(const InDrive& drive, const std::string& old)
     return mmsTold;
 }
 
-// Labels the cartridge in the drive. pvrNoVolume: the drive is still empty.
+// Labels the cartridge in the drive; `outcome` tells how that went. pvrNoVolume: there is no cartridge to label yet.
 static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
 {
     std::string old;
@@ -42,7 +41,7 @@ static PvrRc labelOne(const InDrive& drive, MmsRc& outcome)
     return pvrOk;
 }
 
-// Asks people to turn the disk over, and labels side B. Until then side B has no label, unlike side A.
+// Asks people to turn the disk over, and labels side B.
 static MmsRc labelSideB(const InDrive& drive)
 {
     const MmsLabel& wanted = drive.wanted;
@@ -88,7 +87,7 @@ MmsRc MmsLabelByHand(MmsLabel& label)
     const InDrive place{label, *type, drive.device(), request.question.drive};
     MmsRc outcome = mmsOk;
     do {
-        if (!drive.works()) return mmsFailed; // the drive has failed, and reads no labels
+        if (!drive.works()) return mmsFailed;
         if (label.isUnwanted()) return mmsCancelled;
         if (const MmsRc rc = request.await()) return rc;
     } while (labelOne(place, outcome) == pvrNoVolume);

@@ -1,4 +1,4 @@
-// The names of media types, by the codes that changers report. The codes are fixed: rows of volumes contain them.
+// The names of media types, by their codes. The codes are fixed: rows of volumes contain them.
 #include <map>
 
 #include "device/mms/mmslibrarywork.h"

@@ -1,5 +1,5 @@
-// Mounts in libraries that move their cartridges themselves. Nothing is done with a volume before its label has been
-// read. A scratch volume becomes private before it leaves its slot, so that it is never begun a second time.
+// Mounts in libraries that move their cartridges themselves. A volume's label is checked before its use. A scratch
+// volume becomes private before it leaves its slot, so that no other mount chooses it.
 #include <algorithm>
 #include <set>
 
@@ -26,7 +26,7 @@ struct Mounting {
     bool hadLabel = false; // the volume had a label at an earlier mount
     bool isStuck = false;  // the volume could not be removed from the drive
     std::string volume{};
-    std::set<std::string> tried{}; // volumes that were tried already
+    std::set<std::string> tried{};
 
     std::string driveName() const { return MmsGetDriveName(drive.definition()); }
 };
@@ -39,11 +39,11 @@ static void moveBack(Mounting& one)
     MmsEndDriveUse(one.drive, true);
     if (!one.robot->unload(one.drive, one.volume)) return;
     one.isStuck = true;
-    one.drive.giveUp(); // the drive's next user puts the cartridge away
+    one.drive.giveUp();
 }
 
-// Moves the volume into the drive, and checks it there. mmsTold: the volume cannot be used; mmsDriveAway: the drive
-// cannot; mmsFailed: no other volume could be used, either.
+// Moves the volume into the drive, and checks it there. mmsTold: this volume cannot be used; mmsDriveAway: this drive
+// cannot. After other errors neither another volume nor another drive is tried.
 static MmsRc load(Mounting& one)
 {
     if (const MmsRc rc = one.robot->load(one.drive, one.volume)) return rc;
@@ -135,7 +135,7 @@ static bool isCandidate(const LibVolume& row, const DevClass& devClass)
            (type == anyDevice || MmsIsOfType(static_cast<DeviceType>(type), devClass.type));
 }
 
-// Whether the chosen drive, or else any drive, can write the volume.
+// Whether the drive can write the volume; before a drive is chosen, whether any can.
 static bool isWritable(const Mounting& one, const LibVolume& row)
 {
     const std::uint32_t format = MmsFormatFor(one.mount);
@@ -163,7 +163,7 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     });
     for (const LibVolume& row : all) {
         MmsRc rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
-        if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name)) // the volume can be idle in a drive
+        if (rc == mmsVolumeInUse && !MmsDismountIdleVolume(library, row.name))
             rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
         if (rc) continue;
         one.volume = row.name;
@@ -209,14 +209,13 @@ static MmsRc acquireDrive(MmsMount& mount, MmsDrive& drive, MmsRobot& robot)
     }
 }
 
-// Mounts the volume in a free drive. If the drive fails before the volume is known to be the right one, tries the
-// volume, or another scratch volume, in the next drive.
+// Mounts the volume in a free drive. If the drive fails meanwhile, tries the next drive.
 static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 {
     one.mount.driveUntilNs = MmsWaitEnd(*one.mount.devClass);
     for (;;) {
         if (const MmsRc rc = acquireDrive(one.mount, one.drive, *one.robot))
-            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // so that a copy is read
+            return rc == mmsNoFreeDrive && !one.mount.failed.empty() ? mmsDriveAway : rc; // readers then turn to a copy
         const MmsRc rc = one.isScratch ? mountScratch(one, reservation) : mountPrivate(one);
         if (!rc) return mmsOk;
         if (one.drive && rc != mmsCancelled)
@@ -274,7 +273,7 @@ MmsRc MmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
     return rc ? rc : MmsTurnVolume(drive);
 }
 
-// Moves the volume from the drive to its place. If that fails, the volume's row still names the drive, for another try.
+// Moves the volume from the drive to its place. If that fails, the volume's row still names the drive.
 void MmsDismountByRobot(MmsDrive& drive, const std::string& volume)
 {
     const Drive& definition = drive.definition();

@@ -28,10 +28,10 @@ struct Mounted {
     bool isResting = false; // the library's manager may take the volume out; the next use mounts it again
     bool isMoving = true;   // the volume is being mounted for its first user, or dismounted
     int users = 1;
-    std::optional<std::weak_ptr<SESSDESC>> session{}; // of a storage agent's client: the volume stays until it ends
+    std::optional<std::weak_ptr<SESSDESC>> session{}; // the volume stays longer for this client of a storage agent
     std::uint64_t number = 0;                         // identifies the mount
     std::uint64_t idleSinceNs = 0;
-    std::uint64_t neededUntilNs = 0; // a new scratch volume is about to be opened
+    std::uint64_t neededUntilNs = 0; // until then a new scratch volume stays, since its user is about to open it
 };
 using MountedPointer = std::shared_ptr<Mounted>;
 } // namespace
@@ -68,7 +68,7 @@ static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 // Whether the volume can leave its drive: it is idle, and its last user does not keep the drive.
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
-// Whether the library's external manager wants its drives back soon: after a minute, not after each transaction.
+// Whether the library's external manager wants drives back a minute after their use, whatever the class says.
 static bool managerWantsDriveBack(const std::string& name)
 {
     const LibraryPointer library = MmsFindLibDesc(name);
@@ -89,8 +89,8 @@ static std::uint32_t retentionOf(const Mounted& one)
     return managerWantsDriveBack(drive.library) ? std::min(minutes, 1u) : minutes;
 }
 
-// Tells a manager that lends drives that it can have this volume's drive back. If the manager cannot be told, the
-// volume is dismounted here. True: the mutex was released meanwhile.
+// Tells the manager that has lent the drive that nobody uses the volume now. If the manager cannot be told, dismounts
+// the volume. True: the mutex was released meanwhile.
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const LibraryPointer library = MmsFindLibDesc(one->devClass->library);
@@ -249,7 +249,7 @@ static bool isStillThere(const Mounted& one)
     return false;
 }
 
-// Adds a user to a volume in a drive, or an entry for one that is to be mounted. Null: the work was cancelled.
+// Adds a user to the volume, or a new entry for a volume that is in no drive. Null: the work was cancelled.
 static MountedPointer findOrAdd(const MmsMount& mount) REQUIRES(mutex)
 {
     static constexpr std::uint32_t lookAgainMs = 500;

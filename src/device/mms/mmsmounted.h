@@ -22,7 +22,7 @@ std::vector<MmsMounted> MmsListMounted();
 
 // The device of the drive that has the volume; empty: no drive has it.
 std::string MmsDeviceOf(const std::string& library, const std::string& volume);
-// The number of the volume's present mount, which is never used again. 0: the volume is in no drive.
+// Identifies the volume's present mount: each mount has another number. 0: the volume is in no drive.
 std::uint64_t MmsMountOf(const std::string& library, const std::string& volume);
 
 // Dismounts an idle volume. mmsVolumeIsNotThere, mmsVolumeInUse.

@@ -101,7 +101,7 @@ static thread_local std::function<void()> notice;
 OpNotice::OpNotice(std::function<void()> tell) { notice = std::move(tell); }
 OpNotice::~OpNotice() { notice = nullptr; }
 
-// Reminds the operators, or ends the wait.
+// Reminds the operators when that is due. Any result but mmsOk ends the wait.
 MmsRc OpRequest::lookAfter()
 {
     if (tmIsUnwanted()) return mmsCancelled;

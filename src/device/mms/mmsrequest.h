@@ -40,7 +40,7 @@ struct OpQuestion {
     std::string volume{};
     bool writes = false;
     bool isSideB = false;
-    std::string drive{}; // as messages name the drive; for nameVolume, empty: the volume is in a slot
+    std::string drive{}; // its name in messages; with nameVolume, empty: the volume is in a slot
     std::string library{};
     std::string location{}; // where the volume is, if known
     unsigned slot = 0;
@@ -56,11 +56,11 @@ public:
     OpRequest& operator=(const OpRequest&) = delete;
 
     // Waits until the caller should look whether the request is met: after a reply, and every few seconds.
-    // mmsCancelled; mmsTold: the request's time is over, or an operator cancelled it. The caller must hold no mutex.
+    // mmsCancelled; mmsTold: the request's time is over, or it was cancelled for good. The caller must hold no mutex.
     [[nodiscard]] MmsRc await();
-    // The reply since the last await(); null: there was none. Empty: without a label.
+    // The label in the reply that ended the last await(), or an empty text if the reply has none. Null: no reply came.
     const std::string* reply() const { return itsReply ? &*itsReply : nullptr; }
-    void remindNow() { isReminderDue = true; } // reminds the operators at once, since they have done something else
+    void remindNow() { isReminderDue = true; } // the next await() reminds the operators at once
 
     const OpQuestion question;
     const int number;

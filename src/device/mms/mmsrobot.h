@@ -28,7 +28,7 @@ public:
     ~MmsActivity() { end(); }
     MmsActivity(const MmsActivity&) = delete;
     MmsActivity& operator=(const MmsActivity&) = delete;
-    // Waits until the work can begin. mmsCancelled; other errors are reported.
+    // Waits until the work can begin. mmsCancelled: it became unwanted meanwhile.
     [[nodiscard]] MmsRc begin(const std::string& library, MmsWork work,
                               const std::function<bool()>& isUnwanted = tmIsUnwanted);
     void end();
@@ -68,9 +68,9 @@ public:
     // Finds the volume's present place when the server runs without its tables. The row comes from the device
     // configuration, and is empty for an unknown volume. False: the volume is not in the library.
     virtual bool find(LibVolume&) { return true; }
-    // Fetches a volume that may still be in a drive that could not be emptied.
+    // Moves the volume to its place if it was left in a drive.
     virtual void fetchBack(const LibVolume&) {}
-    // Whether the cartridge in the drive has the volume's name on its outside.
+    // Whether the barcode of the cartridge in the drive is the volume's name.
     virtual bool isNamed(const MmsDrive&, const std::string&) { return true; }
 };
 
@@ -97,7 +97,7 @@ void MmsEndDriveUse(const MmsDrive& drive, bool ejects);           // closes the
 [[nodiscard]] MmsRc MmsWaitDriveReady(const MmsDrive& drive);      // after a message when it fails
 [[nodiscard]] MmsRc MmsTurnVolume(const MmsDrive& drive);          // turns over the disk; the drive must not be open
 // Completes the drive's definition by what its device reports: serial number, WWN and formats. mmsOtherDrive: the
-// definition has another serial number; mmsDriveAway: the drive does not answer now.
+// definition has another serial number; mmsDriveAway: the device did not tell its number.
 [[nodiscard]] MmsRc MmsIdentifyTape(Drive& drive, const MmsDevice& device);
 std::optional<std::uint32_t> MmsDeviceTypeOf(const std::string& library); // none: its drives have no common type
 
@@ -131,6 +131,5 @@ private:
 // message, which names the slot if it is known.
 [[nodiscard]] bool MmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot = 0);
 
-// Turns the row into that of a scratch volume.
 void MmsMakeScratch(LibVolume& row);
-void MmsMakePrivate(LibVolume& row); // turns a scratch volume's row into a private one's
+void MmsMakePrivate(LibVolume& row);

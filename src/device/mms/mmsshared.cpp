@@ -1,5 +1,5 @@
-// The owners of volumes in shared libraries. The volume's row and the volume history change under the lock of all
-// library tables, so that a volume goes to one server only. MmsCheckOwner comes before that lock, since it can wait.
+// The owners of volumes in shared libraries. Changes hold the lock of all library tables until they are committed, so
+// that a volume goes to one server only. MmsCheckOwner comes before that lock, since it can wait.
 #include "device/mms/mmsshared.h"
 
 #include <set>
@@ -146,7 +146,7 @@ bool MmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
     return !rc;
 }
 
-// Reads the volume's row, if the server may use the volume. Private volumes without an owner are open to all servers.
+// Reads the volume's row. Refuses the volume if its row gives it to another server that still exists.
 static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
 {
     if (const MmsRc rc = MmsFetchLibVolume(txn, row)) return rc;
@@ -223,7 +223,7 @@ MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volu
 MmsRc MmsReleaseSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
-    std::optional<PvrBegun> ends; // marks the file until it is deleted
+    std::optional<PvrBegun> ends; // if the server stops before the file is deleted, its next start deletes it
     const auto release = [&](tmTxnDesc* txn) {
         LibVolume row{library, volume};
         VolHistRow entry;

@@ -22,9 +22,8 @@ struct MmsSharedVolume {
 // Makes the server the volume's owner. Answers as MmsCheckSharedLibVolOwner.
 [[nodiscard]] MmsRc MmsAcquireSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
-// As MmsCheckSharedLibVolOwner, for a volume in any library: volumes that this server uses belong to no other server.
-// To be called before the libraries are locked, since it waits for transactions that take the volume or delete its
-// entries. Nobody else can take the volume until the transaction ends.
+// Whether a server (empty: this one) may use the volume, by the volume history and this server's pools.
+// mmsOwnerRefused. Call it before the libraries are locked, since it waits for transactions that take the volume.
 [[nodiscard]] MmsRc MmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
 // Whether the volume can get this status, and this owner if one is given. mmsWrongStatus, mmsOwnerRefused.
 [[nodiscard]] MmsRc MmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
@@ -32,8 +31,8 @@ struct MmsSharedVolume {
 [[nodiscard]] MmsRc MmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
 // Whether the volume can be checked in with the request's status and owner. False after a message.
 bool MmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
-// Changes the volume's owner, for example when a server was renamed. mmsOwnerRefused: another server still uses it. To
-// be called as early as MmsCheckOwner.
+// Changes the volume's owner in the volume history, if it has an entry there. mmsOwnerRefused: another server still
+// uses it. Call it before the libraries are locked.
 [[nodiscard]] MmsRc MmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
 // The owner in the volume history; empty: none, or this server.
 [[nodiscard]] MmsRc MmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);

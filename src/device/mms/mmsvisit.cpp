@@ -117,7 +117,7 @@ MmsRc MmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
 {
     const MmsRc rc = robot.prepare(drive);
     if (!rc) return mmsOk;
-    if (tmIsUnwanted()) { // the drive may be fine, since the work was cancelled
+    if (tmIsUnwanted()) { // a cancel says nothing about the drive
         drive.release();
         return mmsCancelled;
     }

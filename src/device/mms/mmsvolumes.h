@@ -11,13 +11,13 @@ bool MmsKnowsVolumes(); // false: a start mode, which has files in the place of 
 bool MmsIsVolumeUsed(const std::string& volume);
 // The place where people have put the volume, if the server was told; for requests to bring the volume.
 std::string MmsLocationOf(const std::string& volume);
-// The volumes of this server's pools and volume history that belong into the library.
+// The volumes of this server's pools and volume history that belong to the library.
 [[nodiscard]] MmsRc MmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes);
 
 // Routines of the components that store data on volumes.
 struct MmsPools {
-    // Whether the volume is used; also true if that is unknown. A start mode has no transaction, and asks files. Until
-    // the transaction ends nobody else can take the volume; the caller can if `takes` is set.
+    // Whether the volume is used; also true if that is unknown. A start mode has no transaction, and asks files.
+    // Else the volume's name stays locked until the transaction ends, exclusively if `takes` is set.
     bool (*isUsed)(tmTxnDesc* txn, const std::string& volume, bool takes);
     std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
     MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // volumes of pools

@@ -37,7 +37,7 @@ void MmsDriveHasFailed(const Drive& drive, bool isBroken)
         const Locked locked(mmsMutex);
         MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
         if (!slot || slot->health == DriveHealth::broken) return;
-        isAdopted = !slot->adoptedAs.empty(); // the server that has lent the drive is told
+        isAdopted = !slot->adoptedAs.empty(); // a lent drive: its server is told when it is given back
         slot->health = isBroken && mmsHasOtherDrive(drive) ? DriveHealth::broken : DriveHealth::suspect;
         slot->failsSinceNs = clockMonotonicNs();
         if (slot->health == DriveHealth::suspect) return;
@@ -117,7 +117,7 @@ static void takePathOffline(const Drive& drive)
     if (paths) paths->takeOffline(drive.library, drive.name);
 }
 
-// Asks a drive that is away, unless it is used or changed now. One without a path counts as working: no mount gets it.
+// Asks a drive that is away whether it works again. A drive that is in use, or being changed, is left alone.
 static void look(const MmsDriveSlot& away)
 {
     const Drive& drive = *away.drive;

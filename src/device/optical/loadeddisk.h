@@ -17,7 +17,7 @@ public:
     static ByDevice<LoadedDisk>& all();
 
     // Finds what is in the drive. Reads the label if the disk, or its upper side, may have changed. pvrNoVolume: the
-    // drive is empty; pvrBlank: nothing was ever written on the disk; pvrWrongBlock: the disk is no volume.
+    // drive is empty; pvrBlank: the disk has nothing in the place of the label; pvrWrongBlock: it is no volume.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const OpticalLabel& label() const REQUIRES(mutex) { return itsLabel; }
     const std::string& name() const REQUIRES(mutex) { return itsLabel.name; }

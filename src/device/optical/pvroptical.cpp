@@ -81,7 +81,7 @@ private:
 };
 } // namespace
 
-// Checks that the right disk is in the drive, with the side up that is needed next.
+// Checks that the right disk is in the drive. Has it turned over if the side that is needed next is not up.
 PvrRc OpticalVolume::take()
 {
     if (const PvrRc rc = disk->look()) {
@@ -212,7 +212,7 @@ PvrRc OpticalVolume::put(std::span<std::byte> block, Closing closing)
     return pvrOk;
 }
 
-// Writes the closing block. If there is no room for it, nothing can follow anyway.
+// Writes the closing block. A side that is written to its last sector needs none.
 PvrRc OpticalVolume::close(Closing what)
 {
     std::vector<std::byte> block(pvrBlockHeader);

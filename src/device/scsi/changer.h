@@ -40,6 +40,6 @@ public:
     [[nodiscard]] virtual int logPage(unsigned page, std::vector<std::byte>& data) = 0; // 0x2E: its alerts
 };
 
-// Asks the changers among the devices for their drives, which are identified by serial numbers, or by their count.
-// Messages report drives that cannot be identified. Does not wait for a changer that is in use.
+// Finds the library of each tape drive among the devices, by serial numbers, or else by the number of drives. A message
+// reports a library whose drives cannot be found. Does not wait for a changer that is in use.
 void scsiFindLibraries(std::vector<ScsiDevice>& devices);

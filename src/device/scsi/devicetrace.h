@@ -1,5 +1,5 @@
-// The trace of tape drives and changers: requests and answers, which are kept in memory while DDTRACE asks for them,
-// for all devices of a kind ("TAPEDD") or for one by its name.
+// The trace of changers and drives. While DDTRACE traces a device, its commands and their results are recorded in
+// memory. A target is a kind of devices ("TAPEDD") or the name of one device.
 #pragma once
 
 #include <string>
@@ -14,7 +14,7 @@ enum : unsigned { // fixed: what FLAGS of DDTRACE START stands for
 };
 
 void deviceTraceStart(const std::string& target, unsigned flags);
-void deviceTraceEnd(const std::string& target);                     // what was kept stays until the next start
+void deviceTraceEnd(const std::string& target);                     // what was recorded stays
 std::vector<std::string> deviceTraceGet(const std::string& target); // the oldest lines first
 
 // What the drivers are to trace of a device, as the flags above; 0: nothing. `type`: as in platform/scsidevices.h.

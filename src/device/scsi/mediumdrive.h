@@ -1,5 +1,5 @@
-// A drive for removable media of any kind, by its path: what libraries need of it, whatever is recorded there. One
-// thread at a time. Every request returns a completion code (device/scsi/scsidevice.h).
+// A drive for removable media of any kind, with the requests that libraries need. Only one thread at a time may use it.
+// Every request returns a completion code (device/scsi/scsidevice.h).
 #pragma once
 
 #include "device/scsi/scsidevice.h"
@@ -8,10 +8,10 @@ class MediumDrive
 {
 public:
     virtual ~MediumDrive() = default; // leaves the medium where it is
-    // 0 or an error number: ENOENT, EBUSY while another program or system has it, ENODEV when it is no such drive.
+    // 0 or an error number: ENOENT, EBUSY while another program or system has it, ENODEV when it is no known drive.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<MediumDrive>& drive);
     virtual const DeviceIdentity& identity() const = 0;
-    virtual const DeviceError& error() const = 0; // of the last request that failed
+    virtual const DeviceError& error() const = 0; // of the last request
 
     [[nodiscard]] virtual int testReady() = 0; // compNoMedium: the drive is empty
     [[nodiscard]] virtual int load() = 0;

@@ -105,7 +105,6 @@ int ScsiOpticalDrive::protection(bool& isProtected)
     return code;
 }
 
-// The format of a disk, by the drive's model, the density, and the size and number of sectors.
 static std::uint32_t formatOf(int model, unsigned density, const OpticalMedium& disk)
 {
     struct Row {
@@ -125,7 +124,7 @@ static std::uint32_t formatOf(int model, unsigned density, const OpticalMedium& 
     return 0;
 }
 
-// The format of a write-once disk, by a rewritable disk's format. The two differ where the same drives take both kinds.
+// Converts the format of a rewritable disk to that of a write-once disk of the same size.
 static std::uint32_t formatOfWorm(std::uint32_t format)
 {
     return format == 0x800 ? 0x400 : format < 0x100 ? format << 1 : format;
@@ -171,7 +170,7 @@ int ScsiOpticalDrive::transfer(unsigned operation, std::uint32_t sector, std::si
                        quick, in, out);
 }
 
-// Reads sectors. If a range is blank from somewhere on, the rest of it is read as zeros.
+// Reads sectors. Blank ones at the end of the range are read as zeros.
 int ScsiOpticalDrive::read(std::uint32_t sector, std::span<std::byte> data)
 {
     const int code = transfer(0x28, sector, data.size(), data, {});

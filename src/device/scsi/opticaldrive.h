@@ -1,5 +1,5 @@
-// A drive for optical disks, by its path: sectors that are read and written in any order, or written only once. One
-// thread at a time. Every request returns a completion code (device/scsi/scsidevice.h).
+// A drive for optical disks. Their sectors are read and written in any order, those of write-once disks written once.
+// Only one thread at a time may use it. Every request returns a completion code (device/scsi/scsidevice.h).
 #pragma once
 
 #include "device/scsi/mediumdrive.h"
@@ -13,7 +13,7 @@ struct OpticalMedium { // the side of a disk that is up
 class OpticalDrive : public MediumDrive
 {
 public:
-    // As MediumDrive::open; ENODEV: it is a drive for something else.
+    // As MediumDrive::open; ENODEV: it is no optical drive, or one of an unknown model.
     [[nodiscard]] static int open(const std::string& device, std::unique_ptr<OpticalDrive>& drive);
     virtual std::uint32_t deviceType() const = 0; // 4: OPTICAL
 
@@ -24,6 +24,6 @@ public:
     // Writes whole sectors. compWormIsWritten: a write-once disk has data there already, which stay.
     [[nodiscard]] virtual int write(std::uint32_t sector, std::span<const std::byte> data) = 0;
     [[nodiscard]] virtual int force() = 0; // returns when written data are on the disk
-    // Finds the first sector, from `from` on, of a write-once disk's blank rest. compEndOfMedium: the disk is full.
+    // Finds where the blank part of a write-once disk begins, from `from` on. compEndOfMedium: the disk is full.
     [[nodiscard]] virtual int findBlank(std::uint32_t from, std::uint32_t& sector) = 0;
 };

@@ -1,5 +1,4 @@
-// The common part of tape drives and medium changers: requests that return a completion code. Each request sends the
-// commands of the device's model, interprets its sense data and retries before it reports a failure.
+// What drives and medium changers have in common: the completion codes of their requests, and their identification.
 #pragma once
 
 #include <string>
@@ -76,9 +75,9 @@ enum CompCode : int { // fixed: shown by messages; pvrGetDevErrorText tells what
 };
 std::string pvrGetDevErrorText(int code);
 
-struct DeviceError { // of the last request that failed
+struct DeviceError { // why a request has failed
     int code = compOk;
-    int systemError = 0;            // the device could not be asked
+    int systemError = 0;            // not 0: the command could not be sent
     std::vector<std::byte> sense{}; // empty: the device sent none
     unsigned key() const { return at(2) & 15; }
     unsigned asc() const { return at(12); }
@@ -92,8 +91,8 @@ struct DeviceIdentity {
     std::string vendor{}, product{}, revision{}, serial{}, wwn{}; // without blanks around; empty: not told
     bool hasLoader = false;                                       // with more cartridges, for this drive alone
 };
-// Identifies the device with this name. 0 or the system's error number: EBUSY while another program or system has the
-// device, with `waits` only after BUSYOPENTIMEOUT.
+// Identifies the device with this name. Returns 0 or the system's error number. EBUSY: another program or system has
+// the device; with `waits` it is tried again until BUSYOPENTIMEOUT is over.
 [[nodiscard]] int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits = true);
 // Whether a drive answers: 0 or the system's error number; EBUSY: another system, or program, has it now.
 [[nodiscard]] int scsiTestDrive(const std::string& device);

@@ -1,4 +1,4 @@
-// The table of models. A device has the first model whose text begins the name of the product.
+// The tables of models. A device is of the first model with a name that the device's product name begins with.
 #include "device/scsi/scsimodels.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// The models of devices: the inquiry data give a model's number, and the number gives all in which the models differ.
+// The models of devices, as numbers. A device's inquiry data tell its model, and the model how to treat the device.
 #pragma once
 
 #include <cstddef>

@@ -84,7 +84,7 @@ int ScsiUnit::openOnce(int type)
         scsiFamilyOf(itsIdentity.model) == DeviceFamily::ecartridge && (inquiry[55] & std::byte{1}) != std::byte{};
     const bool isIt = itsIdentity.type == type || (isOptical(type) && isOptical(itsIdentity.type));
     if (type >= 0 && !isIt) return ENODEV;
-    // Clears reports of earlier events, which are no news for the first user.
+    // Takes the reports of earlier events, so that no command fails with them.
     static constexpr std::array<std::byte, 6> testReady{};
     for (int tries = 0; tries < 4 && !execute({testReady}) && (senseByte(2) & 15) == unitAttention;) tries++;
     return isDrive(type) ? reserve() : 0;
@@ -99,7 +99,7 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
         const int error = openOnce(type);
         TRACE(PVRVOL, "Attempted to open device %s, %d time(s), rc = %d.", name.c_str(), tries, error);
         if (!error) break;
-        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted(); // no cartridge must stay in a drive
+        const bool isEnough = type == scsiChanger ? tmCanLeave() : tmIsUnwanted(); // a cancel stops no started move
         if (error != EBUSY || !waits || clockMonotonicNs() > end || isEnough) return error;
         threadSleep(pauseMs);
     }
@@ -189,7 +189,7 @@ bool ScsiUnit::isPassing() const
 // Whether the tape may have moved, or the medium may have changed: then the command must not be repeated.
 bool ScsiUnit::isMoved() const { return isDrive(itsIdentity.type) && (senseByte(2) & 15) == unitAttention; }
 
-// Takes the steps of an action. True: the device has answered the command as it would have without the trouble.
+// Takes the steps of an action. True: the device has answered the command, with success or with a lasting error.
 bool ScsiUnit::recover(const ScsiCommand& command, const RecoveryAction& action)
 {
     static constexpr std::array<std::byte, 6> testReady{}, start{std::byte{0x1B}, {}, {}, {}, std::byte{1}};
@@ -248,7 +248,7 @@ int ScsiUnit::send(const ScsiCommand& command)
     itsError = {};
     int code = attempt(command);
     if (code != 1) return code == compOk ? code : fail(code);
-    if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // recover() handles the code
+    if (isRecovering) return fail(scsiActionFor(itsIdentity.type, itsReply.sense).failed); // sent by whenReset
     isRecovering = true;
     ScsiReply told = itsReply;
     bool isRecovered = recover(command, scsiActionFor(itsIdentity.type, told.sense));

@@ -19,19 +19,19 @@ public:
     ~ScsiUnit();
     ScsiUnit(const ScsiUnit&) = delete;
     ScsiUnit& operator=(const ScsiUnit&) = delete;
-    // 0 or the system's error number; ENODEV: the device is of another type. If another program or system has the
-    // device, it is tried again until BUSYOPENTIMEOUT is over. A drive is then reserved against all others. The type
-    // scsiOptical includes drives for write-once disks.
+    // Opens a device, and reserves it for this server if it is a drive. Returns 0 or the system's error number. ENODEV:
+    // it is not of this type; -1 is any type, and scsiOptical includes drives for write-once disks. With `waits`, a
+    // device that another program or system has is tried again until BUSYOPENTIMEOUT is over.
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }
 
-    // Returns a completion code. `reply` is the answer to the last try.
+    // Sends a command, and recovers from errors. Returns a completion code; reply() has the device's answer.
     int send(const ScsiCommand& command);
     int send(std::initializer_list<unsigned> cdb, unsigned seconds, std::span<std::byte> in = {},
              std::span<const std::byte> out = {});
     const ScsiReply& reply() const { return itsReply; }
-    // How many bytes or elements of the command were not processed, by its sense data; 0: they don't tell.
+    // The number in the sense data: how many bytes or blocks were not processed, or a disk's sector. 0: there is none.
     std::int32_t left() const;
     unsigned senseByte(std::size_t index) const;
     bool isDeferred() const { return (senseByte(0) & 0x7F) == 0x71; } // an earlier command failed; this one did nothing

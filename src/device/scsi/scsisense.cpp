@@ -255,7 +255,7 @@ std::vector<std::byte> scsiFixedSense(std::vector<std::byte> sense)
         const unsigned type = at(next);
         if (type == information && at(next + 2) & 0x80) {
             fixed[0] |= std::byte{0x80};
-            copy(next + 8, 4, 3); // a number of 8 bytes
+            copy(next + 8, 4, 3); // the lower half of the number
         }
         if (type == commandSpecific) copy(next + 8, 4, 8);
         if (type == keySpecific) copy(next + 4, 3, 15);

@@ -110,7 +110,7 @@ int ScsiTapeDrive::unload()
 
 static constexpr unsigned byteOf(std::size_t number, unsigned index) { return number >> 8 * index & 255; }
 
-// Whether the command was carried out: then the sense data report no failure, but what was special about the command.
+// Whether the command was carried out and the sense data tell more about it, such as the length of a block.
 bool ScsiTapeDrive::isDone() const
 {
     return !device.reply().sense.empty() && !device.isDeferred() && (device.senseByte(2) & keyMask) <= recoveredError;
@@ -358,7 +358,7 @@ int ScsiTapeDrive::logPage(unsigned page, std::vector<std::byte>& data)
 
 int ScsiTapeDrive::deviceNumber(std::uint32_t& number)
 {
-    std::array<std::byte, 8> data{}; // REPORT IDENTIFYING INFORMATION: a header, and the number given by the library
+    std::array<std::byte, 8> data{}; // a header, and the number that the library has given
     const int code = device.send({0xA3, 5, 0, 0, 0, 0, 0, 0, 0, data.size(), 0, 0}, quick, data);
     if (!code && be16(&data[2]) != 4) return compIllegalRequest;
     number = be32(&data[4]);

@@ -1,5 +1,5 @@
-// A tape drive, by its path. One thread at a time. Every request returns a completion code (device/scsi/scsidevice.h).
-// The tape stays where the last request has left it, unless another user has moved it.
+// A tape drive. Only one thread at a time may use it. Every request returns a completion code
+// (device/scsi/scsidevice.h). The tape stays where the last request has left it, unless another user has moved it.
 #pragma once
 
 #include "device/scsi/mediumdrive.h"
@@ -33,15 +33,15 @@ public:
 
     [[nodiscard]] int protection(bool& isProtected) override;
     [[nodiscard]] virtual int rewind() = 0;
-    // Reads one block. compTapemark, compEndOfData; compWrongLength: the block is longer than the buffer, which gets
-    // its beginning. Afterwards the tape stands behind the block or the tapemark, or at the end of the data.
+    // Reads a block, or returns compTapemark or compEndOfData. compWrongLength: the block is longer than the buffer,
+    // which gets its beginning. Afterwards the tape stands behind the block or the tapemark, or at the end of the data.
     [[nodiscard]] virtual int read(std::span<std::byte> block, std::size_t& size) = 0;
     // Writes a block. compEndOfMedium: nothing was written. isNearEnd: the block was written, but little more will fit.
     [[nodiscard]] virtual int write(std::span<const std::byte> block, bool& isNearEnd) = 0;
     // Writes tapemarks. Returns when all earlier data are on the medium; a count of 0 does only that.
     [[nodiscard]] virtual int writeTapemarks(unsigned count) = 0;
-    [[nodiscard]] virtual int spaceRecords(int count) = 0;          // compTapemark: stopped behind a tapemark
-    [[nodiscard]] virtual int spaceToEnd() = 0;                     // to the end of the data
+    [[nodiscard]] virtual int spaceRecords(int count) = 0; // compTapemark: stopped behind a tapemark
+    [[nodiscard]] virtual int spaceToEnd() = 0;
     [[nodiscard]] virtual int position(std::uint32_t& blockId) = 0; // tapemarks count as blocks
     [[nodiscard]] virtual int locate(std::uint32_t blockId) = 0;
     // Sets the format for tapes written from their beginning (0: the drive's own), and the size of all blocks (0: any).
@@ -51,8 +51,8 @@ public:
     // Limits a tape, which must stand at its beginning, to a share of its capacity, so that data are found sooner. All
     // its data are lost.
     [[nodiscard]] virtual int scale(unsigned percent) = 0;
-    // Makes the drive itself refuse to write over data. Without isOn, allows that again, but only at the beginning of
-    // the tape. compIllegalRequest: the drive has no such mode.
+    // Makes the drive itself refuse to write over data. Without isOn it allows that again; then the tape must stand at
+    // its beginning. compIllegalRequest: the drive has no such mode.
     [[nodiscard]] virtual int guardData(bool isOn) = 0;
     [[nodiscard]] virtual int allowOverwrite(std::uint32_t blockId) = 0; // once, for the block where the tape stands
     [[nodiscard]] virtual int makeWorm() = 0; // makes the medium write-once; all its data are lost

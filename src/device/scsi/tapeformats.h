@@ -9,7 +9,7 @@ struct TapeFormat {
     DeviceFamily family = DeviceFamily::none;
     std::uint32_t plain = 0, compressed = 0; // the two formats: without and with compression by the drive
     std::uint8_t density = 0;                // 0: the drive has only one density
-    int mediumType = -1;                     // the medium type, if the density determines it; else -1
+    int mediumType = -1;                     // -1: the density does not determine it
 };
 const TapeFormat* tapeFormatOf(DeviceFamily family, std::uint32_t format); // null: not known
 const TapeFormat* tapeFormatBy(DeviceFamily family, std::uint8_t density);
@@ -20,6 +20,6 @@ struct TapeModel { // what the drives of a model can do, tape drives and optical
 };
 TapeModel tapeModelOf(int model);
 
-// The formats for which a medium type is made, in drives of a device type. A drive can use the medium if it reads or
-// writes one of them. If the medium type is not known: all formats.
+// Returns the formats that drives of a device type have for a medium type; all formats if the medium type is not known.
+// A drive can use the medium if it reads or writes one of them.
 std::uint32_t MmsFindDstEntry(std::uint32_t deviceType, int mediumType);

@@ -39,7 +39,6 @@ bool LoadedTape::canReadFirstBlock()
     return isRead;
 }
 
-// Reports a failure. After it the position of the tape is unknown.
 PvrRc LoadedTape::fail(const char* operation, int code)
 {
     place.reset();
@@ -91,8 +90,8 @@ PvrRc LoadedTape::open()
     if (isRevoked) return pvrUnreachable;
     if (const PvrRc rc = openDrive()) return rc;
     const int code = ask([&]() REQUIRES(mutex) { return drive->testReady(); });
-    if (!code) return pvrOk; // an ejected tape is not loaded again: it is about to be taken out
-    drive.reset();
+    if (!code) return pvrOk;
+    drive.reset(); // an ejected tape is not loaded again, since it is about to be taken out
     return pvrNoVolume;
 }
 
@@ -297,7 +296,7 @@ PvrRc LoadedTape::write(std::uint32_t block, std::span<const std::byte> data, st
     return pvrOk;
 }
 
-// Returns when written data are on the tape. The drive's own count shows whether all blocks are in their places.
+// If an option asks for it, the drive's position is used to check that all blocks are in their places.
 PvrRc LoadedTape::force()
 {
     if (!isUnforced) return pvrOk;
@@ -364,7 +363,7 @@ bool LoadedTape::makeWorm()
     return itsMedium.isWorm = !perform("Create WORM Media", [&]() REQUIRES(mutex) { return drive->makeWorm(); });
 }
 
-// Writes a trailer, which only other programs need to read the tape.
+// Writes a trailer, for other programs that read the tape. This server does not need it.
 void LoadedTape::writeTrailer()
 {
     static constexpr DeviceType withoutTrailer[] = {DeviceType::qic, DeviceType::genericTape, DeviceType::dtf,

@@ -1,6 +1,6 @@
 // A tape in a drive, shared by all its users. The drive stays open, and keeps its place, from the reading of the label
-// until the tape is given up, so that one use continues where the last one has stopped. Before anything is written, the
-// tape is known to be the one whose label was read, and the block in front to be of the same volume.
+// until the tape is given up, so that one use continues where the last one has stopped. A write that has to move the
+// tape first checks that it has reached the right place.
 #pragma once
 
 #include <optional>
@@ -22,15 +22,15 @@ public:
     static ByDevice<LoadedTape>& all();
 
     // Finds out what is in the drive. Reads the labels if the tape may have changed. pvrNoVolume: the drive is empty;
-    // pvrBlank: nothing was ever written on the tape; pvrWrongBlock: the tape is no volume.
+    // pvrBlank: the tape is blank; pvrWrongBlock: the tape is no volume.
     [[nodiscard]] PvrRc look() REQUIRES(mutex);
     const TapeLabels& labels() const REQUIRES(mutex) { return itsLabels; }
     std::string name() const REQUIRES(mutex) { return itsLabels.name(); }
     const TapeMedium& medium() const REQUIRES(mutex) { return itsMedium; }
-    const TapeType& type() const REQUIRES(mutex);                 // after the drive was opened
+    const TapeType& type() const REQUIRES(mutex);                 // the generic one until the drive is open
     std::uint64_t capacity(std::uint32_t format) REQUIRES(mutex); // bytes, as far as the drive or its type can tell
 
-    // Blocks are known by the drive's numbers. All routines report their errors; pvrUnreachable: the tape is not to
+    // `block` is the drive's number of a block. The routines report their errors; pvrUnreachable: the tape is not to
     // blame. With mayEnd, a missing block is no error, and gives pvrEndOfVolume.
     [[nodiscard]] PvrRc read(std::uint32_t block, std::span<std::byte> data, std::size_t& size, bool mayEnd)
         REQUIRES(mutex);
@@ -42,12 +42,12 @@ public:
     // Labels a new volume; all data are lost. `scalePercent` 0: uses as much of the tape as before.
     [[nodiscard]] PvrRc label(const TapeLabels& labels, std::uint32_t format, unsigned scalePercent = 0)
         REQUIRES(mutex);
-    // Makes the tape a write-once one; all data are lost. False: it stays as it was.
+    // Makes the tape a write-once one; all data are lost. False: that was not possible.
     bool makeWorm() REQUIRES(mutex);
-    [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);            // where the data end
+    [[nodiscard]] PvrRc findEnd(std::uint32_t& block) REQUIRES(mutex);
     void useFormat(std::uint32_t wanted) REQUIRES(mutex) { dataFormat = wanted; } // of appended data
     void guard() REQUIRES(mutex);                // from now on the drive itself refuses to write over data, if it can
-    TapeEncryption encryption() REQUIRES(mutex); // the drive's encryption by keys of other systems
+    TapeEncryption encryption() REQUIRES(mutex); // isOn: with a key of another system
     bool endEncryption() REQUIRES(mutex);        // removes other systems' keys; false: none was removed
     bool hasLostKey() const REQUIRES(mutex) { return itsLostKey; } // reading labels has removed another system's key
     // The key for data that are read and written from now on; none: no encryption. Labels are never encrypted.
@@ -55,7 +55,7 @@ public:
     void close(bool ejects) REQUIRES(mutex); // writes a trailer first, if one is needed
     void revoke() REQUIRES(mutex);           // closes the drive, and never opens it again
 
-    // The drive's number of a block, less the number that is written in the block.
+    // The difference between the drive's number of a block and the number that is written in it.
     std::uint32_t firstNumber() const REQUIRES(mutex) { return type().countsLabels ? 0 : itsLabels.blocks; }
 
     // Since the last call: bytes of blocks, read and written, and whether the drive asks for cleaning.
@@ -93,5 +93,5 @@ private:
         std::uint32_t end, volume;
     };
     std::optional<Written> written GUARDED_BY(mutex);
-    std::optional<std::uint32_t> tapeEnd GUARDED_BY(mutex); // nothing lies behind this block, as far as is known
+    std::optional<std::uint32_t> tapeEnd GUARDED_BY(mutex); // where the data end, if that is known
 };

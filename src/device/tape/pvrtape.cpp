@@ -62,7 +62,6 @@ static PvrHolds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
     return !server ? PvrHolds::unknown : server == ownId() ? PvrHolds::ownData : PvrHolds::othersData;
 }
 
-// Whether the volume history has the volume.
 static bool wasOurs(const std::string& volume)
 {
     const tmTxn txn(HERE);
@@ -131,7 +130,7 @@ private:
 };
 } // namespace
 
-// Checks that the wanted volume is in the drive.
+// Checks that the wanted volume is in the drive, and sets the key for its data.
 PvrRc TapeVolume::take()
 {
     const std::string label = tape->labels().name();

@@ -1,10 +1,10 @@
 // The key that encrypts the data of a volume. It is made when the volume is written from its beginning, and kept in the
-// volume's row: without the row the volume cannot be read. Big-endian, behind the attributes of the volume:
+// volume's row: without the row the volume cannot be read. Its record follows the volume's attributes, big-endian:
 //
 //    0  nothing (2); 2 the method: 4 (2); 4 the kind of key: 1 (2); 6 the algorithm: 1 (2); 8 where the key begins,
 //       less 24 (2); 10 the key's length (2); 24 the key, enciphered
 //
-// Method 2, with zeros behind it: the library or the system has the key.
+// Methods 2 and 3, with zeros behind them: the system or the library has the key.
 #pragma once
 
 #include <string>

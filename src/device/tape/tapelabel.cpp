@@ -87,8 +87,8 @@ static int read(TapeDrive& drive, std::string& record)
     return rc;
 }
 
-// Reads the labels at the tape's beginning. A group of labels can end behind any of its records. Other records belong
-// to another system. A group that ends before the volume's name was interrupted while being written: the tape is blank.
+// The labels can end behind any of their records. A tape that begins with other records belongs to another system. If
+// the data end before the volume's name, the writing of the labels was interrupted, and the tape counts as blank.
 int tapeReadLabels(TapeDrive& drive, TapeLabels& labels)
 {
     static constexpr const char* marks[] = {"VOL1", "HDR1", "HDR2", "UHL1"};

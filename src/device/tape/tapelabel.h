@@ -22,8 +22,8 @@ TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, s
 
 // The routines return completion codes. The first two leave the tape behind the last tapemark, at block `blocks`.
 [[nodiscard]] int tapeWriteLabels(TapeDrive& drive, const TapeLabels& labels);
-// Reads the labels at the beginning of the tape. compEndOfData: nothing was ever written on the tape. For a tape that
-// is not a volume, the result is compOk, without labels.
+// Reads the labels at the beginning of the tape. compEndOfData: the tape is blank. For a tape that is not a
+// volume, the result is compOk, without labels.
 [[nodiscard]] int tapeReadLabels(TapeDrive& drive, TapeLabels& labels);
-// Writes a trailer behind the data, where the tape stands, at this block. The next data overwrite it.
+// Writes a trailer behind the data. The tape stands there, at `endBlock`. Data that are added later overwrite it.
 [[nodiscard]] int tapeWriteTrailer(TapeDrive& drive, const TapeLabels& labels, std::uint32_t endBlock);

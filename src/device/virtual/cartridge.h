@@ -17,7 +17,7 @@ struct CartridgeBlock {                // the description in front of a block, o
                                        // `previous`, a few steps lead to any earlier block
     std::uint64_t lastMark = 0;        // where the last tapemark before it begins; 0: there is none
     std::uint32_t marks = 0;           // tapemarks before the block
-    std::uint32_t bytes = 0;           // bytes of data
+    std::uint32_t bytes = 0;
     bool isMark = false, isEncrypted = false;
     std::uint64_t salt = 0, keyMark = 0; // of an encrypted block: makes equal blocks differ, and shows a wrong key
 };
@@ -93,5 +93,5 @@ private:
     std::uint64_t fileSize = 0;
     bool isFlushed = true;
     CartridgeBlock before{}; // the block behind which the tape stands; its number is -1 at the beginning
-    CartridgeBlock last{};   // the last block of the data
+    CartridgeBlock last{};
 };

@@ -95,7 +95,7 @@ void virtualPutText(std::span<std::byte> field, std::string_view text);         
 VirtualSense virtualMove(const VirtualFolder& folder, const VirtualElement& source, const VirtualElement& destination,
                          bool turns = false);
 std::unique_ptr<ScsiLink> virtualChanger(VirtualFolder folder, const VirtualElement& element);
-int virtualDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link); // EBUSY
+int virtualDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link);
 int virtualOpticalDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link);
 
 struct VirtualDisk { // what a kind of optical drive takes

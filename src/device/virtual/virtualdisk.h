@@ -28,7 +28,7 @@ public:
     const Kind& kind() const { return itsKind; }
     bool isReadOnly = false;
 
-    // Read and write whole sectors. If the result is not `done`, `at` is the first sector that it concerns.
+    // Read and write whole sectors. If the result is `blank` or `isWritten`, `at` is the first such sector.
     Result read(unsigned side, std::uint32_t sector, std::span<std::byte> data, std::uint32_t& at);
     Result write(unsigned side, std::uint32_t sector, std::span<const std::byte> data, std::uint32_t& at);
     // Finds the first of `count` sectors that was written, or was not. False: there is none.

@@ -15,8 +15,8 @@ struct VirtualDisk;
 inline constexpr unsigned virtualK7x6 = 9, virtualDltS4 = 12, virtual9840 = 15;
 
 struct VirtualElement {
-    int kind = 2;                      // as changers tell it: robot, slot, port, drive
-    std::uint16_t address = 0;         // its element address
+    int kind = 2; // as changers tell it: robot, slot, port, drive
+    std::uint16_t address = 0;
     std::string name{};                // of its folder: "slot3"
     std::string serial{};              // of a drive, as are the members below
     unsigned generation = 0;           // of tapes; 0: the drive takes disks

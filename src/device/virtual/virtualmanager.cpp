@@ -148,7 +148,7 @@ void VirtualManager::look()
     list();
 }
 
-// Moves new cartridges from the ports to slots, and cartridges that leave from their slots to ports.
+// Moves new cartridges from the ports to free slots, and ejected ones from their slots to free ports.
 void VirtualManager::moveThroughPorts()
 {
     for (const VirtualElement& port : folder.elements()) {

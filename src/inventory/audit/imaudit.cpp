@@ -1,5 +1,5 @@
 // Audits the inventory. All tables are read once and compared. Objects with differences are checked one by one, then
-// the filespaces, long names and descriptions. Objects are only deleted if they lack their data or await their group.
+// the descriptions, filespaces and long names. Objects are deleted that lack their data, base or rest of a group.
 #include "inventory/imaudit.h"
 
 #include "bitfile/bfauditdb.h" // names are compared with stored data

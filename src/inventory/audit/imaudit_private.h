@@ -85,7 +85,7 @@ public:
     {
     }
     void run();
-    // How often all tables must be read to hold the differing objects in memory, a part at a time; 0: no differences.
+    // The number of further passes over all tables. Each collects a part of the differing objects. 0: there are none.
     std::size_t rounds() const { return roundCount; }
     void read(std::size_t round, AuditedObjects& objects);
 
@@ -143,7 +143,7 @@ AuditedName imNameOf(const SpaceManagedObject& row);
 std::optional<ExpiringObject> imEntryOf(const BackupObject& row);
 std::optional<ExpiringObject> imEntryOf(const ArchiveObject& row);
 
-// Each audits one kind of rows of these objects, and also corrects them in `objects`, for the next step.
+// Each audits one kind of rows. What the first two correct is also corrected in `objects`, for the next steps.
 void imAuditRows(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
 void imAuditGroups(AuditControl& control, AuditTables& tables, AuditedObjects& objects);
 void imAuditEntries(AuditControl& control, AuditTables& tables, AuditedObjects& objects);

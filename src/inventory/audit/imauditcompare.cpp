@@ -145,7 +145,7 @@ void AuditComparison::count(const GroupLeader& row)
     lastMember = row;
 }
 
-// A part without a name of its own must have parts below it.
+// Counts a part of a long name. If no name ends with the part, there must be parts below it.
 void AuditComparison::count(const NamePart& row)
 {
     findings.highNameId = std::max(findings.highNameId, row.id);

@@ -1,5 +1,5 @@
-// The audit of the archives' order by descriptions. The entries are compared with the archives; if a node has
-// differences, its entries are made anew, with the existing ids of its descriptions.
+// Audits the lists of archives by description. A node's entries are compared with its archives as a whole; only if they
+// differ, each entry is checked and corrected.
 #include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imaudit.h"
@@ -322,7 +322,7 @@ ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& proce
 
 // ---- All nodes -----------------------------------------------------------------------------------------------------
 
-// Deletes the rows and the mark of a node that no longer exists.
+// Deletes the rows and marks of nodes that no longer exist, unless they still have archives.
 template <typename Row>
 static void removeOfMissingNodes(AuditControl& control, AuditTables& tables, const Table<Row>& table)
 {

@@ -26,7 +26,7 @@ std::optional<ExpiringObject> imEntryOf(const ArchiveObject& row)
 
 namespace
 {
-class EntryAudit // of one object
+class EntryAudit
 {
 public:
     EntryAudit(AuditControl& control, AuditTables& tables, const std::set<std::uint32_t>& classes)

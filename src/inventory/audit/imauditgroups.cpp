@@ -47,7 +47,7 @@ bool GroupAudit::isWrong(std::uint64_t leader, std::uint64_t member)
                          highOf(member), lowOf(member));
 }
 
-// The type under which a member is listed in its group: differences to files are stored as files.
+// The type of a member in its group's rows: fileDelta for a difference to a file, whose own row has the type file.
 static ImObject typeIn(ImGroup group, const BackupObject& member)
 {
     return group == ImGroup::delta && member.type == ImObject::file ? ImObject::fileDelta : member.type;

@@ -73,7 +73,7 @@ public:
     virtual ~TocSource() = default;
     // To be called when all entries are known. Answers the first failure until then.
     [[nodiscard]] virtual TocRc finish() = 0;
-    // The entries, after finish(). tocNotFound: there are no more.
+    // Gives the next entry, after finish(). tocNotFound: there are no more.
     [[nodiscard]] virtual TocRc next(std::vector<std::byte>& record) = 0;
     virtual std::uint64_t count() const = 0;
     virtual std::uint64_t bytes() const = 0; // the approximate size
@@ -188,7 +188,7 @@ void tocUnloadNodeSets(const std::string& node); // only sets that also show bac
 using TocSets = std::map<std::uint64_t, ImSetNames>;
 [[nodiscard]] TocRc tocGetBaseObjIds(std::uint32_t handle, const std::string& node, TocSets& sets);
 
-// Finds a file of an image by the key in `found`, which also gets the image that has the file. tocNotFound
+// Finds a file of an image by the key in `found`, which also gets the image. tocNotFound: there is no such file.
 [[nodiscard]] TocRc tocGetObjInfo(std::uint32_t handle, const std::string& node, struct ImTocObject& found,
                                   TocFile& file);
 

@@ -96,7 +96,7 @@ void tocHalt()
 
 namespace
 {
-class Load // counts a loading thread, for whose end the halt waits
+class Load // notes the end of a loading thread, for which the halt waits
 {
 public:
     explicit Load(TocSession& session) : session(session) {}

@@ -11,5 +11,5 @@ struct NasFiler {
     std::string osLevel() const; // the version of its operating system, with details
     const FilerFileSystem* find(std::string_view name) const;
 };
-// Asks the file server of this data mover about itself. ndmpFailed: it names no file system that can be used.
+// Asks the file server of this data mover about itself. ndmpFailed: also if it names no file system that can be used.
 [[nodiscard]] NdmpRc nasAskFiler(const MoverPointer& mover, NasFiler& filer);

@@ -60,7 +60,7 @@ struct NasWork {
     std::string nodeName{}, mover{}, administrator{};
     std::uint32_t fs = 0;
     std::string filespace{}; // as the node calls it
-    NasPlace place{};        // the place that is read or written
+    NasPlace place{};        // what is backed up, or the target of a restore
     bool isSnapMirror = false;
     outStreamDesc* out = nullptr; // of a command that waits for the end
 };
@@ -95,7 +95,7 @@ using NasProcessPointer = std::shared_ptr<NasProcess>;
 // Begins a process. bfLockConflict: another process works on the same place; bfNoThread; or an error of the inventory.
 [[nodiscard]] BfRc nasBegin(NasBackup backup, NasProcessPointer& process);
 [[nodiscard]] BfRc nasBegin(NasRestore restore, NasProcessPointer& process);
-[[nodiscard]] BfRc nasWait(const NasProcess& process); // waits for the end, and returns the result
+[[nodiscard]] BfRc nasWait(const NasProcess& process);
 ProcessNumber nasNumberOf(const NasProcess& process);
 
 struct NasRunning { // for displays

@@ -29,7 +29,6 @@ static bool isInside(std::string_view folder, std::string_view of)
     return folder.starts_with(of) && (folder.size() == of.size() || of.empty() || folder[of.size()] == '/');
 }
 
-// Processes on the same folder exclude each other. Backups of a folder and of its whole file system can run together.
 bool NasProcess::conflictsWith(const NasProcess& other) const
 {
     const NasPlace &here = common.place, &there = other.common.place;
@@ -141,7 +140,7 @@ void NasProcess::letGo()
 bool NasProcess::work()
 {
     const Leaving leaving(*this);
-    result = bfInternal; // the result unless run() returns
+    result = bfInternal; // if run() throws
     {
         const Locked lock(mutex);
         number = pkGetThreadContext().process;

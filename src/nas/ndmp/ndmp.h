@@ -33,8 +33,8 @@ enum NdmpRc : int { // fixed: shown
     ndmpWriteProtected = 17,
     ndmpNotAuthorized = 19,
     ndmpNotConnected = 22,
-    ndmpBadLevel = 24,     // the file server's operating system is too old
-    ndmpNotSupported = 31, // the file server does not support the request
+    ndmpBadLevel = 24, // there is no version of NDMP that both sides speak
+    ndmpNotSupported = 31,
     ndmpFailed = 99,
 };
 
@@ -72,12 +72,12 @@ public:
 
     [[nodiscard]] NdmpRc open(const DataMover& mover); // issues no message; see ndmpTellOpen
     [[nodiscard]] NdmpRc getNasInfo(FilerInfo& info);
-    [[nodiscard]] NdmpRc listFileSystems(std::vector<FilerFileSystem>& systems); // all, in the file server's order
+    [[nodiscard]] NdmpRc listFileSystems(std::vector<FilerFileSystem>& systems); // also offline ones
     [[nodiscard]] NdmpRc getDevices(NdmpDeviceKind kind, std::vector<NdmpDevice>& devices);
     // Checks a device's name, and changes it to the file server's way of writing it. ndmpNoDevice. If the file server
     // does not list its devices, any name is accepted.
     [[nodiscard]] NdmpRc validateDevice(NdmpDeviceKind kind, std::string& name);
-    [[nodiscard]] NdmpRc getBackupTypes(std::vector<std::string>& types); // names as the file server has them
+    [[nodiscard]] NdmpRc getBackupTypes(std::vector<std::string>& types); // such as "dump"
 
     NdmpConnection& connection() { return *peer; }
 
@@ -103,8 +103,8 @@ public:
     virtual bool node(const Node& node) = 0;
 };
 
-inline constexpr BfRc bfNotSupported = static_cast<BfRc>(218); // the file server does not support the operation
-inline constexpr std::size_t ndmpTokenSize = 64;               // at most
+inline constexpr BfRc bfNotSupported = static_cast<BfRc>(218);
+inline constexpr std::size_t ndmpTokenSize = 64; // at most
 inline constexpr const char* ndmpSnapMirrorType = "smtape";
 
 struct NdmpBackup {
@@ -117,7 +117,7 @@ struct NdmpBackup {
 };
 struct NdmpStored {
     std::uint64_t bytes = 0; // of the image, without the header
-    std::string token{};     // for later images of the changes since this one; empty: there cannot be any
+    std::string token{};     // needed for later differential images; empty: there can be none
 };
 // Stores one image. The caller then enters the object into the inventory, and commits; after a failure it must abort.
 // bfNoData: the file server sent no data. bfSourceFailed: the file server or its connection has failed; its messages
@@ -135,8 +135,8 @@ struct NdmpRestore {
     std::string sourcePath{}, targetPath{}; // as `path` of the backup
     bool isDifferential = false;            // the full image has been restored just before
     bool isSnapMirror = false;
-    std::string token{};           // the token that came with the image; empty: not known
-    std::uint32_t headerSize = 0;  // size of the stored header
+    std::string token{}; // the token that came with the image; empty: not known
+    std::uint32_t headerSize = 0;
     std::vector<NdmpName> names{}; // empty: the whole image
     std::function<bool(std::uint64_t bytesSoFar)> progress = nullptr;
 };
@@ -145,6 +145,6 @@ inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // some files were n
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);
 
-// Reports why a session could not be opened, with the address. Results without a message are not reported.
+// Reports why a session could not be opened, if there is a message for this result.
 class outStreamDesc;
 void ndmpTellOpen(outStreamDesc* out, const DataMover& mover, NdmpRc rc);

@@ -89,7 +89,7 @@ NdmpRc NdmpConnection::await(std::span<SocketEvent> others)
     return !goesOn || goesOn() ? ndmpOk : ndmpCancelled;
 }
 
-// The time limit for an answer. Work of devices and transfers can take hours while it is wanted; all else is quick.
+// The time limit for an answer: long for tapes and transfers, unless their work is no longer wanted.
 static std::uint64_t patienceNs(NdmpMessage message)
 {
     static constexpr NdmpMessage ends[] = {NdmpMessage::dataAbort, NdmpMessage::dataStop, NdmpMessage::moverAbort,
@@ -97,7 +97,7 @@ static std::uint64_t patienceNs(NdmpMessage message)
     const auto group = static_cast<std::uint32_t>(message) >> 8;
     const bool isQuick = group == 1 || group == 2 || group == 9 ||
                          std::find(std::begin(ends), std::end(ends), message) != std::end(ends) || tmIsUnwanted();
-    const bool winds = message == NdmpMessage::tapeOpen || message == NdmpMessage::tapeClose; // wind the tape once
+    const bool winds = message == NdmpMessage::tapeOpen || message == NdmpMessage::tapeClose;
     const std::int64_t seconds = isQuick ? options.commTimeoutSeconds.load()
                                  : winds ? windSeconds
                                          : 60 * options.ndmpConnectionTimeoutMinutes;
@@ -135,7 +135,7 @@ NdmpRc NdmpConnection::call(NdmpMessage message, const XdrWriter& arguments, Ndm
         if (const NdmpRc rc = receive(heard)) return rc;
         if (!heard.answers)
             if (const NdmpRc rc = takeNotice(heard)) return rc;
-        if (heard.answers != sequence || heard.message != message) continue; // a late answer to an earlier request
+        if (heard.answers != sequence || heard.message != message) continue; // a notice, or a late answer
         reply = std::move(heard.reply);
         if (reply.error == NdmpError::none) reply.error = static_cast<NdmpError>(reply.body.number());
         if (!reply.body.isComplete()) return lose("it speaks something else");

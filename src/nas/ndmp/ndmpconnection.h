@@ -116,13 +116,13 @@ public:
 
     // Waits a short time until the file server sends a notice, which goes to `hear`, or until one of `others` is ready.
     [[nodiscard]] NdmpRc await(std::span<SocketEvent> others = {});
-    // Receives the notices. Its result ndmpCancelled ends the wait: the caller's work is no longer wanted.
+    // Receives the notices. A result other than ndmpOk ends the wait, and becomes its result.
     std::function<NdmpRc(NdmpMessage message, XdrReader& body)> hear;
-    std::function<bool()> goesOn; // asked several times a second while something is awaited
+    std::function<bool()> goesOn; // asked several times a second during a wait; false ends it: ndmpCancelled
 
 private:
     struct Heard {
-        std::uint32_t answers = 0; // 0: it is no answer
+        std::uint32_t answers = 0; // the number of the request; 0: a notice
         NdmpMessage message{};
         NdmpReply reply{};
     };

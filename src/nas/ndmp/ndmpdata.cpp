@@ -81,7 +81,7 @@ NdmpRc NdmpData::hear(NdmpMessage message, XdrReader& body)
     case NdmpMessage::notifyMoverHalted: {
         const std::uint32_t reason = body.number();
         hasMoverHalted = true;
-        if (reason == tapeFailed) pause = Pause::mediumError; // version 3 does not halt then, but pauses
+        if (reason == tapeFailed) pause = Pause::mediumError; // version 3 tells this by a pause
         TRACE(SPI, "The tape of file server %s has halted: %u.", address.c_str(), reason);
         return ndmpOk;
     }
@@ -350,7 +350,7 @@ NdmpRc NdmpData::pollTape(Pause& why)
 {
     const NdmpRc rc = peer.await();
     why = pause;
-    return rc ? rc : hasMoverHalted ? ndmpFailed : ndmpOk; // the mover should work until endTape()
+    return rc ? rc : hasMoverHalted ? ndmpFailed : ndmpOk; // a tape connection must last until endTape()
 }
 
 NdmpRc NdmpData::continueTape(const NdmpRange& window)
@@ -388,7 +388,7 @@ NdmpRc NdmpData::awaitTape(Pause& why, std::uint64_t& position)
             if (const NdmpRc rc = peer.call(NdmpMessage::moverRead, wish)) return rc;
         }
         if (clockMonotonicNs() - countedNs < countAfterNs) continue;
-        lastNs = countedNs = clockMonotonicNs(); // a tape that is being moved can be silent for long
+        lastNs = countedNs = clockMonotonicNs(); // a drive that winds its tape can be silent for long
         if (const NdmpRc rc = countRecords(moved)) return rc;
     }
     why = pause;

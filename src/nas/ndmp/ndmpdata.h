@@ -12,7 +12,7 @@ struct NdmpRange {
 class NdmpData
 {
 public:
-    // `progress` gets the number of bytes transferred so far.
+    // `progress` gets the number of bytes so far, and ends the transfer by false. It must outlive this object.
     NdmpData(NdmpSession& session, const std::string& address, const std::function<bool(std::uint64_t)>& progress);
     ~NdmpData() { stop(); }
     NdmpData(const NdmpData&) = delete;
@@ -29,7 +29,7 @@ public:
 
     // Receives some bytes; none: the data has ended.
     [[nodiscard]] NdmpRc receive(std::span<std::byte> buffer, std::size_t& got);
-    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece);            // ndmpNotConnected: the rest is not wanted
+    [[nodiscard]] NdmpRc send(std::span<const std::byte> piece); // ndmpNotConnected: also if no more is wanted
     [[nodiscard]] NdmpRc awaitReadRequest(NdmpRange& wish, bool& hasEnded); // what the file server wants to read next
     void endSending() { data = {}; }
     std::uint64_t bytes() const { return moved; }
@@ -39,13 +39,13 @@ public:
     // Connects the data to this session's open tape, not the network. `window`: the part of the image on that tape.
     [[nodiscard]] NdmpRc connectTape(bool isWritten, const NdmpRange& window);
     // For a copy from tape to tape. The writing session listens, and `place` gets its address. The reading session
-    // connects to that, and sends all that is asked for.
+    // connects to this address, and sends.
     [[nodiscard]] NdmpRc listenForTape(const NdmpRange& window, std::vector<std::byte>& place);
     [[nodiscard]] NdmpRc sendTape(const NdmpRange& window, std::span<const std::byte> place);
     [[nodiscard]] NdmpRc pollTape(Pause& pause);                // waits for a short time, and tells why the tape pauses
     [[nodiscard]] NdmpRc continueTape(const NdmpRange& window); // continues on the next volume
-    // Waits until the tape has to be changed, or the work has ended (Pause::none). `position`: the place in the image
-    // where the file server wants to continue.
+    // Waits until the tape pauses, or the work has ended (Pause::none). `position`: the place in the image where the
+    // file server wants to continue.
     [[nodiscard]] NdmpRc awaitTape(Pause& pause, std::uint64_t& position);
     [[nodiscard]] NdmpRc endTape();                          // closes the tape's data connection
     [[nodiscard]] NdmpRc countRecords(std::uint64_t& bytes); // bytes that were transferred to or from tapes so far

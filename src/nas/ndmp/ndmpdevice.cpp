@@ -102,7 +102,7 @@ int FilerDevice::execute(const ScsiCommand& command, ScsiReply& reply)
     NdmpReply answer;
     NdmpConnection& peer = session.connection();
     const NdmpMessage message = isTape ? NdmpMessage::tapeExecuteCdb : NdmpMessage::scsiExecuteCdb;
-    const bool isQuestion = !isTape || !command.in.empty(); // a changer's movements are in a TmStep
+    const bool isQuestion = !isTape || !command.in.empty(); // tmCanLeave() is false while a changer moves
     const std::uint64_t leavesAtNs = clockMonotonicNs() + (isTape ? graceSeconds * std::uint64_t{1'000'000'000} : 0);
     peer.goesOn = [=] { return !isQuestion || !tmCanLeave() || clockMonotonicNs() < leavesAtNs; };
     const NdmpRc rc = peer.call(message, request, answer, command.seconds + graceSeconds);

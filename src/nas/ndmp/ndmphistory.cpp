@@ -81,8 +81,7 @@ static std::string_view trimmed(std::string_view path) // "./a/b/" is "a/b"
     return path == "." ? std::string_view() : path;
 }
 
-// Finds a folder by its name, or enters it. False: the backup is to end, also after too many folders: a file server can
-// name any number of them with a few messages.
+// Finds a folder by its name, or enters it. False: the backup must end, for instance after too many folders.
 bool NdmpHistoryReader::takeFolder(std::uint64_t parent, std::string_view name, Folder*& folder)
 {
     constexpr std::size_t most = 2'000'000;

@@ -26,7 +26,6 @@ private:
     bool takeFolder(std::uint64_t parent, std::string_view name, Folder*& folder);
 
     NdmpHistory* wanted = nullptr;
-    std::map<std::pair<std::uint64_t, std::string>, Folder>
-        folders; // of paths, by the folder above them and their name
+    std::map<std::pair<std::uint64_t, std::string>, Folder> folders; // by the folder above them and their name
     std::uint64_t lastNode = 0;
 };

@@ -16,8 +16,8 @@
 
 // ---- Places --------------------------------------------------------------------------------------------------------
 
-// A position is a record: its version in the byte order of this machine (2 bytes), nothing (2), the number of the file
-// on the tape (4), and the place in the image where this file begins (8). The labels are the first file.
+// A position has a version (2 bytes, the lower one first), nothing (2), the number of the file on the tape (4), and the
+// place in the image where this file begins (8). The labels are the first file.
 static constexpr std::size_t positionSize = 16;
 
 static std::string positionOf(std::uint32_t file, std::uint64_t offset)

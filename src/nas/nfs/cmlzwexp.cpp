@@ -45,8 +45,8 @@ bool cmExpander::nextCode(unsigned& code)
     return true;
 }
 
-// Clears the table of strings. The group of the clear code ends with further codes, which are kept to be read again, or
-// with old bytes of an earlier group, which are ignored.
+// Clears the table of strings. Behind the clear code, its group has either more codes, which are kept and read again,
+// or old bytes of an earlier group, which are ignored.
 void cmExpander::clear()
 {
     constexpr std::ptrdiff_t codeBytes = 2;
@@ -83,8 +83,8 @@ bool cmExpander::begin()
     return previous < clearCode;
 }
 
-// Pushes the string of a code, its last byte first. A code without a string means the previous string, followed by the
-// first byte of that. The length is limited, since damaged data can give a string without an end.
+// Pushes the string of a code, its last byte first. A code that is not in the table yet means the previous string and
+// its first byte again. The length is limited, since damaged data can give a string without an end.
 void cmExpander::pushString(unsigned code)
 {
     const unsigned whole = code;

@@ -13,7 +13,7 @@ public:
     using Source = std::function<std::size_t(std::span<std::byte>)>; // fewer bytes than asked for: the end
     explicit cmExpander(Source source, unsigned mostBits = 16) : source(std::move(source)), mostBits(mostBits) {}
 
-    // Fills `to`; fewer bytes: the data has ended. False: the data is not compressed, or its codes have too many bits.
+    // Fills `to`, or gives fewer bytes at the end of the data. False: the data is not compressed in this form.
     [[nodiscard]] bool read(std::span<std::byte> to, std::size_t& got);
 
 private:

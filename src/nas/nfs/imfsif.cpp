@@ -1,6 +1,5 @@
 // Makes a tree of folders from the inventory's rows: a folder has the objects whose high-level name is its path.
-// Some clients end these names with a delimiter, others do not, so both are looked for. Nothing is kept but the
-// listings of folders that clients are reading.
+// Some clients end these names with a delimiter, others do not, so both are looked for.
 #include "nas/nfs/imfsif.h"
 
 #include <algorithm>

@@ -36,8 +36,8 @@ struct KvsEntry {
     std::uint64_t cookie = 0; // rises from entry to entry; a scan with it begins behind this entry
 };
 using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
-// All entries of a folder. A client that reads them in pieces gives the cookie of the last entry that it has, and gets
-// the same list again. Cookie 0: begins with a new list. Null: the folder cannot be read.
+// Lists a folder. A client that reads the list in pieces gives the cookie of the last entry that it has, and gets the
+// same list again as long as that is kept. Null: the folder cannot be read.
 [[nodiscard]] KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie);
 
 [[nodiscard]] bool kvs_getFileContents(BfSession& storage, std::uint64_t id, std::uint64_t offset,
@@ -45,4 +45,4 @@ using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
 [[nodiscard]] bool kvs_readLink(BfSession& storage, std::uint64_t id, std::string& target);
 
 void imfsifShowStatistics(outStreamDesc* out);
-void imfsifHalt(); // releases the listings that are kept for readers
+void imfsifHalt(); // releases the listings and files that are kept for readers

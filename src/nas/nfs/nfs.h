@@ -7,7 +7,7 @@
 
 class outStreamDesc;
 
-// Start step: begins the service if the options want it and something is exported. Always 0: the server works without.
+// Start step: begins the service if the options want it and something is exported. The result is always 0.
 int nfsStart();
 void nfsServiceHalt();
 
@@ -22,7 +22,7 @@ struct NfsRights {
 };
 [[nodiscard]] bool nfsRightsOf(const std::string& client, NfsRights& rights); // false: the rights cannot be read now
 
-std::string nfsHandleOf(std::uint64_t object); // the handle by which clients name the object
+std::string nfsHandleOf(std::uint64_t object);
 
 extern const RpcProgram nfsProgram, mountProgram;
 void mountStatus(outStreamDesc* out);

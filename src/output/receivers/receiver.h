@@ -17,7 +17,7 @@ public:
 // Starts the receiver's thread. False: the receiver runs already, or no thread can be started, after a message.
 [[nodiscard]] bool beginReceiver(int receiver, std::unique_ptr<EventWriter> writer);
 
-// For a writer that waits before it tries again. True: the receiver is to end; the wait is then cut short.
+// Sleeps before a writer tries again. True: the receiver is to end, which also ends the sleep.
 [[nodiscard]] bool sleepUnlessEnded(int receiver, std::uint32_t milliseconds);
 
 // Opens the target that the options name. Null: the options name none, or `reason` has the error.

@@ -77,13 +77,13 @@ struct ObjectNow { // the present attributes of an object, which can differ from
 enum class NqrState : std::uint8_t {
     none = 0,
     begun = 1,
-    described = 2, // the client gets the description with the first data
+    described = 2, // the client has got the description
     skipped = 3,   // the client does not want the object
     ended = 4,     // the client wants no more objects
     announced = 5, // the client has got and confirmed the description before the data
 };
 
-// The objects that are sent only if the client, when asked, wants them. nextObject: the next one, then large ones.
+// For which objects the client is asked first whether it wants them. nextObject: for the next one, then for large ones.
 enum class ConfirmMode : std::uint8_t { everyObject = 0, largeObjects = 1, nextObject = 2 };
 
 // The settings and the progress of a no-query restore. The restore sets the state for each object.

@@ -1,5 +1,5 @@
 // Sends stored objects to a client. The storage hands over each object in pieces; its header is removed, or sent in the
-// form that the client understands. Data is never copied: each verb is a header and a part of the storage's piece.
+// form that the client understands.
 #include <utility>
 
 #include "kernel/crc.h"
@@ -122,7 +122,7 @@ static int refuseHeader(const SESSDESC& sess, const char* what, std::size_t size
     return sendDataBadHeader;
 }
 
-// The length of the stored header; 0: there is none.
+// Finds the size of the stored header; 0: there is none. Returns a SendDataRc.
 static int findHeader(const SESSDESC& sess, int expected, std::span<const std::byte> start, std::size_t& size)
 {
     size = 0;

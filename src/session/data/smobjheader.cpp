@@ -1,5 +1,5 @@
-// Updates the headers of stored objects. A header was written when the object was stored; the inventory knows later
-// changes of names and policy. The client gets the present description, in the form that it understands.
+// Describes stored objects to clients. An object's header was written when the object was stored; names and policy that
+// have changed since then come from the inventory. The client gets the header in the form that it understands.
 #include "kernel/convert.h"
 #include "output/outmsg.h"
 #include "session/verbs/smtrans_private.h"
@@ -48,7 +48,7 @@ StoredHeader smReadStoredHeader(std::span<const std::byte> start)
     return header;
 }
 
-// ---- Updating headers ----------------------------------------------------------------------------------------------
+// ---- Sending headers -----------------------------------------------------------------------------------------------
 
 static std::uint16_t fixedSize(const Verb& verb) { return verbFind(verb.code())->fixedSize; }
 

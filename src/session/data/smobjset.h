@@ -44,5 +44,5 @@ struct ObjectSetSend { // one restore or query; the caller fills the first part
 
 enum ObjectSetRc { objectSetFailed = -1, objectSetOk = 0, objectSetEnd = 91 };
 
-// Sends the set's next stored verb. Objects that the client declines are skipped; that is no failure.
+// Sends the set's next stored verb, unless it belongs to a declined object. objectSetEnd: no more verbs are needed.
 [[nodiscard]] int SmSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored);

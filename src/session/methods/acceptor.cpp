@@ -1,4 +1,3 @@
-// Accepting connections, for all communication methods.
 #include "session/methods/acceptor.h"
 
 #include <new>
@@ -27,7 +26,7 @@ std::unique_ptr<Acceptor> Acceptor::start(Socket listening, AcceptorKind kind)
 int Acceptor::acceptConnections()
 {
     static constexpr std::uint32_t restMilliseconds = 1000;
-    bool isShort = false; // a shortage is reported once, not each second
+    bool isShort = false;
     while (!isClosing) {
         Socket connected;
         const int error = socket.accept(connected);

@@ -1,4 +1,4 @@
-// The cluster interface. A single thread answers all agents, so an agent without an answer knows that the server hangs.
+// A single thread answers all agents, one after the other. While the server hangs, they get no answer.
 #include "session/methods/cluster.h"
 
 #include <array>
@@ -92,7 +92,7 @@ int clusterStartInterface(const std::string& clusterBase)
 
 void clusterHaltInterface()
 {
-    if (!openedFile.empty()) (void)fileRemove(openedFile); // removed while the file still belongs to this server
+    if (!openedFile.empty()) (void)fileRemove(openedFile); // first: with the socket closed, it can be another server's
     openedFile.clear();
     acceptor.reset();
 }

@@ -1,5 +1,5 @@
-// The cluster's question whether this server works. A resource agent connects to a socket file in the server's folder,
-// sends a line with a number and gets one back:
+// Tells the software of a cluster whether this server works. Its resource agent connects to a socket file in the
+// server's folder, sends the number 123, and gets 125 if the server works:
 //
 //     test "$(echo 123 | socat - UNIX-CONNECT:/var/lib/korb/server1/NAME.cluster)" = 125
 #pragma once

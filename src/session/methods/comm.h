@@ -14,15 +14,15 @@ struct PeerAddress { // empty: not known
     std::string address, port;
 };
 
-// A connection. Only its session's thread uses it, but any thread may call abort and hasPeer, also while another
-// routine waits. The connection closes when its last owner releases it.
+// A connection. Only its session's thread uses it, but any thread may call abort and hasPeer, even while that thread
+// waits in another call. The connection closes when its last owner releases it.
 class smConnection
 {
 public:
     virtual ~smConnection() = default;
 
     virtual const char* methodName() const = 0; // at most 15 characters: "Tcp/Ip", "SSL", "Named Pipe", ...
-    // Called before anything is sent or received. False: the peer has broken the protocol, which has been reported.
+    // Called before anything is sent or received. False: no session can begin on this connection.
     [[nodiscard]] virtual bool begin(std::uint32_t /*sessNum*/) { return true; }
 
     // Sends data. False: the connection is broken. Small pieces are collected until the next flush or receive.
@@ -39,18 +39,18 @@ public:
     // Receives at least one byte, for peers whose requests have no length. 0: the connection is broken or has ended.
     [[nodiscard]] virtual std::size_t receiveSome(std::span<std::byte> data) = 0;
     virtual void abort() = 0; // wakes the waiting thread; every later call fails; a second abort does nothing
-    virtual bool hasPeer() const { return true; } // false: the peer has gone; for sessions that only send
+    virtual bool hasPeer() const { return true; } // false: the peer has gone; bytes that it sent may be left
     // Like hasPeer, for the session's thread while it waits for something else. Bytes that the peer has sent are read
     // and kept, since the end of the connection is seen only after them.
     virtual bool awaitsPeer() { return hasPeer(); }
 
-    virtual bool isClosed() const { return false; }       // whether the peer is known to have closed the connection
+    virtual bool isClosed() const { return false; }       // true: the peer has closed, and none of its bytes are left
     virtual PeerAddress peer() const { return {}; }       // with the peer's host name, if it has one
     virtual std::string peerDigits() const { return {}; } // the peer's address in digits; empty: the method has none
-    // Whether the method itself has proved who the peer is; nothing: it cannot tell, and the peer needs a password.
+    // Whether the peer is `id`, if the method itself can tell; nothing: it cannot, and the peer needs a password.
     virtual std::optional<bool> authorize(std::string_view /*id*/, std::string_view /*owner*/) { return {}; }
     virtual bool isRemote() const { return false; } // the peer is on another machine
-    // Whether the peer uses the clients' port, while administrators have one of their own; nothing: they have none.
+    // Whether the peer came to the clients' port (true) or the administrators' (false); nothing: one port serves both.
     virtual std::optional<bool> onClientPort() const { return {}; }
 };
 using Connection = std::shared_ptr<smConnection>;
@@ -66,7 +66,7 @@ enum CommMethod : int { commTcp = 1 }; // fixed: stored with server definitions
 using CommOpen = Connection (*)(const std::string& highAddress, const std::string& lowAddress);
 
 bool smIsCommMethodRegistered(CommMethod method);
-int smRegisterCommMethod(CommMethod method, CommOpen open); // replaces the method's last routine; 3: no room
+int smRegisterCommMethod(CommMethod method, CommOpen open); // replaces the method's present routine; 3: no room
 // 0, 2 when the method is not registered, or 1 when it could not connect.
 int smCallCommOpen(CommMethod method, const std::string& highAddress, const std::string& lowAddress,
                    Connection& opened);

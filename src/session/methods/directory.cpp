@@ -1,4 +1,4 @@
-// A server's entry in the directory. Each write is whole, from the nodes in memory, and so makes up for a failed one.
+// A server's entry in the directory. Each change writes the whole entry anew, which makes up for earlier failures.
 #include "session/methods/directory.h"
 
 #include <cstdio>
@@ -78,7 +78,7 @@ int psAdRegister()
     const std::string server = admGetServerName(), folder = directoryFolder(), file = folder + "/" + server;
     const int folderError = folderMake(folder);
     if (!folderError) outMsgf(DIAG_AD_SERVER_NOERROR);
-    // Made even if the folder could not be created: it may be mounted later.
+    // If the folder cannot be made now, later changes write the entry: the folder may be mounted by then.
     const int entryError = startEntry(file, describeServer(server, platformOptions.tcpPort));
     admOnNodeChange(psAdFollowNode);
     const int error = folderError ? folderError : entryError;
@@ -120,5 +120,5 @@ void psAdFollowPort(std::int64_t port)
     const Locked locked(writing);
     if (entryFile.empty()) return;
     serverPart = describeServer(admGetServerName(), port);
-    (void)writeEntry(); // after a failure the next change writes the entry
+    (void)writeEntry();
 }

@@ -1,4 +1,3 @@
-// The named-pipe method.
 #include "session/methods/np.h"
 
 #include <cerrno>
@@ -122,7 +121,7 @@ void npInit(int (*runSession)(const Connection&))
 
 void npHalt()
 {
-    if (!openedFile.empty()) (void)fileRemove(openedFile); // removed while the file still belongs to this server
+    if (!openedFile.empty()) (void)fileRemove(openedFile); // first: with the socket closed, it can be another server's
     openedFile.clear();
     acceptor.reset();
 }

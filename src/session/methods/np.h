@@ -1,5 +1,5 @@
 // Named pipes: sessions within this machine, through a socket file. With SECUREPIPES only the members of one group can
-// use it, and a node needs no password: the system tells which account its client has.
+// use it, and each signs on with the name of its account, without a password.
 #pragma once
 
 #include <string>

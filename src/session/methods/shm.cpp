@@ -33,7 +33,7 @@ public:
     bool hasPeer() const override { return !socket.isLeft(); }
 
 private:
-    static constexpr std::size_t piece = ShmRing::size / 4; // data is shown to the other side in pieces of this size
+    static constexpr std::size_t piece = ShmRing::size / 4; // the other side is told after this many bytes
 
     ShmMemory& rings() const { return *reinterpret_cast<ShmMemory*>(memory->data()); }
     bool isBroken() const { return isAborted || isGone || outgoing.isBroken || incoming.isBroken; }
@@ -69,7 +69,7 @@ void ShmConnection::wake()
     if (socket.sendIfRoom(std::byte{}) != 0) isGone = true;
 }
 
-// Waits until `look` finds data or room. `sign`, set before each look, has the other process wake this one on changes.
+// Waits until `look` finds data or room. It sets `sign` before each look, so that the other process wakes this one.
 template <typename Look> bool ShmConnection::wait(std::atomic<std::uint32_t>& sign, Look look)
 {
     std::array<std::byte, 64> calls;

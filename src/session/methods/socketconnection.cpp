@@ -1,4 +1,3 @@
-// Connections through sockets. Only the session's thread uses the buffers; others may only call abort and hasPeer.
 #include "session/methods/socketconnection.h"
 
 #include <cstring>

@@ -37,7 +37,7 @@ public:
     bool hasPeer() const override { return !socket.isLeft(); }
     bool awaitsPeer() override;
     bool isClosed() const override;
-    virtual void close() { abort(); } // at the end of a session: tells the peer
+    virtual void close() { abort(); } // called when the session has ended
 
 protected:
     struct Diagnosis { // where a method's calls are counted and traced
@@ -46,7 +46,7 @@ protected:
     };
     SocketConnection(Socket socket, const Diagnosis& diagnosis) : socket(std::move(socket)), diagnosis(diagnosis) {}
 
-    // Send and receive, on the session's thread. False or 0: the connection is broken, which has been reported.
+    // Send and receive. False or 0: the connection is broken or has ended.
     virtual bool write(std::span<const std::byte> data, std::span<const std::byte> more);
     virtual std::size_t read(std::span<std::byte> data, std::span<std::byte> ahead); // `ahead`: for further bytes
     virtual std::size_t readNow(std::span<std::byte> data) { return socket.receiveNow(data); } // 0: nothing has come

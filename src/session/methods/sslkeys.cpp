@@ -82,7 +82,7 @@ void sslSetKeyringSource(SslKeyringSource source) { keyringSource = source; }
 static pkMutex mutex{"TLS keys"};
 namespace
 {
-struct Keys { // the keys in use
+struct Keys {
     std::string database{};
     AdmSecret password{};
     std::shared_ptr<const TlsContext> context{};

@@ -1,4 +1,3 @@
-// Connections over TCP/IP.
 #include "session/methods/tcp.h"
 
 #include "kernel/options.h"

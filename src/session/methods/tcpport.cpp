@@ -1,4 +1,3 @@
-// The ports of the network methods.
 #include "command/optionchange.h"
 #include "messages/session.h"
 #include "output/outmsg.h"

@@ -78,7 +78,7 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
     return authOk;
 }
 
-// A session in the administrator's name, marked as this agent's by its owner text: else the agent gets no key for it.
+// A session in the administrator's name. Its owner text names this agent, since only that agent gets the session's key.
 static ServOpen sessionAsAdministrator(const SESSDESC& client)
 {
     return {.server = options.agentServerName.get(),

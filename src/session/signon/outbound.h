@@ -5,7 +5,7 @@
 //     if (int rc = smServOpenSession({.server = name, .mode = OpenMode::librarySharing}, server)) return rc;
 //     SmSendVerb(*server->sess, request);
 //
-// The last holder's release ends the session. Only its user's thread works with it, but any thread can call cancel().
+// The session ends when its owner releases it. Only the owner's thread works with it, but any thread can call cancel().
 #pragma once
 
 #include <cstdint>
@@ -60,7 +60,7 @@ public:
     std::uint16_t maxTxnObjects = 0;
 
     bool validated = false; // both sides have the same verification key; else data there can only be read
-    bool isLost = false;    // a verb could not be sent or received
+    bool isLost = false;    // the conversation is broken: no more verbs can be exchanged
 
     void cancel();
     int ping();                                        // 0, or 2: the session is lost
@@ -76,7 +76,7 @@ public:
     // Begin and end a transaction on the other server. `reason`: why that server has aborted it.
     int beginTxn();
     int endTxn(bool commit, std::uint8_t& reason);
-    // Reads the verb by which the other server ends a transaction after the answers. servNotFound: there were none.
+    // The result of a transaction, from the EndTxn by which the other server ends it. servNotFound: it found nothing.
     int takeEnd(const Verb& answer, std::uint8_t& reason);
 };
 using ServerSession = std::unique_ptr<SmServSess>;
@@ -105,9 +105,9 @@ int RegServ(SESSDESC& sess);                                     // serves smSen
 
 // ---- Agreement on keys and passwords -------------------------------------------------------------------------------
 
-int smRefreshServerKey(SmServSess& server);     // makes both sides hold the present key
+int smRefreshServerKey(SmServSess& server);     // makes both sides hold the same verification key
 int smRenewExpiredPassword(SmServSess& server); // on the other server, and then in its definition here
 
-// Measures how far this machine's clock is behind its server's, by which a storage agent sets its own dates.
+// Asks a storage agent's server for its time. From then on the agent's own dates follow that clock.
 int smSyncServerTime(SmServSess& server);
 int smSendTime(SESSDESC& sess); // serves smSyncServerTime of a storage agent

@@ -56,7 +56,7 @@ static bool encryptBoth(const SecretKey& key, const SecretKey& first, const Secr
     return done;
 }
 
-// Deciphers two keys, and accepts no other length: an answer to random bytes could be used to test passwords.
+// Deciphers two keys. Data of any other length is refused, since an answer to it would help to test passwords.
 static bool decryptBoth(const SecretKey& key, std::span<const std::byte> data, SecretKey& first, SecretKey& second)
 {
     std::vector<std::byte> clear;
@@ -124,7 +124,7 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
-// Receives the last message. Breaking off here counts as a wrong password: the peer can test passwords by the answer.
+// Receives the last message. Breaking off here counts as a wrong password: the answer shows whether a guess is right.
 static Verb receiveLast(SESSDESC& sess, VerbCode expected)
 {
     const Verb verb = SmRecvVerb(sess);

@@ -16,7 +16,7 @@ enum AuthRc : int {
 
 enum class AuthText : std::uint8_t { ascii, ebcdic }; // how the peer writes its password when it makes a key of it
 
-// Has the peer prove that it is `name`, of this type. Without a password the proof always fails.
+// Has the peer prove that it is `name`, of this type, if the session demands it. Without a password that always fails.
 [[nodiscard]] int SmAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
                                  AuthText text = AuthText::ascii);
 
@@ -26,14 +26,14 @@ struct Claim { // who a peer says it is, and the password that it should know
 struct SignOnResults { // AuthRc of the node, and of the administrator who signs on as it
     int node = authOk, user = authOk;
 };
-// Has the peer prove the node's and the administrator's password in one exchange. An empty name of the user: there is
-// no administrator. An administrator of another name than the node's signs on in its place. With isSecondary, the key
-// that is agreed becomes the session's secondary one.
+// Has the peer prove the node's or the administrator's password in one exchange; `results` tells which were right. With
+// an empty user name only the node's counts, with another name than the node's only the administrator's. With
+// isSecondary, the key that is agreed becomes the session's secondary one.
 [[nodiscard]] int SmDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
                                      bool isSecondary = false);
 
 // Has a client prove who it is when it signs on, by the exchange that it knows: for one password or for two. On entry
-// the results tell what the look-up found: expired or locked.
+// `results` holds the sign-on codes of the look-up, by which a password has expired or a name is locked.
 [[nodiscard]] int SmAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results, bool isSecondary = false);
 
@@ -41,7 +41,7 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 // False, after a message: the password has changed, the administrator is locked or gone, or the note has failed.
 [[nodiscard]] bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password);
 
-// Whether the administrator may sign on now. Those with system authority always may, to enable the others.
+// Whether the administrator may sign on now. While the server runs, those with system authority may always.
 bool smIsAdminEnabled(std::string_view name);
 
 // Both sides prove to each other that they know a password. The caller then receives the verdict.

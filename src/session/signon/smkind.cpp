@@ -1,4 +1,3 @@
-// The table of session kinds.
 #include <algorithm>
 
 #include "messages/session.h"

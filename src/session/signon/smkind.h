@@ -29,8 +29,8 @@ struct SignOn { // what the sign-on has found out, for the session's routine
     ~SignOn() { smForget(password); }
 };
 
-// Checks whether a client that switches to another node is new enough for it. signOnAccepted, or a code after a
-// message. The node's later clients must be able to read what this one stores. The session has the node's name already.
+// Checks whether a client is new enough for the node whose name the session has, and notes how it names filespaces:
+// clients that name them in an older way can no longer sign on. signOnAccepted, or a code after a message.
 [[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
 
 struct RelayedClient {           // a client that has signed on at a storage agent

@@ -40,7 +40,7 @@ void smNoteSignedOn(SESSDESC& sess); // notes that the peer has signed on; smRun
 // MAXSESSIONS limits the clients that are signed on. smFindPlace refuses a client at once if no place is free.
 // smTakePlace takes a place for a client that has proved who it is. False, after a message: there is none.
 [[nodiscard]] bool smFindPlace(const SESSDESC& sess);
-[[nodiscard]] bool smTakePlace(SESSDESC& sess); // false: the session ends; its client tries again
+[[nodiscard]] bool smTakePlace(SESSDESC& sess);
 
 // Runs a conversation that needs no sign-on, by its first verb; without a verb the peer is a web browser. False: no
 // routine is registered for that verb.
@@ -54,8 +54,8 @@ void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
 // Looks up the session's node, and calls `goOn` if it can be used. The node counts as in use only from smNoteNode on:
 // before the proof, administrators can still change or remove it.
 [[nodiscard]] AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&));
-// Called when the peer has proved the password. Notes at the node how its clients name filespaces; clients that name
-// them in an older way are refused from now on. False: the session ends without an answer.
+// Called when the peer has proved the password. Marks the node as in use, and notes the sign-on. Clients that name
+// filespaces in an older way are refused from now on. False: the session ends without an answer.
 [[nodiscard]] bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names);
 void HandleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);

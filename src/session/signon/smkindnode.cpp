@@ -354,7 +354,7 @@ static SignOnCode beginScheduled(const SESSDESC& sess)
 bool ClientSignOn::takeScheduledPlace()
 {
     if (sess.kind != SessionKind::scheduledNode) return true;
-    return isScheduled = beginScheduled(sess) == signOnAccepted; // no place is free any more: the client tries again
+    return isScheduled = beginScheduled(sess) == signOnAccepted; // false: no place is free any more
 }
 
 bool ClientSignOn::accept()

@@ -106,7 +106,7 @@ static void recordStats(const SESSDESC& sess, const std::string& name)
               });
 }
 
-// Runs the session after the sign-on. A storage agent's session for a client is cancelled if the agent takes too long.
+// Runs the session after the sign-on. A storage agent's session for a client is cancelled if it stays silent too long.
 static void runSession(SESSDESC& sess, SignOn& signOn)
 {
     std::optional<ResourceWait> wait;

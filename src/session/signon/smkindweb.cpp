@@ -1,4 +1,4 @@
-// The page that web browsers get while the server has no web interface.
+// The page that web browsers get while the web interface has not started.
 #include "messages/session.h"
 #include "messages/web.h"
 #include "output/outmsg.h"

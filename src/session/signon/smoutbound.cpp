@@ -1,4 +1,4 @@
-// Opens sessions to other servers and signs on. Steps answer 0 or why they failed; the session's end closes everything.
+// Opens sessions to other servers and signs on. A step that fails leaves it to the session's end to close everything.
 #include "session/signon/outbound.h"
 
 #include <algorithm>
@@ -67,7 +67,7 @@ static constexpr ReasonRow serverReasons[] = {
     {reasonVerification, RESP_VERIFICATION_FAILURE},
     {reasonCommunication, RESP_COMMUNICATION_FAILURE},
 };
-// Reasons for an administrator, who signs on with a name and a password, whatever the servers know of each other.
+// The reasons that have another text when an administrator signs on.
 static constexpr ReasonRow adminReasons[] = {
     {signOnExpired, RESP_ADMIN_PW_EXPIRED},
     {signOnUnknown, RESP_ADMIN_UNKNOWN},

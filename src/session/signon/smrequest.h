@@ -12,7 +12,7 @@ enum RequestRc : int {
     requestDone = 0,
     requestNotDone = 1, // the peer has been told of the refusal, or has signed off without a request
     requestProtocol = 2,
-    requestLost = 8, // the connection was lost during the request; nothing has changed
+    requestLost = 8, // the connection was lost; the change may have been made
 };
 enum RequestReason : std::uint8_t { // fixed: sent; 0: done
     reasonError = 1,

@@ -14,7 +14,7 @@
 
 namespace
 {
-enum TolvCode : std::uint8_t { // fixed: sent; refusals because of the node have the codes of SignOnCode
+enum TolvCode : std::uint8_t { // fixed: sent; other refusals have a SignOnCode
     tolvNoRoom = 51,
     tolvExpired = 52,
     tolvDisabled = 56,

@@ -1,4 +1,4 @@
-// Checks each received verb before it is served. The catalogue says what each may hold; a few verbs have rules of their
+// Checks received verbs before they are served. The catalogue says what each may hold; a few verbs have rules of their
 // own. Every bad field is reported, in the order of the catalogue.
 #include "messages/session.h"
 #include "session/session.h"

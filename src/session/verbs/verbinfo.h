@@ -1,5 +1,4 @@
-// The catalogue of verbs, for code that works on all of them: the check of received verbs, the displays, the
-// builders.
+// The catalogue of verbs, for code that works on all of them: the check of received verbs, displays and builders.
 #pragma once
 
 #include <cstdint>

@@ -22,7 +22,7 @@ class VolumeReconciliation // its answers are ServRc
 {
 public:
     ~VolumeReconciliation();
-    [[nodiscard]] int BeginReconcile(const std::string& server); // servRefused: the servers do not know each other
+    [[nodiscard]] int BeginReconcile(const std::string& server); // fills `volumes`; servRefused: they cannot be changed
     [[nodiscard]] int MarkReconcileVolume(const ReconcileVolume& volume);   // for deletion after the grace period
     [[nodiscard]] int UnmarkReconcileVolume(const ReconcileVolume& volume); // withdraws the mark for deletion
     [[nodiscard]] int RenameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);

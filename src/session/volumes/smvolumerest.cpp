@@ -176,7 +176,7 @@ int smTakeVolumeSession(const std::string& server, const ThreadContext& user, Vo
     bool hasRested = false;
     while ((session = takeResting(server, user))) {
         if (isAsDefined(session->server->definition) && session->server->ping() == servOk) return servOk;
-        hasRested = true; // the idle session has ended meanwhile
+        hasRested = true; // the idle session cannot be used any more
     }
     if (smIsVolumeWorkUnwanted(user) || (!waits && !hasRested && isRefused(server))) return servUnreachable;
     const int rc = openNew(server, user, session);

@@ -77,7 +77,7 @@ static std::string BuildFsInfo(std::uint32_t graceDays)
 
 static std::span<const std::byte> bytesOf(const std::string& text) { return std::as_bytes(std::span(text)); }
 
-// Sends a question in a transaction of its own, which the other server ends behind its answers.
+// Sends a question in a transaction of its own, which the other server ends after its answers.
 int VolumeSession::ask(VerbBuilder& question, const std::function<void(const Verb&)>& take)
 {
     if (server->beginTxn() || !server->send(question)) return servFailed;

@@ -48,7 +48,6 @@ public:
     VirtualPlace place() const { return at; }
     [[nodiscard]] int smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
 
-    // One read must not ask for more bytes than one write has written.
     [[nodiscard]] int write(std::span<const std::byte> data);
     [[nodiscard]] int EndVirtualVolumeObject();
     [[nodiscard]] int read(std::span<std::byte> data); // fills all of `data`; servNotFound: the volume has ended
@@ -89,7 +88,7 @@ private:
     VirtualPlace coming;              // where the next piece belongs
 };
 
-// Deletes a volume; its data stays for the grace period. The first routine waits for the server, the second does not.
+// Delete a volume; its data stays there for the grace period. The second routine does it in the background.
 [[nodiscard]] int DeleteVirtualVolume(const VirtualVolumeName& name);
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
 void smEndVolumeDeletions(); // halt step

@@ -178,7 +178,7 @@ public:
     {
         verbs.reserve(largestWrite);
     }
-    bool read(std::atomic<PageAddr>& next); // groups of pages, until there are none left; false: the stream has failed
+    bool read(std::atomic<PageAddr>& next); // takes groups of pages until none is left; false: the stream has failed
 
 private:
     bool put(PageAddr address, std::byte* page);
@@ -280,8 +280,8 @@ bool Reader::read(std::atomic<PageAddr>& next)
 
 // ---- The whole extract ---------------------------------------------------------------------------------------------
 
-// Whether the newer server needs the table. The order of expiration is only needed if there can be archives that lack
-// the date on which their retention has begun.
+// Whether the newer server needs the table: expiringObjects only if there can be archives that lack the date on which
+// their retention has begun.
 static bool isNeeded(tmTxnDesc* txn, const TbxiParms& parms, const std::string& table)
 {
     if (table != expiringObjects.name) return true;

@@ -1,5 +1,5 @@
 // The table extract: the rows of this server's database as one stream of verbs, from which a newer server makes its own
-// database. It tells tables, columns and values, and nothing that depends on pages.
+// database.
 #pragma once
 
 #include "db/icstream.h"
@@ -17,4 +17,4 @@ enum class TbxiRc {
 };
 // Writes the extract to `output`. The database must be open, and nobody else may change it.
 [[nodiscard]] TbxiRc tbExtract(const TbxiParms& parms, IcOutput& output);
-std::vector<std::byte> tbxiVolumeHeader(); // a header for the volumes of a new extract
+std::vector<std::byte> tbxiVolumeHeader();

@@ -21,7 +21,7 @@ const TbxiRule* tbxiFindRule(std::string_view table); // null: the table is unkn
 
 struct TbxiTable {
     const TbxiRule* rule;
-    tbHandle::Counts counts; // counts of the stored table
+    tbHandle::Counts counts;
 };
 
 inline constexpr std::size_t tbxiLongestRow = 12'800;

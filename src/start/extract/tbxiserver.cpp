@@ -1,4 +1,4 @@
-// This process's only session with the newer server, which confirms after every thousand verbs that it processed them.
+// The session with the newer server, which is asked after every thousand verbs whether it has processed them.
 #include "start/extract/tbxiserver.h"
 
 #include "messages/db.h"

@@ -15,7 +15,7 @@ std::vector<std::string> dsVolumeNames(); // of all defined volumes, also of off
 // `fixes` they are freed, unless another transaction could be storing there; then `fixes` becomes false.
 [[nodiscard]] SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 
-// Recreates a volume's missing map of free blocks from the segments on the volume, which cannot go online without it.
+// Makes a volume's map of free blocks from its segments, if the map is missing. Without it the volume stays offline.
 // `isMissing`: whether the map was missing.
 [[nodiscard]] SsRc dsRecreateMap(std::uint32_t volume, bool& isMissing);
 

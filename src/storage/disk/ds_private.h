@@ -12,7 +12,7 @@
 #include "storage/ss_private.h"
 #include "storage/ssbackground.h"
 
-struct DiskVolume { // a row of the table of disk volumes
+struct DiskVolume {
     std::uint32_t id = 0;
     std::string name{};
     std::int32_t pool = 0;
@@ -84,7 +84,7 @@ struct DiskSegment { // a part of an object: its first range of blocks; DiskRang
     std::int32_t blocks = 0;
     std::uint32_t furtherRanges = 0;
     std::uint64_t size = 0;                   // without block headers
-    std::optional<std::uint32_t> frameSize{}; // null: without block headers
+    std::optional<std::uint32_t> frameSize{}; // null: frames have no block headers
 };
 extern const Table<DiskSegment> diskSegments;
 struct DiskRange {
@@ -124,7 +124,6 @@ inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 [[nodiscard]] SsRc dsEnterRegion(const DsRegion& region);
 void dsLeaveRegion(const DsRegion& region);
 void dsForgetIdleRegions(std::size_t most); // regions without a transaction, if there are more than `most`
-// Finds the free blocks in a range.
 [[nodiscard]] SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
 void dsShredUnfinished(); // overwrites the free blocks of all entered regions; called at the start, before any store
 

@@ -82,7 +82,7 @@ private:
 };
 } // namespace
 
-// Restores the rows of a volume whose catalogue entry and own row are both missing, although its map exists.
+// Restores the row in poolVolumes of a volume that still has its map, but has also lost its row in diskVolumes.
 void VolumeAudit::restore(const VolumeName& name)
 {
     DiskVolume row{name.id};
@@ -107,7 +107,7 @@ void VolumeAudit::addToCatalogue(const DiskVolume& row)
 }
 
 // Corrects the id of a volume whose two rows have different ones: the id with a map is correct, since data is found by
-// it. False: the disk volume's row got the other id, or the audit corrects nothing.
+// it. False: the caller must not check the disk volume's row any further.
 bool VolumeAudit::correctId(DiskVolume& row, PoolVolume& volume)
 {
     if (!isCorrected(row.name)) return false;

@@ -1,5 +1,5 @@
-// The audit of blocks that belong to several segments. All of these segments but one have been overwritten. The frame
-// headers on the volume, with file, number and checksum, tell which one is intact.
+// The audit of blocks that belong to several segments. At most one of these segments has not been overwritten: the one
+// whose file, number and checksum are in the frame headers on the volume.
 #include "db/audittables.h"
 #include "kernel/crc.h"
 #include "storage/disk/ds_private.h"
@@ -40,7 +40,7 @@ bool SharedBlocks::open()
     return blkDiskOpen(volume.name, BlkCache::use, disk) == 0 && dsCheckLabel(disk, volume) == DsLabel::good;
 }
 
-// Reads the segment's blocks. Answers whether any of them is shared.
+// Lists the segment's blocks. True: some of them also belong to other segments.
 bool SharedBlocks::readRanges(const DiskSegment& segment)
 {
     bool isConcerned = false;
@@ -77,7 +77,7 @@ bool SharedBlocks::isRight(std::uint32_t length, SsFrame& expected) const
     SsFrame found;
     const std::byte* const at = frame.bytes.get();
     const bool isBlock = pvrReadBlock(at, block) && block.bytes == length;
-    const bool isAnywhere = block.volume == 0 && block.number == 0; // headers of older blocks have no place
+    const bool isAnywhere = block.volume == 0 && block.number == 0; // older headers do not tell their place
     if (!isBlock || !(isAnywhere || (block.volume == volume.id && block.number == first))) return false;
     if (!ssIdentifyFrame(at + ssBlockHeader, found) || found.length > length - ssFrameHeader) return false;
     if (expected.sequence == 0) expected = found;

@@ -229,7 +229,7 @@ int dsStart()
 void dsHalt()
 {
     dsForgetIdleRegions(0);
-    std::map<std::uint32_t, DsVolumePointer> closed; // closes the files without the mutex
+    std::map<std::uint32_t, DsVolumePointer> closed; // destroyed last, so that files are closed without the mutex
     const Locked lock(dsMutex);
     halts = true;
     dsOnline.swap(closed);

@@ -178,7 +178,7 @@ SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume)
 {
     DiskVolume row{volume.id};
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
-    if (row.access != VolumeAccess::destroyed) // the shredder must know that the volume cannot be written
+    if (row.access != VolumeAccess::destroyed) // a destroyed volume stays so, for the shredder
         if (const SsRc rc = update(txn, volume, VolumeAccess::readOnly)) return rc;
     row.awaitsShredding = 1;
     return ssTableRc(HERE, diskVolumes.update(txn, row, &DiskVolume::awaitsShredding), DIAG_TB_UPDATE, diskVolumes);

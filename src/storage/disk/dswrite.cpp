@@ -43,7 +43,7 @@ private:
     // Frames that are collected and written together, since large transfers are faster.
     struct Run {
         std::vector<SsBuffer> frames{};
-        MemPiece whole{};                   // one piece for the longest runs, in large pages, instead of single frames
+        MemPiece whole{};                   // used in place of `frames` by the longest runs; in large pages
         std::size_t length = 0, filled = 0; // capacity and number of frames
         DsTransfer next{};                  // not yet started
         DsTransfers* by = nullptr;
@@ -317,7 +317,7 @@ SsRc DsOutput::expect(std::uint64_t bytes)
     return left < blocks ? reserve(static_cast<std::uint32_t>(blocks - left)) : ssOk;
 }
 
-// Reserves further blocks when more data comes than was announced. The amount grows with the number of such calls.
+// Sees to it that there are blocks for a frame. If more data comes than was announced, it reserves ever more at once.
 SsRc DsOutput::makeRoom(std::uint32_t needed)
 {
     while (!uses.empty() && uses.front().left < needed) {

@@ -39,7 +39,7 @@ bool asIsUsed(std::uint32_t volume);
 bool asForgetUses(std::uint32_t volume); // removes the volume from the list of uses; false: it was not in use
 int asSidesOf(std::uint32_t volume);
 bool asHasKey(std::uint32_t volume); // whether the volume has its own encryption key
-// Sets the recording format in the volume's row. False: the row had this format already.
+// Sets the recording format in the volume's row. True: the row has been changed.
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format);
 
 // SHOW VOLDEADLOCK: tests the detection of deadlocks; two to four sessions each hold a volume and want the next.
@@ -78,7 +78,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume);
 
 // Checks the volumes in the catalogue and in the table of sequential volumes, and restores missing rows of either.
 void asAuditVolumes(AuditControl& control, AuditTables& tables);
-std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // device class, by the pool's volumes
+std::optional<std::uint32_t> asClassOf(AuditTables& tables, std::int32_t pool); // class of the pool's volumes
 // Checks a segment of a file. False: its place on the volume is unknown.
 bool asAuditSegment(AuditControl& control, AuditTables& tables, const SsSegment& segment);
 bool asFindSegment(AuditTables& tables, const SsSegment& place, SsKnownSegment& known);

@@ -121,7 +121,7 @@ void asRegisterLocks();
 // Reads the committed row, and keeps no lock.
 [[nodiscard]] SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume);
 
-// The exclusive right to write to a volume, or to use a tape, until asUnclaim or the end of the transaction.
+// Takes the exclusive right to write to a volume, or to use a tape, until asUnclaim or the end of the transaction.
 // ssVolInUse: another transaction has the claim or, with `waits`, waiting would be a deadlock. ssCancelled.
 [[nodiscard]] SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits);
 void asUnclaim(tmTxnDesc* txn, std::uint32_t volume);
@@ -188,7 +188,7 @@ void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
 // Adds a scratch volume to its pool after the mount has shown its name.
 [[nodiscard]] SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
-bool asHasScratch(const DevClass& devClass); // whether the library has any; after a failed search, false for a minute
+bool asHasScratch(const DevClass& devClass);            // false for a minute after the library had none
 bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced
 void asNoteScratch(std::int32_t pool, int change);
 // Whether an empty scratch volume may be deleted from its pool. Absent volumes stay listed: ssVolOffsite, ssVolOutside.
@@ -219,9 +219,9 @@ public:
     ~AsRoomClaim() { end(); }
     AsRoomClaim(const AsRoomClaim&) = delete;
     AsRoomClaim& operator=(const AsRoomClaim&) = delete;
-    // Reserves `bytes` of the `room` that the pool has, in place of the earlier reservation. False: other transactions
-    // need the space. Each of them may take `volume` bytes more than it has reserved. `gotBefore`: the value of
-    // gotFrom() before `room` was calculated; space on volumes taken since then is subtracted from `room`.
+    // Reserves `bytes` in the pool, in place of the earlier reservation. False: other transactions need the space.
+    // `room`: the pool's free space. `gotBefore`: the result of gotFrom() from before `room` was calculated.
+    // `volume`: how much more than it has reserved each other transaction may take.
     [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
                             std::uint64_t gotBefore);
     void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has got a volume with so much space
@@ -235,7 +235,7 @@ struct AsWritten {
     SequentialVolume row{};               // as it will be after the commit
     std::uint64_t added = 0, flushed = 0; // bytes
     int claims = 0;
-    std::uint32_t mounts = 0; // mounts for this transaction
+    std::uint32_t mounts = 0;
 };
 
 class AsRoom;
@@ -329,6 +329,6 @@ AsTxn* asGetTxn(tmTxnDesc* txn); // null: no memory
 [[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                            std::unique_ptr<SsOutput>& output);
 std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn);
-// Deletes an object that a content-addressed device stores by itself.
+// Deletes an object from a content-addressed device, which stores each object separately.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position);
 [[nodiscard]] SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);

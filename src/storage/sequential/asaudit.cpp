@@ -121,7 +121,7 @@ bool VolumeAudit::correctName(SequentialVolume& row)
 }
 
 // Corrects the id of a volume whose two rows have different ones: correct is the id whose name matches, or else the one
-// with segments. False: the sequential volume's row got the other id, or the audit corrects nothing.
+// with segments. False: the caller must not check the sequential volume's row any further.
 bool VolumeAudit::correctId(SequentialVolume& row, PoolVolume& volume)
 {
     const auto isNamed = [&](std::uint32_t id) {
@@ -399,7 +399,7 @@ SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired)
 {
     tmTxn txn(HERE);
     if (!txn) return ssNoMemory;
-    if (!hasNoWriter(txn, volume.id)) return ssOk; // a transaction that writes there needs correct rows
+    if (!hasNoWriter(txn, volume.id)) return ssOk;
     SequentialVolume row{volume.id};
     OnVolume found;
     const SsRc missing = asLockVolume(txn, row, LockMode::exclusive);

@@ -1,4 +1,4 @@
-// The audit of the dates of volumes under retention, in three tables and at each file. It never shortens a retention.
+// Audits the dates of volumes under retention, which are in three tables and at the volumes' files.
 #include "db/audittables.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
@@ -41,7 +41,7 @@ bool RetentionAudit::isKept(std::int32_t id)
     return tables.find(storagePools, pool) && pool.reclamationType;
 }
 
-// Restores a volume's missing dates from the table of reclamation periods.
+// Corrects a volume's dates: missing ones come from reclaimPeriods; in pools without retention they are removed.
 void RetentionAudit::checkVolume(const SequentialVolume& row)
 {
     SequentialVolume right = row;

@@ -1,5 +1,5 @@
 // Chooses the next volume to write to: the fullest one that no other transaction is writing to, so that few volumes are
-// partly filled; then an empty one, then a new one. Collocated data continues on its last volume, else gets an empty or
+// partly filled; then an empty one, then a new one. Collocated data goes to volumes of its cluster, then to an empty or
 // new one, and shares a volume with other data only as a last resort. A volume with recent errors is only chosen if no
 // other one can be used without waiting.
 #include "device/blame.h"
@@ -59,7 +59,7 @@ private:
     SequentialVolume& volume;
     std::uint32_t& busy;
     const bool isForAgent;
-    std::uint32_t doubtful = 0; // the first volume with recent errors
+    std::uint32_t doubtful = 0; // a volume that is only used if there is no other
 };
 } // namespace
 
@@ -91,7 +91,7 @@ SsRc Choice::take(std::uint32_t id)
     return ssNoVol;
 }
 
-// Takes the last volume written for the cluster. Those that this transaction has written are not in the tables yet.
+// Takes a volume that this transaction has chosen for the cluster, else the last one written for it before.
 SsRc Choice::takeLast()
 {
     for (const auto& [id, one] : chosen.volumes)
@@ -111,7 +111,7 @@ SsRc Choice::takeFullest()
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
 }
 
-// Takes an empty volume, or the one with least data. Volumes that this transaction has written do not count as empty.
+// Takes the volume with least data. With `isEmpty` it must be empty, and not be written by this transaction either.
 SsRc Choice::takeLeastFilled(bool isEmpty)
 {
     int rc;

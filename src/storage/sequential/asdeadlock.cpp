@@ -1,4 +1,4 @@
-// SHOW VOLDEADLOCK: each session takes a volume, then waits for the next one's. One session must detect the deadlock.
+// SHOW VOLDEADLOCK: each session claims a volume, then waits for that of the next session. One must see the deadlock.
 #include <atomic>
 
 #include "output/stream.h"
@@ -20,7 +20,7 @@ private:
     pkMutex mutex{"circle of waiting users"};
     pkCondition changed;
     std::size_t ready GUARDED_BY(mutex) = 0;
-    bool isBroken GUARDED_BY(mutex) = false; // a volume is in use by others
+    bool isBroken GUARDED_BY(mutex) = false; // not every session has got its first volume
 };
 } // namespace
 

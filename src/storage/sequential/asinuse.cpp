@@ -1,4 +1,4 @@
-// Sequential volumes that are in use at the moment, and their recent errors. Both are kept in memory only.
+// Lists of the sequential volumes in use, and of errors on scratch volumes. Both are kept in memory only.
 #include <algorithm>
 #include <array>
 #include <list>
@@ -11,8 +11,8 @@
 
 static pkMutex mutex("sequential volumes in use");
 static std::list<AsUse> uses GUARDED_BY(mutex);
-static std::list<AsUse> forgotten GUARDED_BY(mutex);   // removed from the list while still in use
-static std::vector<AsErrors> errors GUARDED_BY(mutex); // by time of the first error
+static std::list<AsUse> forgotten GUARDED_BY(mutex); // removed from the list while still in use
+static std::vector<AsErrors> errors GUARDED_BY(mutex);
 
 AsUsed::AsUsed(AsUse made)
     : note({made.isOutput ? MediaState::outputInUse : MediaState::inputInUse, made.poolName, made.name})

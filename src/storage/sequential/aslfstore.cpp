@@ -31,7 +31,7 @@ SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
         awaited = busy;
         if (const SsRc failed = asAwaitVolume(txn, pool.id, busy, PvrMode::write)) return failed;
     }
-    if (awaited) asUnclaim(txn, awaited); // asChooseVolume has claimed the volume once more
+    if (awaited) asUnclaim(txn, awaited); // the chosen volume has a claim of its own
     if (rc) return rc == ssVolInUse ? ssUnavailable : rc;
     if (volumes.empty()) ssGetTxnDesc(txn)->atEnd([this](bool) { release(); });
     written = &volumes.try_emplace(row.id, AsWritten{row}).first->second;
@@ -63,7 +63,7 @@ AsAgentStore::AsAgentStore(tmTxnDesc* txn, const StoragePool& pool, std::uint64_
 AsAgentStore::~AsAgentStore() = default;
 
 // Reserves space in large steps, since examining all volumes of the pool for each small object would take too long.
-// `unreported`: bytes that the agent may have written since its last report.
+// `unreported`: bytes that the agent may have written for this bitfile already.
 static SsRc findRoom(AsTxn& part, std::int32_t pool, std::uint64_t unreported, std::uint64_t size, std::uint64_t& room)
 {
     static constexpr std::uint64_t plenty = 64 << 20;
@@ -132,7 +132,7 @@ std::uint32_t AsAgentStore::current() const
     return now && now->row.pool == pool.id && asFitsCluster(txn, now->row) ? now->row.id : 0;
 }
 
-// Lends the next volume. Its file gets the first block before, since the agent identifies the volume by it.
+// Lends the next volume. An empty file first gets the block by which the agent identifies the volume.
 SsRc AsAgentStore::lend(bool waits, AgentVolume& volume)
 {
     if (const SsRc rc = part.lendOutput(pool, waits)) return rc;
@@ -204,7 +204,7 @@ void AsAgentStore::noteError()
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Whether the part begins directly behind the volume's earlier data, and fits on the volume if its capacity is known.
+// Whether the part begins directly behind the volume's earlier data, and fits. Moves the volume's position behind it.
 static bool fits(const AgentSegment& told, SequentialVolume& row)
 {
     static const std::uint32_t frameSize = ssGetFrameSize(SsFormat::blocks256K);
@@ -247,7 +247,7 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     if (!last || ssStoredToDataSize(stored) != bytes) return ssInternal;
     if (!takePosition(part.findLent(last->row.id)->row, position)) return ssInternal;
     SsTxn* const joined = ssGetTxnDesc(txn);
-    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // now the pool's status is right
+    joined->atEnd([name = pool.name, bytes](bool) { BfCheckTrigger(name, bytes); }); // only then its status is right
     joined->openStores--;
     part.endExpected();
     return ssOk;

@@ -1,5 +1,5 @@
 // Bitfiles written by storage agents. The server chooses the volumes and checks an agent's reports before it changes
-// rows. A lent volume is in use until the transaction ends; data of an aborted transaction is overwritten by the next.
+// rows. A lent volume stays claimed until the transaction ends.
 #pragma once
 
 #include <memory>
@@ -17,24 +17,24 @@ public:
     AsAgentStore(const AsAgentStore&) = delete;
     AsAgentStore& operator=(const AsAgentStore&) = delete;
 
-    // Reserves space for `size` bytes of data. A refusal leaves the transaction unchanged.
+    // Begins a bitfile, and reserves space for `size` bytes. After an error the transaction can go on without it.
     [[nodiscard]] static SsRc open(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, std::uint64_t size,
                                    std::unique_ptr<AsAgentStore>& store);
-    [[nodiscard]] SsRc expect(std::uint64_t size);           // further bytes; ssNoSpace
+    [[nodiscard]] SsRc expect(std::uint64_t size);           // reserves space for more bytes
     void count(std::uint64_t bytes) { active.count(bytes); } // for displays
 
     const StoragePool& destination() const { return pool; }
 
     // The volume to which the agent can continue to write; 0: it needs another one.
     std::uint32_t current() const;
-    [[nodiscard]] SsRc lend(bool waits, AgentVolume& volume); // the next volume
-    // The agent has opened the volume, or cannot use it. The agent reports properties that are only known from a
-    // mounted volume. ssVolInUse: the volume is not lent.
+    [[nodiscard]] SsRc lend(bool waits, AgentVolume& volume); // lends the next volume
+    // Notes that the agent has opened the volume, or cannot use it. `volume` has what the agent learned by mounting it.
+    // ssVolInUse: the volume is not lent.
     [[nodiscard]] SsRc noteOpened(const AgentVolume& volume, bool isOpen);
     [[nodiscard]] SsRc noteFull(std::uint32_t volume, std::string_view position);
     void noteError(); // a device error: later transactions use other volumes
 
-    // The bitfile is complete on the volumes; the next block's place is `position`. ssInternal: inconsistent report.
+    // Ends the bitfile, which the agent has written in `parts`. `position`: of the next block. ssInternal: bad report.
     [[nodiscard]] SsRc close(std::span<const AgentSegment> parts, std::string_view position, std::uint64_t bytes,
                              SsStored& stored);
 
@@ -48,5 +48,5 @@ private:
     AsTxn& part;
     SsActive active;
     std::uint64_t room = 0;       // reserved bytes that are still unused
-    std::uint64_t unreported = 0; // bytes written or announced since the last report
+    std::uint64_t unreported = 0; // bytes of the bitfile; the volumes' rows lack them until close()
 };

@@ -51,7 +51,7 @@ private:
     bool mayReadAgain = false;
     std::uint64_t left = 0; // bytes of frames whose reading has not begun
 
-    std::deque<Block> ahead;  // blocks read ahead, in the order of their data
+    std::deque<Block> ahead;
     Block current{{nullptr}}; // the block whose data the caller has
     std::size_t wanted = 1;   // blocks to read ahead; doubles while reading continues
     bool isQuick = false;     // the last read was faster than quickNs
@@ -115,7 +115,7 @@ static bool canBeShared(const DevClass& devClass)
     return !type || !type->readLabel;
 }
 
-// Claims the volume and gets a mount point. The claim is released for the wait: a higher rank may need the volume.
+// Gets a mount point, and claims a volume that cannot be shared. It holds neither while it waits for the other.
 SsRc AsInput::takeVolume(const SequentialVolume& row, const DevClassPointer& devClass, PvrMountPoint& mountPoint,
                          const std::string& pool)
 {
@@ -198,7 +198,7 @@ void AsInput::readAhead()
             ahead.back().transfer = transfers.begin(get);
             continue;
         }
-        const std::uint64_t since = clockMonotonicNs(); // a thread is only worthwhile for larger objects
+        const std::uint64_t since = clockMonotonicNs();
         ahead.back().rc = get();
         isQuick = clockMonotonicNs() - since < quickNs;
     }

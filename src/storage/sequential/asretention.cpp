@@ -54,7 +54,7 @@ static Date today()
     return date;
 }
 
-// Sets the dates of a volume, within the 32 bits of some write-once file systems. An existing date is never shortened.
+// Sets a volume's retention dates, but never shortens its retention. Some file systems cannot hold dates after 2037.
 void asKeepVolume(SequentialVolume& volume, int days)
 {
     static constexpr Date latest{137, 10, 1, 0, 0, 0};
@@ -114,7 +114,7 @@ static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimPeriods);
 }
 
-// Extends the volume's retention, or takes a later date of the file system. An offsite volume's file cannot be changed.
+// Extends the volume's retention in the database and, unless it is offsite, that of its file. The later date counts.
 static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
 {
     SequentialVolume kept = volume;
@@ -181,7 +181,7 @@ static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDes
     if (row.pendingSince && !admHavePassed(*row.pendingSince, pool.reuseDelayDays)) return ssOk;
     const SsRc rc = ssDeleteVolume(txn, row.name);
     if (rc == ssNoMemory || rc == ssNoLogSpace || rc == ssNoDbSpace || rc == ssInternal) return rc;
-    if (rc || txn.end() != tmOk) return ssOk; // the volume is in use
+    if (rc || txn.end() != tmOk) return ssOk; // it is tried again at the next run
     outTextLogf(out, ADM_VOL_STORAGE_DELETED, row.name, pool.name);
     deleted++;
     return ssOk;

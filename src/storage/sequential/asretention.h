@@ -7,12 +7,12 @@
 
 class outStreamDesc;
 
-// Extends the retention of volumes in their reclamation period of which less than `threshold` percent can be reclaimed.
+// Extends the retention of volumes whose reclamation period has begun, unless `threshold` percent can be reclaimed.
 [[nodiscard]] SsRc asExtendWormVols(std::int32_t pool, std::uint32_t threshold);
 // Deletes empty volumes whose retention has ended, and writes a line about each to the stream.
 [[nodiscard]] SsRc asDeleteEmptyWormVols(const StoragePool& pool, outStreamDesc* out, std::uint32_t& deleted);
 
 struct AuditControl;
-[[nodiscard]] int asAuditRetention(AuditControl& control); // in the database; 0, or the reason why it stopped
-// Compares the retention date of a volume's file with the database; the later date is correct.
+[[nodiscard]] int asAuditRetention(AuditControl& control); // checks the dates in the database; 0, or why it stopped
+// Compares the retention date of a volume's file with that in the database. With `fixes`, both get the later one.
 [[nodiscard]] SsRc asAuditVolRetention(const std::string& command, std::uint32_t volume, bool fixes);

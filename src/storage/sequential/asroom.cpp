@@ -14,7 +14,7 @@ struct Claim {
     std::uint64_t bytes = 0;
 };
 static std::map<const AsRoomClaim*, Claim> claims GUARDED_BY(mutex);
-static std::map<std::int32_t, std::uint64_t> got GUARDED_BY(mutex); // bytes on volumes taken by transactions, by pool
+static std::map<std::int32_t, std::uint64_t> got GUARDED_BY(mutex); // by pool: bytes on volumes taken so far
 
 std::uint64_t AsRoomClaim::gotFrom(std::int32_t pool)
 {
@@ -72,7 +72,7 @@ AsExtent asExtentOf(const SequentialVolume& volume, const DevClass& devClass)
     return {used, length - used};
 }
 
-// The bytes that the volume still takes. A tape announces its end early and takes no data from there on.
+// The bytes that still fit on the volume. A tape announces its end early and takes no data from there on.
 std::uint64_t asRoomOn(const SequentialVolume& volume, const DevClass& devClass)
 {
     static constexpr std::uint64_t blockBytes = pvrBlockSize - pvrBlockHeader, leastWarning = 1 << 20, partOfTape = 50;
@@ -125,8 +125,8 @@ private:
         static constexpr std::uint64_t perhaps = std::uint64_t{1} << 50; // the tape's end is only known when reached
         return isEndUnknown ? perhaps : asRoomOn(row, devClass);
     }
-    // The space that another transaction may take beyond its reservation: a whole volume. If the file systems have less
-    // space than the volumes could need, only written data counts.
+    // How much more than it has reserved another transaction may take: a whole volume, or nothing if the file systems
+    // limit the space, since then only written data counts.
     std::uint64_t mostOnOne(std::uint64_t growing) const
     {
         const std::uint32_t used = asScratchCount(pool.id);
@@ -146,8 +146,8 @@ private:
     const DevClass& devClass;
     const bool insists, isEndUnknown;
     const std::uint64_t gotBefore = AsRoomClaim::gotFrom(pool.id);
-    std::uint64_t left = 0;    // within the existing length of files
-    std::uint64_t growth = 0;  // by longer files, if the file systems have the space
+    std::uint64_t left = 0;    // needs no more space on the file systems
+    std::uint64_t growth = 0;  // only if the file systems have the space
     std::uint64_t own = 0;     // on the transaction's own volumes
     std::uint64_t largest = 0; // the most on one free volume
     std::uint64_t ofOthers = 0, mostUsed = 0;
@@ -163,7 +163,7 @@ SsRc AsTxn::addRoom(std::uint32_t volume, const std::set<std::uint32_t>& used, A
     return rc == ssNoVol ? ssOk : rc;
 }
 
-// Looks first at the transaction's own volumes and new ones, then at partly filled ones, and finally at all volumes of
+// Looks first at the transaction's own volumes and new ones, then at those that are not full, and finally at all of
 // the pool, since a scan of the assignments misses rows that are just being replaced.
 SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uint64_t bytes, bool insists)
 {
@@ -191,7 +191,7 @@ SsRc AsTxn::awaitRoom(std::int32_t pool)
         asUnclaim(txn, busyVolume);
         return ssOk;
     }
-    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // other transactions may take volumes
+    const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)}); // others can use its drives meanwhile
     return pkDelayThread(pauseMs) ? ssCancelled : ssOk;
 }
 

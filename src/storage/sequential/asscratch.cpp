@@ -35,7 +35,7 @@ bool asCountsAsScratch(const SequentialVolume& volume)
     return volume.isScratch && volume.access != VolumeAccess::destroyed;
 }
 
-// Changes the count of the pool's scratch volumes. Forgets which libraries had none: they get deleted volumes back.
+// Changes the count of the pool's scratch volumes. Libraries that had none are asked again: they get deleted ones back.
 void asNoteScratch(std::int32_t pool, int change)
 {
     const Locked lock(mutex);
@@ -59,7 +59,7 @@ static void noteMissing(const StoragePool& pool, const DevClass& devClass, bool 
     if (isEmpty && !devClass.library.empty()) emptyUntilNs[devClass.library] = clockMonotonicNs() + minuteNs;
 }
 
-// Whether a volume was emptied within the last second. Most are checked within milliseconds; older ones are in use.
+// Whether a volume emptied within the last second is still to be checked. Those that wait longer are in use.
 static bool isAnyNew() REQUIRES(mutex)
 {
     const std::uint64_t secondNs = 1'000'000'000, old = clockMonotonicNs() - secondNs;
@@ -108,7 +108,7 @@ static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
     const bool isMountedLater = isForAgent && type->readLabel;
-    PvrBegun begun; // protects the volume until its row is committed
+    PvrBegun begun; // after a crash, the next start deletes the file unless its row was committed
     if (const PvrRc rc = isMountedLater ? pvrOk : type->makeScratch(devClass, volume.id, ".BFS", volume.name, begun))
         return rc == pvrNoVolume ? ssNoSpace : asMapRc(rc); // the library has no scratch volume
     volume.pool = pool.id;
@@ -161,7 +161,7 @@ void asCheckEmpty(std::uint32_t volume)
     wanted.signal();
 }
 
-// Whether the volume's delay of reuse is over, or a scratch volume has remained unused.
+// Sets `goes` if the volume is empty, and can now be deleted or used again.
 static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
 {
     goes = false;

@@ -75,10 +75,10 @@ AsSdOutput::~AsSdOutput()
         const Locked lock(mutex);
         beingWritten.erase(this);
     }
-    giveUp(true); // returns media after closing: libraries check whether a medium is in use
+    giveUp(true); // returns media only now: libraries check whether a stream uses them
 }
 
-// From now on the volume history is responsible for the volumes.
+// Called when the volumes are in the volume history. The destructor does not delete them any more.
 void AsSdOutput::keep()
 {
     isKept = true;
@@ -294,7 +294,7 @@ AsSdInput::~AsSdInput()
     if (volume) outMsgf(SS_IMPORT_VOL_CLOSE, volume->name);
 }
 
-// Begins to read ahead. One of the pieces stays free: the caller uses its data, until the next block is requested.
+// Begins to read ahead, but not into the last piece: the caller always uses the data of one.
 void AsSdInput::startAhead()
 {
     static constexpr std::size_t pieces = 8;
@@ -419,7 +419,7 @@ SsRc AsSdInput::goOn()
         volume = nullptr;
         use.reset();
         rc = openNext();
-        if (rc) volume = nullptr; // the volume belongs to another stream
+        if (rc) volume = nullptr; // it may belong to another stream
     } else if (rc) {
         outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
         if (asIsLocalDamage(rc) && !ahead && (volume->seek(position) || volume->skip(1))) volume = nullptr;

@@ -31,14 +31,14 @@ struct AsSdVolumes {
     bool hasDatabase = true;          // false: a start mode without the database, which only accepts empty volumes
 };
 
-// The volumes of streams that are being written. They are in the volume history only after keep().
+// The volumes of all streams that are being written, until their keep(). The volume history may not have them yet.
 std::vector<std::string> asListSdVolumes();
 bool asIsSdVolume(const std::string& name);       // being written by a stream
 bool asIsSdClass(const std::string& deviceClass); // used by a stream that is being written
 
 struct AsSdPlace {            // a place in a stream
     std::uint32_t volume = 0; // from 0
-    std::string position{};   // of the block; empty: the beginning of the stream
+    std::string position{};   // of the block; empty: the beginning of the volume
     std::uint32_t offset = 0; // in the block
 };
 
@@ -50,8 +50,8 @@ public:
     AsSdOutput(const AsSdOutput&) = delete;
     AsSdOutput& operator=(const AsSdOutput&) = delete;
 
-    // After an error the stream is useless, except after ssNoMountPoint and ssNoSpace, when no further volume was
-    // available: then close() keeps everything up to the last endBlock().
+    // After an error the stream is useless. Only if it got no further volume (ssNoMountPoint, ssNoSpace), close() still
+    // keeps everything up to the last endBlock().
     [[nodiscard]] SsRc open(); // may wait for a mount point
     [[nodiscard]] SsRc write(std::span<const std::byte> data);
     // `place` gets the place of the next data when its block is written: by endBlock() or close() at the latest.
@@ -100,11 +100,11 @@ public:
     AsSdInput(DevClassPointer devClass, std::vector<std::string> names, bool readsAhead = false);
     ~AsSdInput();
 
-    // Opens the stream. Reports missing, damaged and foreign volumes. ssPastEnd: the stream has no end.
+    // Opens the stream. Reports missing, damaged and foreign volumes.
     [[nodiscard]] SsRc open(const AsSdPlace& from = {}); // volumes before `from` are not needed
     AsSdPlace place() const;                             // of the next data
     std::span<const std::byte> header() const { return itsHeader; }
-    [[nodiscard]] SsRc read(std::span<std::byte> data); // all bytes or an error
+    [[nodiscard]] SsRc read(std::span<std::byte> data); // all bytes or an error; ssPastEnd: the stream has ended
     // Passes the data to `use` in place, in one or more pieces, without a copy.
     [[nodiscard]] SsRc look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use);
     [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // the unread rest of the block, which remains unread
@@ -135,7 +135,7 @@ private:
 
     struct Ahead {
         std::vector<std::byte> block = std::vector<std::byte>(pvrBlockSize);
-        std::uint64_t number = 0; // number of the block on its volume
+        std::uint64_t number = 0; // blocks between the volume's header and this one
         std::size_t size = 0;
         PvrRc rc = pvrOk;
     };

@@ -1,4 +1,4 @@
-// A transaction's sequential volumes. Its end flushes all data, then changes the rows of volumes with changed data.
+// The sequential volumes of a transaction. Before the commit all data is flushed, then the volumes' rows are changed.
 #include <algorithm>
 
 #include "device/pvropen.h"
@@ -65,8 +65,8 @@ SsRc AsTxn::flushOutput()
     return rc == pvrEndOfVolume ? ssNoSpace : ssWriteFailed;
 }
 
-// Leaves the volume to be flushed in the background while the next is written. Not for copy pools: their errors must be
-// known before the commit. The flush begins after the next volume is open: a new volume's commit would wait for it.
+// Leaves the volume, to be flushed in the background once the next one is open: before, the commit of a new volume
+// would wait for the flush. Copy pools flush at once: an error must show while the transaction can do without the copy.
 void AsTxn::flushLater()
 {
     written->row.position = open->position();
@@ -275,7 +275,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
         SequentialVolume row;
         std::uint32_t busy = 0;
         SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy);
-        if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // asChooseVolume has claimed the volume once more
+        if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // the chosen volume has a claim of its own
         if (rc == ssVolInUse) {
             mountPoint.release();
             if ((rc = asAwaitVolume(txn, pool.id, busy, PvrMode::write))) return rc;
@@ -291,7 +291,7 @@ SsRc AsTxn::openNext(const StoragePool& pool)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Closes the volume, then releases its claim, and last the mount point: users that wait for one can proceed at once.
+// Closes the volume, then releases its claim, and last the mount point: whoever gets that finds the volume free.
 void AsTxn::release()
 {
     flushing.awaitAll();
@@ -304,8 +304,8 @@ void AsTxn::release()
     }
 }
 
-// Changes the row of a volume that has no data left. It stays pending for the pool's delay of reuse, for sessions that
-// are still reading and for older databases that may be restored.
+// Makes `row` that of an empty volume. It stays pending for the pool's delay of reuse: sessions may still be reading,
+// and an older database may be restored that needs the data.
 SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
 {
     StoragePool pool;

@@ -58,16 +58,16 @@ static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeR
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     part->atEnd([type, devClass, name = row.name](bool aborts) {
-        // An aborted definition deletes its new file, to free the name. A cartridge is left alone: it may have data.
+        // After an abort the file can be defined again. A cartridge is left alone: it may have data.
         if (aborts && !type->readLabel) type->remove(*devClass, name, false);
     });
     if (type->claim) type->claim(row.name, row.id);
     return asNoteHistory(txn, VolHistType::stgNew, row);
 }
 
-// Deletes or returns the volume's medium. A scratch file is deleted before the commit, so that nothing is left after a
-// crash; if the transaction aborts, the file is created again when it is written. Other media are given up after the
-// commit. Written write-once media keep their state in the library, since they cannot become scratch volumes.
+// Gives up the volume's file, or returns its medium to the library. Called before the commit and, with `hasLasted`,
+// after it. Scratch files go before it, so that a crash leaves none behind; after an abort, the next write creates them
+// again. All others go after the commit. Written write-once media stay as they are: they cannot become scratch volumes.
 static void releaseMedium(const SequentialVolume& row, bool hasLasted)
 {
     DevClassPointer devClass;
@@ -142,7 +142,7 @@ static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
 
 // ---- Access --------------------------------------------------------------------------------------------------------
 
-// Whether the change of access leaves an empty volume without a reason to stay in its pool.
+// Whether the volume is empty and, now that its access has changed, is to leave its pool.
 static bool isToGo(const SequentialVolume& old, const SequentialVolume& now)
 {
     if (old.written || asIsKept(old)) return false;
@@ -183,12 +183,12 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     const int more = int{asCountsAsScratch(row)} - int{asCountsAsScratch(old)};
     part->atEnd([row, goes, more](bool aborts) {
         if (more && !aborts) asNoteScratch(row.pool, more);
-        if (goes || row.timesBegun) asCheckEmpty(row.id); // only its old access may have kept the volume in the pool
+        if (goes || row.timesBegun) asCheckEmpty(row.id); // if it is empty, only its old access may have kept it
     });
     return goes ? ssVolDeleted : ssOk;
 }
 
-// Changes access and errors of the volume, and commits at once, since the transaction with the error will be aborted.
+// Changes access and errors of the volume, and commits at once, since the transaction with the error may be aborted.
 void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t SequentialVolume::*errors)
 {
     tmTxn txn(HERE);

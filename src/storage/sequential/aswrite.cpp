@@ -35,12 +35,12 @@ private:
         std::uint64_t transfer = 0;
         std::string position{};                 // its place on the volume
         std::vector<SsSegment>* ended{nullptr}; // the object that ends here; null: none
-        bool endsPart = false;                  // no block: ends a part that the device stores by itself
+        bool endsPart = false;                  // no block: ends a part, for PvrVolume::keepsParts()
     };
-    // The connection to a volume. Its thread uses it until all blocks are written, even if the output has been left.
+    // The blocks on their way to a volume. After leave(), a thread keeps them until all are written.
     struct Way {
-        std::deque<Block> blocks{}; // in order
-        int stopped = pvrOk;        // the error because of which the other blocks were not written
+        std::deque<Block> blocks{};
+        int stopped = pvrOk; // the error because of which the other blocks were not written
         std::unique_ptr<PvrVolume> volume{};
         SsBackground transfers;
     };
@@ -64,7 +64,7 @@ private:
     SequentialSegment segment; // the segment on the current volume, as far as it is written
     std::vector<SequentialSegment> done;
     bool isFinished = false;
-    bool hasOthers = false; // the transaction has stored other objects before
+    bool hasOthers = false; // objects before this one were written through this output
     const std::shared_ptr<bool> isWanted = std::make_shared<bool>(false); // false: delete stored parts
 
     SsBuffer next;
@@ -309,8 +309,8 @@ void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const s
     });
 }
 
-// After the commit, deletes a part that its device stores by itself. Places on other devices begin with a zero byte, so
-// no volume needs to be read for them.
+// After the commit, deletes a part from a device that keeps parts. Positions on other devices begin with a zero byte:
+// the rows of their volumes are not needed.
 static SsRc forgetLater(tmTxnDesc* txn, const SequentialSegment& segment)
 {
     if (segment.position.empty() || segment.position.front() == '\0') return ssOk;

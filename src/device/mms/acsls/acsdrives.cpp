@@ -144,7 +144,7 @@ MmsRc AcsRobot::prepare(MmsDrive& drive)
     return AcsLockDrive(definition) ? mmsOk : mmsDriveIoError;
 }
 
-// Clears locks of other systems, which would keep the volume in its place.
+// Clears a lock on the volume, unless the locks of all volumes were cleared at a start (unlockVolumes).
 static void clearLock(const std::string& library, const std::string& volume)
 {
     const LibraryPointer found = MmsFindLibDesc(library);

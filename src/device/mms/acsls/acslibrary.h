@@ -1,6 +1,6 @@
 // Libraries of the type ACSLS: an automated cartridge system that several machines share. Its own software knows where
-// every cartridge is and moves them; the server names a volume and a drive, through the client file. Only the library's
-// rows tell which volumes belong to the server.
+// every cartridge is and moves them; the server sends it requests through its client file (acsapi.h). Only the rows of
+// the library tell which volumes belong to the server.
 #pragma once
 
 #include "device/acsls/acsrequest.h"
@@ -12,7 +12,7 @@ std::optional<AcsDriveId> AcsParseDriveId(const std::string& text); // "0,1,10,2
 AcsDriveId AcsDriveOf(const Drive& drive);
 // The present state of the drive, and the volume in it. False after a message.
 [[nodiscard]] bool AcsQueryDrive(const AcsDriveId& drive, AcsItem& item);
-// Locks the drive for this server, if ACSLOCKDRIVE asks for that. False after a message: another system has the drive.
+// Locks the drive for this server, if ACSLOCKDRIVE asks for that. False after a message.
 [[nodiscard]] bool AcsLockDrive(const Drive& drive);
 void AcsUnlockDrive(const Drive& drive);
 AcsLockId AcsLockOf(const Drive& drive); // 0: this server has no lock

@@ -23,7 +23,7 @@ static MmsRc completeLibrary(Library& library, const char*& keyword)
     return isSame || isWormSame ? mmsBadAttribute : mmsOk;
 }
 
-// Refuses new categories where volumes would stay behind in the old ones.
+// Refuses to change a category that can have volumes, since they would stay behind in it.
 static MmsRc checkUpdate(const Library& old, const Library& changed, const char*& keyword)
 {
     if (old.scratchCategory != changed.scratchCategory)

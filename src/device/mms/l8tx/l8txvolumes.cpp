@@ -1,4 +1,4 @@
-// Check-in, labels, check-out and audit. Cartridges come from the manager; row and category make them this server's.
+// Check-in, labels, check-out and audit. A row and the right category make a cartridge this server's volume.
 #include <map>
 
 #include "device/mms/l8tx/l8txlibrary.h"
@@ -31,7 +31,7 @@ public:
         return FlagSetVolumeCategory(library->name, volume.name, l8txEjected);
     }
 
-    const LibraryPointer library; // exists until the request ends
+    const LibraryPointer library; // not null: the request keeps the library from being deleted
     bool hasPutOut = false;
 };
 } // namespace

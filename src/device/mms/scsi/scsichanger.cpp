@@ -56,8 +56,8 @@ private:
 };
 } // namespace
 
-// Waits until no other thread uses the changer. A cancelled request waits no longer if it only reads, but it waits on
-// if it moves a cartridge or looks for its place.
+// Waits until no other thread uses the changer. False: the work was cancelled, or this thread serves all libraries and
+// the changer's user waits for a person.
 bool ScsiChanger::awaitTurn()
 {
     static constexpr std::uint32_t lookAgainMs = 500;

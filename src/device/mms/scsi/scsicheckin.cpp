@@ -113,7 +113,7 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, b
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;
 }
 
-// Checks in the cartridge in a slot or port. mmsFailed, after a message: this cartridge is not taken; the next may be.
+// Checks in the cartridge in a slot or port. mmsFailed: this cartridge is not taken, but others may be.
 static MmsRc take(Checkin& work, const Element& at, std::uint16_t home)
 {
     const std::string& library = work.request.library;

@@ -200,7 +200,7 @@ MmsRc ScsiVisit::end(std::uint16_t to)
 
 // ---- The start of a library ----------------------------------------------------------------------------------------
 
-// Corrects the rows of volumes that are no longer in their drives: people have taken them out.
+// Corrects the rows of volumes that are not in the drives that their rows name.
 static MmsRc endOldUses(const std::string& library)
 {
     ScsiElements elements;

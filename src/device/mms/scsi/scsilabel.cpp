@@ -1,4 +1,4 @@
-// LABEL LIBVOLUME: labels cartridges, and checks them in if wanted. Volumes that hold data of this server are kept.
+// LABEL LIBVOLUME: labels cartridges, and checks them in if wanted. Volumes with data of this server are left alone.
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/strings.h"

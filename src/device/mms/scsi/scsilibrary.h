@@ -83,7 +83,7 @@ void ScsiPutPlace(LibVolume& volume, const ScsiPlace& place);
                                        const std::function<void(LibVolume&)>& change = {});
 void ScsiEndVolumeUse(const std::string& library, const std::string& volume,
                       const std::function<void(LibVolume&)>& change = {});
-// Adds the volume's row. False after a message: the library has the volume already.
+// Adds the volume's row. False after a message.
 [[nodiscard]] bool ScsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home);
 
 // ---- Drives --------------------------------------------------------------------------------------------------------

@@ -82,7 +82,7 @@ static MmsRc acquire(const std::string& name, const std::string& volume)
     int rc = smReportSharedVolumeUsed(*manager, volume, isUsed);
     if (!rc && isUsed) rc = smQuerySharedLibVols(*manager, name, volume, true, known);
     if (rc) return mmsLibraryOffline;
-    const bool isMine = !known.empty() && known.front().owner == admGetServerName(); // the volume was this server's
+    const bool isMine = !known.empty() && known.front().owner == admGetServerName();
     if (isUsed && !isMine) return mmsVolumeInUse;
     const int taken = smAcquireSharedLibVol(*manager, name, volume);
     if (taken == libShareUnknown) outMsgf(SHARE_VOLUME_NOT_FOUND, volume);

@@ -18,7 +18,7 @@
 
 // ---- Sessions with managers ----------------------------------------------------------------------------------------
 
-class ShareManager // a session with a manager that works; it stays open for the next request
+class ShareManager // a session with a library manager, which stays open for the next request
 {
 public:
     // Connects to the first reachable manager of the library. If there is none, reports that, and has no session.
@@ -57,7 +57,7 @@ void shareWakePolling();      // called when a thread begins to wait
 // Agrees with the manager on this server's mount points and volumes. False after a message: it is tried again later.
 bool ShareInitializeSharedLibrary(const Library& library);
 bool shareIsReady(const std::string& library);
-void shareNoteManagerLost(const std::string& library); // notes that the manager could not be reached
+void shareNoteManagerLost(const std::string& library); // both sides have to agree anew before the next mount
 void shareSynchronizeSoon(const std::string& library); // agrees with the manager anew, after a cancelled request
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
@@ -87,7 +87,7 @@ using ShareVolumeKey = std::pair<std::string, std::string>; // library and volum
 
 extern pkMutex shareMutex;
 extern std::map<ShareVolumeKey, ShareVolume> shareVolumes GUARDED_BY(shareMutex);
-std::vector<ShareMountPointer> shareMountPoints(const std::string& library); // all mount points that this server has
+std::vector<ShareMountPointer> shareMountPoints(const std::string& library);
 
 void shareForgetIdleVolumes(const std::string& library); // dismounts the library's idle volumes on this server
 // Ends the use of a mount point that the manager has taken back, or will soon: its volume must not be used any more.

@@ -87,7 +87,7 @@ static bool isMine(const ShareMountPoint& mountPoint, const DevClass& devClass)
            mountPoint.devClass.name == devClass.name;
 }
 
-// First reserves the mount points on which new volumes of this user are mounted already.
+// Reserves those of this user's mount points that have a volume and are not reserved.
 static void takeUnreserved(const Library& library, const DevClass& devClass, std::size_t count,
                            std::vector<std::shared_ptr<void>>& reserved)
 {
@@ -144,7 +144,7 @@ static void closeDevice(const ShareVolume& volume)
     if (type && type->endUse) type->endUse(volume.device, false);
 }
 
-// Dismounts a volume that the manager wants back. A request for the volume that comes now finds it taken back.
+// Dismounts a volume that the manager has taken back.
 static void letGo(const std::string& library, const std::string& volume, const ShareVolume& one)
 {
     if (MmsDismountIdleVolume(library, volume) == mmsVolumeInUse && !one.mountPoint) closeDevice(one);
@@ -169,7 +169,7 @@ void shareForgetIdleVolumes(const std::string& library)
     forgetAll(library, [](const std::string&, const ShareVolume& one) { return !one.mountPoint; });
 }
 
-// Forgets volumes that the manager has moved unannounced: the same volume, or another in the same drive.
+// Forgets earlier uses of this volume and of this drive: the manager has moved cartridges unannounced.
 static void forgetBefore(const std::string& library, const LibShareOpen& now)
 {
     forgetAll(library, [&now](const std::string& volume, const ShareVolume& one) {
@@ -193,8 +193,8 @@ struct Mounting {
 
 static const char* nameOf(const MmsMount& mount) { return mount.volume.empty() ? "*SCRATCH*" : mount.volume.c_str(); }
 
-// The result for a mount that the manager has refused. When both sides agree anew on what is in use, the manager can
-// take back a new mount point that has no volume yet. Then it refuses mounts there.
+// The result for a mount that the manager has refused. The manager may have taken the mount point back, because it had
+// no volume yet when both sides agreed anew. Then the mount is tried again with another one.
 static MmsRc refuse(const Mounting& one, int result)
 {
     enum { noVolume = 3, unknown = 46, noMountPoint = 50 };

@@ -52,7 +52,7 @@ static std::pair<std::string, std::string> inUse(const ShareMountPoint& mountPoi
     return {};
 }
 
-// Gives up a mount point that was not confirmed for long, before the manager takes it back after 900 seconds.
+// Gives up a mount point that was not confirmed for long. The manager takes it back after 900 seconds or more.
 static void giveUpIfOld(ShareMountPoint& mountPoint)
 {
     static constexpr std::uint64_t longestNs = 750 * secondNs;
